@@ -1,0 +1,65 @@
+// The doors of the house: who may import whom. A message names what to use instead.
+const page = {
+  regex: '^(node:|electron$|(\\.\\./)+desktop/src/)',
+  message: 'The page reaches the shell only through mobile/src/desktop (`bridge()`).',
+};
+const standins = { regex: '(^|/)standins/', message: 'The product never knows its stand-ins.' };
+const react = {
+  regex: '^react(-dom)?(/|$)',
+  message: 'Logic runs without React: keep state in a store and let the screen read it (ui/use-store).',
+};
+const room = (names, message) => ({ regex: `^(\\.\\./)+(${names})(/|$)`, message });
+const features = 'chats|calls|telegram|instagram';
+const insides = {
+  regex: `^(\\.\\./)+(${features})/`,
+  message: 'Other features are reached by what their index file offers (import the folder).',
+};
+
+/** Later overrides replace the rule as a whole, so each room lists all of its closed doors. */
+const doors = (files, patterns, paths = []) => ({
+  files,
+  rules: { 'no-restricted-imports': ['error', { patterns: [standins, ...patterns], paths }] },
+});
+
+const screens = room(`ui|app|${features}`, 'Cores know no screens: offer a store or a callback, and let the screen use it.');
+const shellKnowsNoPage = { regex: '(^|/)mobile/', message: 'The shell knows nothing of the page: it takes plain values over the bridge.' };
+
+export default {
+  plugins: ['typescript', 'unicorn', 'oxc', 'import', 'react', 'promise'],
+  categories: { correctness: 'error' },
+  ignorePatterns: ['desktop/dist', 'desktop/renderer', 'desktop/src/generated', 'standins/dist', 'look'],
+  rules: {
+    eqeqeq: 'error',
+    'no-unused-vars': ['error', { argsIgnorePattern: '^_', varsIgnorePattern: '^_' }],
+    'no-var': 'error',
+    'prefer-const': 'error',
+    'typescript/consistent-type-imports': 'error',
+    'typescript/no-explicit-any': 'error',
+    'react/rules-of-hooks': 'error',
+    'react/exhaustive-deps': 'off',
+  },
+  overrides: [
+    doors(
+      ['desktop/src/**'],
+      [shellKnowsNoPage],
+      [{ name: 'electron', importNames: ['ipcMain'], message: 'Only bridge-host registers channels: add an operation to `BridgeDeps`.' }],
+    ),
+    // The pill is a window of its own with one channel of its own.
+    doors(['desktop/src/bridge-host.ts', 'desktop/src/pill.ts'], [shellKnowsNoPage]),
+    doors(['mobile/src/**'], [page, insides]),
+    doors(['mobile/src/desktop/bridge.ts'], []),
+    doors(
+      ['mobile/src/crypto/**'],
+      [page, react, { regex: '^(\\.\\./)+[a-z]', message: 'The encryption core knows nobody: take what you need as an argument.' }],
+    ),
+    doors(['mobile/src/{core,tg-core,ig-core}/**'], [page, react, screens]),
+    doors(['mobile/src/i18n/**'], [page, room(`app|${features}`, 'Texts know no screens.')]),
+    doors(
+      ['mobile/src/ui/*'],
+      [page, room(`app|${features}|tg-core|ig-core`, 'The kit knows no feature: take what differs as a property.')],
+    ),
+    doors(['mobile/src/{app,ui/desktop}/**'], [page, insides]),
+    // Tests may look behind every door.
+    { files: ['**/*.test.{ts,tsx}', 'tests/**'], rules: { 'no-restricted-imports': 'off' } },
+  ],
+};

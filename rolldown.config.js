@@ -1,0 +1,29 @@
+import { fileURLToPath } from 'node:url';
+
+const at = (path) => fileURLToPath(new URL(path, import.meta.url));
+
+const shell = (name, external) => ({
+  input: { [name]: at(`desktop/src/${name}.ts`) },
+  platform: 'node',
+  external,
+  output: { dir: at('desktop/dist'), format: 'cjs', entryFileNames: '[name].cjs', sourcemap: true },
+});
+
+// A sandboxed bridge script can load nothing but `electron`: each becomes one file.
+export const shellBuilds = [shell('main', ['electron']), shell('preload', ['electron']), shell('pill-preload', ['electron'])];
+
+// The stand-ins run under plain Node: what comes from npm stays where it is.
+export const standinBuilds = [
+  {
+    input: { runtime: at('standins/runtime/register.ts'), utility: at('standins/runtime/utility.ts') },
+    platform: 'node',
+    external: [/^[^./]/],
+    output: { dir: at('standins/dist'), format: 'cjs', entryFileNames: '[name].cjs', chunkFileNames: '[name].cjs', sourcemap: true },
+  },
+  {
+    input: { site: at('standins/site/main.ts') },
+    platform: 'node',
+    external: [/^[^./]/],
+    output: { dir: at('standins/dist'), format: 'es', entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js', sourcemap: true },
+  },
+];

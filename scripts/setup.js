@@ -1,0 +1,70 @@
+// Installs what a fresh clone lacks. Uses only Node's own modules, since nothing else may be there yet.
+import { spawnSync } from 'node:child_process';
+import { accessSync, constants, existsSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+
+const major = Number(process.versions.node.split('.')[0]);
+if (major < 20) {
+  console.error(`Node 20 or later is needed; this is ${process.version}.`);
+  process.exit(1);
+}
+
+export function onPath(...names) {
+  for (const folder of (process.env.PATH ?? '').split(path.delimiter))
+    for (const name of names)
+      try {
+        const file = path.join(folder, name);
+        accessSync(file, constants.X_OK);
+        return file;
+      } catch {
+        // Not in this folder.
+      }
+  return null;
+}
+
+function run(command, args, options = {}) {
+  const { status } = spawnSync(command, args, { stdio: 'inherit', shell: process.platform === 'win32', ...options });
+  return status === 0;
+}
+
+/** npm writes a copy of the lock file into node_modules: when both agree, everything is there. */
+function packagesAreThere() {
+  const packages = (file) => {
+    const { packages: all } = JSON.parse(readFileSync(file, 'utf8'));
+    return Object.entries(all).filter(([name, entry]) => name && !entry.optional);
+  };
+  if (!existsSync('node_modules/.package-lock.json')) return false;
+  const here = new Map(packages('node_modules/.package-lock.json'));
+  return packages('package-lock.json').every(([name, entry]) => here.get(name)?.version === entry.version);
+}
+
+export function setupPackages() {
+  if (packagesAreThere()) return;
+  console.log('Installing the packages of package-lock.json into node_modules …');
+  if (!run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'])) {
+    console.error('npm could not install the packages: see above.');
+    process.exit(1);
+  }
+}
+
+const CHROMIUM = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+
+/** The tests and, on Linux, the app itself run in Chromium: the one on the path, or the one that TESSARINE_CHROMIUM names. */
+export function setupChromium(extra = []) {
+  if ((process.env.TESSARINE_CHROMIUM && existsSync(process.env.TESSARINE_CHROMIUM)) || onPath(...CHROMIUM)) return;
+  const macOrWindows = [
+    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+    'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe',
+  ];
+  if (macOrWindows.some((file) => existsSync(file))) return;
+  if (process.platform === 'linux' && process.getuid?.() === 0 && onPath('apt-get')) {
+    const wanted = ['chromium', 'fonts-noto-core', 'fonts-noto-color-emoji', ...extra];
+    console.log(`Installing ${wanted.join(', ')} with apt-get …`);
+    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+    run('apt-get', ['update', '-qq'], { env });
+    if (run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...wanted], { env, stdio: ['ignore', 'ignore', 'inherit'] }))
+      return;
+  }
+  console.error('Chromium is missing: install it (for instance "sudo apt install chromium"), or name one in TESSARINE_CHROMIUM.');
+  process.exit(1);
+}

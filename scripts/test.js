@@ -1,0 +1,39 @@
+// Everything that must hold, on a fresh clone too: types, doors, format, unit tests and the running app.
+import { spawnSync } from 'node:child_process';
+import { readFileSync, rmSync } from 'node:fs';
+import { setupChromium, setupPackages } from './setup.js';
+
+process.chdir(new URL('..', import.meta.url).pathname);
+setupPackages();
+setupChromium();
+
+const npx = (...args) =>
+  spawnSync('npx', ['--no-install', ...args], { stdio: 'inherit', shell: process.platform === 'win32' }).status === 0;
+const { build } = await import('./build.js');
+await build();
+
+let passed = 0;
+let failed = 0;
+const check = (name, ok) => {
+  console.log(`${ok ? 'ok' : 'FAILED'}  ${name}`);
+  if (ok) passed++;
+  else failed++;
+};
+for (const project of ['mobile', 'desktop', 'desktop/tsconfig.page.json', 'tests']) check(`types of ${project}`, npx('tsc', '-p', project));
+check('doors and lint', npx('oxlint', '-c', 'oxlint.config.js', '--deny-warnings'));
+check('format', npx('oxfmt', '--check', '.'));
+
+const report = '.cache/tests.json';
+rmSync(report, { force: true });
+const ran = npx('vitest', 'run', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`, ...process.argv.slice(2));
+try {
+  const { numPassedTests, numFailedTests, testResults } = JSON.parse(readFileSync(report, 'utf8'));
+  passed += numPassedTests;
+  // A file that fails to load has no tests of its own to count.
+  failed += numFailedTests + testResults.filter((file) => file.status === 'failed' && file.assertionResults.length === 0).length;
+  if (!ran && failed === 0) failed++;
+} catch {
+  failed++;
+}
+console.log(`${passed} passed, ${failed} failed`);
+process.exitCode = failed ? 1 : 0;
