@@ -1,0 +1,3 @@
+export declare function available(): boolean;
+export declare function prompt(reason: unknown): Promise<boolean>;
+export declare function migrate(profile: string): void;

@@ -1,0 +1,3 @@
+import type { ProxyResponse } from './bridge';
+
+export declare function request(request: unknown): Promise<ProxyResponse>;
