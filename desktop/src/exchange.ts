@@ -33,7 +33,12 @@ function pageHeaders(headers: Record<string, string | string[]>): Record<string,
   return Object.fromEntries(shown);
 }
 
-function writePieces(request: ClientRequest, body: Buffer, { size, onProgress }: NonNullable<Outgoing['pieces']>, over: () => boolean): void {
+function writePieces(
+  request: ClientRequest,
+  body: Buffer,
+  { size, onProgress }: NonNullable<Outgoing['pieces']>,
+  over: () => boolean,
+): void {
   const next = (start: number): void => {
     if (over()) return;
     if (start >= body.length) return void request.end();
