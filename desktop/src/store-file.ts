@@ -19,8 +19,7 @@ export interface Loaded {
   state: 'ok' | 'missing' | 'damaged' | 'newer';
 }
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
+const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
 const empty = (state: Loaded['state']): Loaded => ({ items: new Map(), protectedKeys: new Set(), state });
 
 function parse(text: string): Loaded {
