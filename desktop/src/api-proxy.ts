@@ -1,7 +1,7 @@
 // The page's requests to its site. The site's cookies stay in the shell's session.
 import { net, type Session } from 'electron';
 import type { ProxyRequest, ProxyResponse } from './bridge';
-import { bodyBytes, exchange, forPage, forwardable, TOO_LARGE, type OpenRequest } from './exchange';
+import { bodyBytes, bodySize, exchange, forPage, forwardable, TOO_LARGE, type OpenRequest } from './exchange';
 import { isAppOrigin } from './lib';
 
 const CHUNK = 256 * 1024;
@@ -28,12 +28,10 @@ export async function request(
   const { method, url, headers, body: given, responseType } = (record ?? {}) as Partial<ProxyRequest>;
   if (typeof url !== 'string' || !allowedUrl(url, baseUrl)) throw refused('not our server.');
   if (method !== 'GET' && method !== 'POST') throw refused('method.');
-  // Measured before it is turned into bytes: that would copy it.
-  const tooLarge = typeof given === 'string' && Buffer.byteLength(given) > MAX_UPLOAD;
-  const body = tooLarge ? undefined : bodyBytes(given);
-  if (method === 'GET' && (body || tooLarge)) throw refused('a GET has no body.');
-  if (tooLarge || (body && body.length > MAX_UPLOAD)) throw refused('body too large.');
+  if (method === 'GET' && given !== undefined && given !== null) throw refused('a GET has no body.');
+  if (bodySize(given) > MAX_UPLOAD) throw refused('body too large.');
 
+  const body = bodyBytes(given);
   const outgoing = {
     options: { session, method, url: new URL(url).href, credentials: 'include' as const },
     headers: forwardable(headers, OWN_HEADERS),
@@ -49,7 +47,7 @@ export async function request(
     });
     return forPage(answer, responseType);
   } catch (error) {
-    throw new Error(error instanceof Error && error.message === TOO_LARGE ? TOO_LARGE : 'Request failed.', { cause: error });
+    throw new Error(error instanceof Error && error.message === TOO_LARGE ? TOO_LARGE : 'Request failed.');
   }
 }
 

@@ -33,6 +33,25 @@ function pageHeaders(headers: Record<string, string | string[]>): Record<string,
   return Object.fromEntries(shown);
 }
 
+/** Joins what comes in place, so that a large answer is held once and not twice. */
+function gather(expected: number) {
+  let space = new Uint8Array(expected);
+  let length = 0;
+  return {
+    /** Yields the length so far. */
+    add(part: Uint8Array): number {
+      if (length + part.length > space.length) {
+        const wider = new Uint8Array(Math.max(length + part.length, 2 * space.length));
+        wider.set(space.subarray(0, length));
+        space = wider;
+      }
+      space.set(part, length);
+      return (length += part.length);
+    },
+    whole: (): ArrayBuffer => (length === space.length ? space.buffer : space.buffer.slice(0, length)),
+  };
+}
+
 function writePieces(
   request: ClientRequest,
   body: Buffer,
@@ -74,27 +93,16 @@ export function exchange(open: OpenRequest, { options, headers, body, pieces, ma
       finish(() => resolve({ status, headers: pageHeaders(answered), body: new ArrayBuffer(0) })),
     );
     request.on('response', (response) => {
-      const parts: Buffer[] = [];
-      let length = 0;
-      if (Number([response.headers['content-length']].flat()[0]) > maxAnswer) return refuse();
+      const declared = Number([response.headers['content-length']].flat()[0] ?? 0);
+      if (declared > maxAnswer) return refuse();
+      const gathered = gather(declared || 0);
       response.on('error', fail);
       response.on('aborted', () => fail(new Error('net::ERR_ABORTED')));
       response.on('data', (part) => {
-        if (over) return;
-        length += part.length;
-        if (length > maxAnswer) return refuse();
-        parts.push(part);
+        if (!over && gathered.add(part) > maxAnswer) refuse();
       });
       response.on('end', () =>
-        finish(() => {
-          const whole = new Uint8Array(length);
-          let at = 0;
-          for (const part of parts) {
-            whole.set(part, at);
-            at += part.length;
-          }
-          resolve({ status: response.statusCode, headers: pageHeaders(response.headers), body: whole.buffer });
-        }),
+        finish(() => resolve({ status: response.statusCode, headers: pageHeaders(response.headers), body: gathered.whole() })),
       );
     });
 
@@ -114,6 +122,10 @@ export function forwardable(headers: unknown, own: ReadonlySet<string>): [string
     .map(([name, value]) => [name, String(value)]);
 }
 
+/** Before the body is turned into bytes, which copies a text. */
+export const bodySize = (body: ProxyRequest['body']): number =>
+  typeof body === 'string' ? Buffer.byteLength(body) : (body?.byteLength ?? 0);
+
 /** The body as bytes over its own memory. */
 export function bodyBytes(body: unknown): Buffer | undefined {
   if (body === undefined || body === null) return undefined;
@@ -125,5 +137,5 @@ export function bodyBytes(body: unknown): Buffer | undefined {
 
 export const forPage = ({ body, ...answer }: Answer, type: ProxyRequest['responseType']): ProxyResponse => ({
   ...answer,
-  body: type === 'arraybuffer' ? body : new TextDecoder('utf-8', { ignoreBOM: true }).decode(body),
+  body: type === 'arraybuffer' ? body : new TextDecoder().decode(body),
 });
