@@ -17,6 +17,7 @@ import * as desktopFeatures from './areas/desktop-features';
 import * as shell from './areas/shell';
 import * as tabs from './areas/tabs';
 import { tgEn } from './telegram';
+import { igEn } from './instagram';
 import { base } from './core';
 
 /** Every English text. Its keys are the keys there are. */
@@ -41,6 +42,7 @@ export const en = {
   ...shell.en,
   ...tabs.en,
   ...tgEn,
+  ...igEn,
 };
 
 export type TextKey = keyof typeof en;

@@ -17,6 +17,7 @@ import * as desktopFeatures from './areas/desktop-features';
 import * as shell from './areas/shell';
 import * as tabs from './areas/tabs';
 import { tgUk } from './telegram';
+import { igUk } from './instagram';
 import type { TextKey } from './en';
 
 /** Every Ukrainian text. */
@@ -240,4 +241,5 @@ export const uk: Record<TextKey, string> = {
   ...shell.uk,
   ...tabs.uk,
   ...tgUk,
+  ...igUk,
 };
