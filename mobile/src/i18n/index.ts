@@ -1,3 +1,4 @@
+import { MAX_FILE_BYTES } from '../core/limits';
 import { desktopEn, desktopUk } from './desktop';
 import type { Dictionary, Placeholders } from './dictionary';
 import { en, type TextKey } from './en';
@@ -57,8 +58,6 @@ export function countForm(count: number): CountForm {
   if (last === 1 && !teens) return 'one';
   return last > 1 && last < 5 && !teens ? 'few' : 'many';
 }
-
-const MAX_FILE_BYTES = 26_214_400;
 
 /** Telegram's own names for what went wrong, as they stand in its answer. */
 const TELEGRAM_ERRORS: readonly (readonly [found: string, key: TextKey])[] = [

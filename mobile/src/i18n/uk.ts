@@ -18,10 +18,11 @@ import * as shell from './areas/shell';
 import * as tabs from './areas/tabs';
 import { tgUk } from './telegram';
 import { igUk } from './instagram';
+import type { base } from './core';
+import { merge, type Translation } from './dictionary';
 import type { TextKey } from './en';
 
-/** Every Ukrainian text. */
-export const uk: Record<TextKey, string> = {
+const core: Translation<typeof base> = {
   app_name: 'Tessarine',
   loading: 'Завантаження…',
   ok: 'Гаразд',
@@ -222,24 +223,29 @@ export const uk: Record<TextKey, string> = {
   mute_forever: 'Вимкнути назавжди',
   muted_until: 'Вимкнено до :time',
   muted_forever: 'Вимкнено',
-  ...formatting.uk,
-  ...quotes.uk,
-  ...media.uk,
-  ...voice.uk,
-  ...callRows.uk,
-  ...polls.uk,
-  ...messageActions.uk,
-  ...scheduled.uk,
-  ...chatInfo.uk,
-  ...secrets.uk,
-  ...topics.uk,
-  ...chatList.uk,
-  ...profile.uk,
-  ...alerts.uk,
-  ...groupCalls.uk,
-  ...desktopFeatures.uk,
-  ...shell.uk,
-  ...tabs.uk,
-  ...tgUk,
-  ...igUk,
 };
+
+/** Every Ukrainian text. */
+export const uk: Readonly<Record<TextKey, string>> = merge(
+  core,
+  formatting.uk,
+  quotes.uk,
+  media.uk,
+  voice.uk,
+  callRows.uk,
+  polls.uk,
+  messageActions.uk,
+  scheduled.uk,
+  chatInfo.uk,
+  secrets.uk,
+  topics.uk,
+  chatList.uk,
+  profile.uk,
+  alerts.uk,
+  groupCalls.uk,
+  desktopFeatures.uk,
+  shell.uk,
+  tabs.uk,
+  tgUk,
+  igUk,
+);
