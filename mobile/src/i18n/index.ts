@@ -23,7 +23,7 @@ type Value = string | number;
 type IsOneOf<Key, All = Key> = Key extends unknown ? ([All] extends [Key] ? false : true) : never;
 
 /** A key written out wants exactly its placeholders; one of several possible keys takes what any of them may need. */
-type Parameters<Key extends TextKey> =
+type Values<Key extends TextKey> =
   true extends IsOneOf<Key>
     ? [params?: Readonly<Record<string, Value>>]
     : [Placeholders<(typeof en)[Key]>] extends [never]
@@ -33,7 +33,7 @@ type Parameters<Key extends TextKey> =
 const dictionaries: Record<'en' | 'uk', readonly [desktop: Dictionary, all: Dictionary]> = { en: [desktopEn, en], uk: [desktopUk, uk] };
 
 /** The text of a key in the interface language, its placeholders filled. */
-export function t<Key extends TextKey>(key: Key, ...[params]: Parameters<Key>): string {
+export function t<Key extends TextKey>(key: Key, ...[params]: Values<Key>): string {
   const [desktop, all] = dictionaries[locale()];
   const text = desktop[key] ?? all[key] ?? '';
   if (!params) return text;
