@@ -1,4 +1,23 @@
+import * as formatting from './areas/formatting';
+import * as quotes from './areas/quotes';
+import * as media from './areas/media';
+import * as voice from './areas/voice';
+import * as callRows from './areas/call-rows';
+import * as polls from './areas/polls';
+import * as messageActions from './areas/message-actions';
+import * as scheduled from './areas/scheduled';
+import * as chatInfo from './areas/chat-info';
+import * as secrets from './areas/secrets';
+import * as topics from './areas/topics';
+import * as chatList from './areas/chat-list';
+import * as profile from './areas/profile';
+import * as alerts from './areas/alerts';
+import * as groupCalls from './areas/group-calls';
+import * as desktopFeatures from './areas/desktop-features';
+import * as shell from './areas/shell';
+import * as tabs from './areas/tabs';
 import { tgUk } from './telegram';
+import { igUk } from './instagram';
 import type { TextKey } from './en';
 
 /** Every Ukrainian text. */
@@ -103,7 +122,7 @@ export const uk: Record<TextKey, string> = {
   preview_round: '⏺ Відеоповідомлення',
   preview_video: '🎬 Відео',
   topic_general: 'Загальна',
-  muted: 'Сповіщення вимкнено',
+  muted: 'Без звуку',
   pinned: 'Закріплено',
   message_placeholder: 'Повідомлення',
   send: 'Надіслати',
@@ -193,7 +212,7 @@ export const uk: Record<TextKey, string> = {
   open_link_call: 'Подзвонити на :number?',
   open_link_open: 'Відкрити',
   chat_info: 'Про чат',
-  search_in_chat: 'Пошук у чаті',
+  search_in_chat: 'Пошук у цьому чаті',
   reactions_more: 'Більше реакцій',
   mute_off: 'Увімкнено',
   mute_1h: 'Вимкнути на 1 годину',
@@ -203,5 +222,24 @@ export const uk: Record<TextKey, string> = {
   mute_forever: 'Вимкнути назавжди',
   muted_until: 'Вимкнено до :time',
   muted_forever: 'Вимкнено',
+  ...formatting.uk,
+  ...quotes.uk,
+  ...media.uk,
+  ...voice.uk,
+  ...callRows.uk,
+  ...polls.uk,
+  ...messageActions.uk,
+  ...scheduled.uk,
+  ...chatInfo.uk,
+  ...secrets.uk,
+  ...topics.uk,
+  ...chatList.uk,
+  ...profile.uk,
+  ...alerts.uk,
+  ...groupCalls.uk,
+  ...desktopFeatures.uk,
+  ...shell.uk,
+  ...tabs.uk,
   ...tgUk,
+  ...igUk,
 };

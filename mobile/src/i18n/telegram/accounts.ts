@@ -78,7 +78,7 @@ export const uk: Translation<typeof en> = {
   tg_accounts_others_remove: 'Видалити',
   tg_accounts_others_progress: 'Видалення: :done з :total',
   tg_accounts_others_confirm:
-    'Видалити дані Telegram інших людей із цього телефона? З їхніх облікових записів Telegram тут буде виконано вихід, а чати й файли на цьому телефоні видалено. Нічого з цього не буде показано.',
+    'Видалити дані Telegram інших людей із цього телефона? Їхні облікові записи Telegram буде відключено, а чати й файли на цьому телефоні видалено. Нічого з цього не буде показано.',
   tg_sign_in_title: 'Вхід у Telegram',
   tg_sign_in_phone: 'Номер телефону',
   tg_sign_in_phone_hint: 'З кодом країни, наприклад +380…',
