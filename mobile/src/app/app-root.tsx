@@ -1,13 +1,16 @@
 import { useEffect } from 'react';
-import { loadThemeChoice } from '../ui/theme';
+import { AvatarSource } from '../ui/avatar';
 import { Root } from './root';
 import { services } from './services';
 
 /** The whole page, and the owner of everything that runs as long as it is shown. */
 export default function AppRoot() {
   useEffect(() => {
-    void loadThemeChoice();
     void services().session.start();
   }, []);
-  return <Root />;
+  return (
+    <AvatarSource value={services().api}>
+      <Root />
+    </AvatarSource>
+  );
 }

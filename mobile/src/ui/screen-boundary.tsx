@@ -65,10 +65,10 @@ function FailureCard({ details, onBack, onRetry }: { details: string | null; onB
         backgroundColor: panel,
       }}
     >
-      <Hint>{t('error_generic')}</Hint>
-      <Button title={t('retry')} onPress={onRetry} />
+      <Hint>{t('screen_failed')}</Hint>
+      <Button title={t('screen_retry')} onPress={onRetry} />
       {onBack && <Button kind="link" title={t('back')} onPress={onBack} />}
-      {details && !shown && <Button kind="link" title={t('error_invalid_request')} onPress={() => setShown(true)} />}
+      {details && !shown && <Button kind="link" title={t('screen_details')} onPress={() => setShown(true)} />}
       {details && shown && (
         <pre
           style={{

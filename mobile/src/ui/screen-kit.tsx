@@ -13,10 +13,10 @@ export const Screen = ({ children }: { children?: ReactNode }) => (
 );
 
 export const Title = ({ children }: { children?: ReactNode }) => (
-  <h1 style={{ margin: 0, fontSize: 24, fontWeight: 700, lineHeight: 1.25, color: useTheme().text }}>{children}</h1>
+  <h1 style={{ margin: 0, fontSize: 24, fontWeight: 700, lineHeight: 1.25, textWrap: 'balance', color: useTheme().text }}>{children}</h1>
 );
 
-const hint: CSSProperties = { margin: 0, fontSize: 14, lineHeight: '20px', overflowWrap: 'break-word' };
+const hint: CSSProperties = { margin: 0, fontSize: 14, lineHeight: '20px', overflowWrap: 'break-word', textWrap: 'pretty' };
 
 export const Hint = ({ children }: { children?: ReactNode }) => <p style={{ ...hint, color: useTheme().muted }}>{children}</p>;
 

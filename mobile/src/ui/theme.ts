@@ -13,38 +13,24 @@ const STORED = 'tsr.theme';
 export const parseThemeChoice = (value: unknown): ThemeChoice | null =>
   value === 'system' || value === 'light' || value === 'dark' ? value : null;
 
-function storedChoice(): ThemeChoice | null {
+export function initialThemeChoice(): ThemeChoice {
   try {
-    return parseThemeChoice(localStorage.getItem(STORED));
+    return parseThemeChoice(localStorage.getItem(STORED)) ?? 'system';
   } catch {
-    return null;
+    return 'system';
   }
 }
 
-export const initialThemeChoice = (): ThemeChoice => storedChoice() ?? 'system';
-export const readThemeChoice = async (): Promise<ThemeChoice | null> => storedChoice();
+export const themeChoice = createStore<ThemeChoice>(initialThemeChoice());
 
-export async function writeThemeChoice(choice: ThemeChoice): Promise<void> {
+export function setThemeChoice(choice: ThemeChoice): void {
+  themeChoice.set(choice);
   try {
     localStorage.setItem(STORED, choice);
   } catch {
     // The choice still holds for this run.
   }
 }
-
-export const themeChoice = createStore<ThemeChoice>(initialThemeChoice());
-
-export async function loadThemeChoice(): Promise<void> {
-  const stored = await readThemeChoice();
-  if (stored) themeChoice.set(stored);
-}
-
-export function setThemeChoice(choice: ThemeChoice): void {
-  themeChoice.set(choice);
-  void writeThemeChoice(choice);
-}
-
-export const toggleTheme = (scheme: ColorScheme) => setThemeChoice(scheme === 'dark' ? 'light' : 'dark');
 
 /** A system that reports nothing counts as dark. */
 export const schemeOf = (choice: ThemeChoice, system: string | null | undefined): ColorScheme =>

@@ -9,7 +9,7 @@ export function BiometricOfferScreen() {
   const { busy, error, run } = useAction();
   return (
     <Screen>
-      <Title>{t('biometric_offer_fingerprint')}</Title>
+      <Title>{t('desktop_offer_touch_id')}</Title>
       <Hint>{t('biometric_offer_text')}</Hint>
       <ErrorLine text={error} />
       <Button title={t('biometric_offer_yes')} busy={busy} onPress={() => run(() => session.enableBiometrics())} />

@@ -37,7 +37,8 @@ export function CodeScreen({ setup }: { setup: boolean }) {
   return (
     <Screen>
       <Title>{t(setup ? 'setup_title' : 'code_title')}</Title>
-      <Hint>{t(setup ? 'setup_hint' : 'code_hint')}</Hint>
+      {/* The hint speaks of the app's code. */}
+      {!recovery && <Hint>{t(setup ? 'setup_hint' : 'code_hint')}</Hint>}
       {setup && secret && <SetupKey {...secret} />}
       <Form title={t('continue')} ready={code.trim() !== ''} busy={busy} error={error} onSubmit={submit}>
         <Field
@@ -82,6 +83,7 @@ function SetupKey({ secret, uri }: SetupSecret) {
           fontSize: 18,
           letterSpacing: 1,
           textAlign: 'center',
+          textWrap: 'balance',
           userSelect: 'text',
           color: useTheme().text,
         }}

@@ -24,7 +24,11 @@ function TouchIdWay({ name, onOther }: { name: string; onOther: () => void }) {
   const { busy, error, run } = useAction();
   return (
     <>
-      <Button title={t('sign_in_fingerprint', { name })} busy={busy} onPress={() => run(() => services().session.signInWithBiometrics())} />
+      <Button
+        title={t('desktop_sign_in_touch_id', { name })}
+        busy={busy}
+        onPress={() => run(() => services().session.signInWithBiometrics())}
+      />
       <ErrorLine text={error} />
       <Button kind="link" title={t('sign_in_other')} onPress={onOther} />
     </>

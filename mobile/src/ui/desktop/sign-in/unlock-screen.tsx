@@ -31,7 +31,7 @@ export function UnlockActions() {
   const byTouchId = available && label !== null && label.user_id === userId;
   return (
     <>
-      {byTouchId && <Button title={t('unlock_fingerprint')} busy={busy} onPress={() => run(() => session.unlockWithBiometrics())} />}
+      {byTouchId && <Button title={t('desktop_unlock_touch_id')} busy={busy} onPress={() => run(() => session.unlockWithBiometrics())} />}
       <Form
         title={t('unlock_button')}
         kind={byTouchId ? 'secondary' : 'primary'}
