@@ -213,10 +213,8 @@ export const emptyState = (): State => ({
   last_number: 0,
 });
 
-const SCRYPT = { N: 4096, r: 8, p: 1 };
-
 export function hashPassword(password: string, salt = randomBytes(16)): string {
-  return `${salt.toString('base64')}:${scryptSync(password, salt, 32, SCRYPT).toString('base64')}`;
+  return `${salt.toString('base64')}:${scryptSync(password, salt, 32).toString('base64')}`;
 }
 
 /** Adds an activated user. `id` may be given (a key record is bound to its owner's id). */
