@@ -5,6 +5,7 @@ import * as disk from 'node:fs/promises';
 import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { rolldown } from 'rolldown';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStore, type Sealing } from './sealed-store';
@@ -175,30 +176,36 @@ test('holds the old value or the new one after a hundred hard kills while writin
   const writer = `
     const { createStore } = require('./store.cjs');
     const { createHash } = require('node:crypto');
-    const { set } = createStore({ folder: __dirname, sealing: {}, prompt: async () => true });
+    const { set } = createStore({ folder: process.argv[2], sealing: {}, prompt: async () => true });
     const write = async (n) => {
       const text = n + ':' + 'x'.repeat(40_000 + (n % 7) * 1000);
       await set('plain', 'a', createHash('sha256').update(text).digest('hex') + text);
       process.stdout.write(n + '\\n', () => write(n + 1));
     };
-    write(Number(process.argv[2]));`;
+    write(Number(process.argv[3]));`;
   await writeFile(join(folder, 'writer.cjs'), writer);
-  const { get } = store();
-  let last = 0;
-  for (let kill = 0; kill < 100; kill++) {
-    const child = spawn(process.execPath, [join(folder, 'writer.cjs'), String(last + 1)], { stdio: ['ignore', 'pipe', 'inherit'] });
-    let told = '';
-    child.stdout.on('data', (data) => (told += data));
-    await once(child.stdout, 'data');
-    // At another moment of a write each time.
-    for (const until = performance.now() + (kill % 20) / 4; performance.now() < until;);
-    child.kill('SIGKILL');
-    await once(child, 'close');
-    const stored = Number(told.trim().split('\n').at(-1));
-    const { value } = await get('plain', 'a');
-    const text = value!.slice(64);
-    expect(value!.slice(0, 64)).toBe(createHash('sha256').update(text).digest('hex'));
-    last = Number(text.split(':')[0]);
-    expect([stored, stored + 1]).toContain(last);
-  }
+
+  const lane = async (name: number): Promise<void> => {
+    const own = join(folder, `lane-${name}`);
+    await mkdir(own);
+    const { get } = createStore({ folder: own, sealing, prompt });
+    let last = 0;
+    for (let kill = 0; kill < 25; kill++) {
+      const child = spawn(process.execPath, [join(folder, 'writer.cjs'), own, String(last + 1)], { stdio: ['ignore', 'pipe', 'inherit'] });
+      let told = '';
+      child.stdout.on('data', (data) => (told += data));
+      await once(child.stdout, 'data');
+      // At another moment of a write each time.
+      await pause(kill % 7);
+      child.kill('SIGKILL');
+      await once(child, 'close');
+      const stored = Number(told.trim().split('\n').at(-1));
+      const { value } = await get('plain', 'a');
+      const text = value!.slice(64);
+      expect(value!.slice(0, 64)).toBe(createHash('sha256').update(text).digest('hex'));
+      last = Number(text.split(':')[0]);
+      expect([stored, stored + 1]).toContain(last);
+    }
+  };
+  await Promise.all([1, 2, 3, 4].map(lane));
 }, 60_000);
