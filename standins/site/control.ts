@@ -31,6 +31,7 @@ export function createControl(site: Site, switches: Switches) {
     /** Changes how the next matching requests are answered; gives the rule's number. */
     rule: (rule: Rule) => switches.rule(rule),
     clearRules: () => switches.clearRules(),
+    held: (name: string) => switches.held(name),
     release: (name: string) => switches.release(name),
     /** What clients sent since the given entry. */
     log: (since?: number) => switches.log(since),

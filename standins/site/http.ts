@@ -168,6 +168,7 @@ export function createHttp(site: Site, groups: readonly Group[], switches: Switc
 
     const headers: Record<string, string> = {};
     const agent = request.headers['user-agent'] ?? '';
+    if (request.method === 'POST') site.changes++;
     const result = await route.handler({
       params,
       query: url.searchParams,
@@ -190,6 +191,7 @@ export function createHttp(site: Site, groups: readonly Group[], switches: Switc
       replaceSession(given) {
         const old = hash;
         if (old !== null) site.endSessions((_, other) => other === old);
+        site.changes++;
         const opened = openSession(site.state, site.publicOrigin, { used_at: site.now(), agent, ...given });
         ({ hash, session } = opened);
         headers['set-cookie'] = opened.cookie;

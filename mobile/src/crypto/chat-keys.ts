@@ -1,6 +1,6 @@
 import { CHAT_PAYLOAD_TAG } from './labels';
 import { type MessagePayload, asPayload } from './payloads';
-import { b64Decode, b64Encode, fromUtf8, sodiumReady, toUtf8, wipe } from './sodium';
+import { b64Decode, b64Encode, fromUtf8, randomBytes, sodiumReady, toUtf8, wipe } from './sodium';
 import type { UnlockedKey } from './user-key';
 
 /** One member's copy of a chat key, as the maker of the key posts it. */
@@ -17,7 +17,7 @@ export interface EncryptedPayload {
 
 export async function newChatKey(): Promise<Uint8Array> {
   const sodium = await sodiumReady();
-  return sodium.randombytes_buf(sodium.crypto_aead_xchacha20poly1305_ietf_KEYBYTES);
+  return randomBytes(sodium.crypto_aead_xchacha20poly1305_ietf_KEYBYTES);
 }
 
 /** A copy of the chat key for each member, or none at all: a member left out could never read along. */
@@ -43,7 +43,7 @@ export async function encryptPayload(
   payload: MessagePayload,
 ): Promise<EncryptedPayload> {
   const sodium = await sodiumReady();
-  const nonce = sodium.randombytes_buf(sodium.crypto_aead_xchacha20poly1305_ietf_NPUBBYTES);
+  const nonce = randomBytes(sodium.crypto_aead_xchacha20poly1305_ietf_NPUBBYTES);
   const text = toUtf8(JSON.stringify(payload));
   const context = payloadContext(conversationId, epoch);
   const ciphertext = sodium.crypto_aead_xchacha20poly1305_ietf_encrypt(text, context, null, nonce, chatKey);

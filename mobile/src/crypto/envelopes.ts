@@ -2,7 +2,7 @@ import { derivePasswordKey } from './argon2';
 import { type KdfParams, hkdf, hmacSha256 } from './key-derivation';
 import { SECRET_LABELS } from './labels';
 import { PASSWORD_NORMALIZATION_VERSION, normalizePassword } from './passwords';
-import { b64Decode, b64Encode, b64urlDecode, b64urlEncode, concat, fromUtf8, sodiumReady, toUtf8, wipe } from './sodium';
+import { b64Decode, b64Encode, b64urlDecode, b64urlEncode, concat, fromUtf8, randomBytes, sodiumReady, toUtf8, wipe } from './sodium';
 import { withFallbackLimits } from './user-key';
 
 export const CLIENT_KEY_BYTES = 32;
@@ -54,8 +54,8 @@ export async function deriveKeys(params: KdfParams, clientKey: string, password:
 
 export async function newSecretKeys(password: string): Promise<SecretKeys> {
   const sodium = await sodiumReady();
-  const clientKey = b64urlEncode(sodium.randombytes_buf(CLIENT_KEY_BYTES));
-  const salt = b64Encode(sodium.randombytes_buf(sodium.crypto_pwhash_SALTBYTES));
+  const clientKey = b64urlEncode(randomBytes(CLIENT_KEY_BYTES));
+  const salt = b64Encode(randomBytes(sodium.crypto_pwhash_SALTBYTES));
   return withFallbackLimits(async (limits) => {
     const params = { salt, ...limits, pwnorm: PASSWORD_NORMALIZATION_VERSION };
     return { clientKey, params, ...(await deriveKeys(params, clientKey, password)) };
@@ -64,7 +64,7 @@ export async function newSecretKeys(password: string): Promise<SecretKeys> {
 
 export async function sealEnvelope(content: Uint8Array, keys: Pick<SecretKeys, 'params' | 'encryptionKey'>): Promise<SecretEnvelope> {
   const sodium = await sodiumReady();
-  const nonce = sodium.randombytes_buf(sodium.crypto_aead_xchacha20poly1305_ietf_NPUBBYTES);
+  const nonce = randomBytes(sodium.crypto_aead_xchacha20poly1305_ietf_NPUBBYTES);
   const ciphertext = sodium.crypto_aead_xchacha20poly1305_ietf_encrypt(content, null, null, nonce, keys.encryptionKey);
   return { ...keys.params, ciphertext: b64Encode(ciphertext), nonce: b64Encode(nonce) };
 }

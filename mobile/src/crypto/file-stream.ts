@@ -1,5 +1,5 @@
 import sodium, { type StateAddress } from 'libsodium-wrappers-sumo';
-import { b64Decode, b64Encode, breathe, concat, sodiumReady, wipe } from './sodium';
+import { b64Decode, b64Encode, breathe, concat, randomBytes, sodiumReady, wipe } from './sodium';
 
 /** Plaintext bytes in every chunk but the last. */
 export const FILE_CHUNK_BYTES = 65536;
@@ -266,10 +266,10 @@ export async function decryptFileStream(stream: Uint8Array, key: Uint8Array, man
 
 /** Encrypts an attachment under a new key, which travels in the message. */
 export async function encryptFile(bytes: Uint8Array): Promise<{ key: string; stream: Uint8Array[] }> {
-  const library = await sodiumReady();
-  const key = library.randombytes_buf(32);
+  const key = randomBytes(32);
   try {
-    return { key: b64Encode(key), stream: await encryptFileStream(bytes, key) };
+    const stream = await encryptFileStream(bytes, key);
+    return { key: b64Encode(key), stream };
   } finally {
     wipe(key);
   }

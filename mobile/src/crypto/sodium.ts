@@ -13,6 +13,9 @@ const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
 export const toUtf8 = (text: string): Uint8Array<ArrayBuffer> => encoder.encode(text);
 export const fromUtf8 = (bytes: Uint8Array): string => decoder.decode(bytes);
 
+/** From the source that the library uses too, but in one step: it asks for four bytes at a time. */
+export const randomBytes = (length: number): Uint8Array<ArrayBuffer> => crypto.getRandomValues(new Uint8Array(length));
+
 /** Overwrites secrets; takes null so that a `finally` needs no questions. */
 export function wipe(...secrets: readonly (Uint8Array | null | undefined)[]): void {
   for (const secret of secrets) secret?.fill(0);

@@ -2,7 +2,7 @@ import { KdfUnavailableError, derivePasswordKey } from './argon2';
 import { hkdf } from './key-derivation';
 import { USER_KEY_TAG, USER_KEY_WRAP_LABEL } from './labels';
 import { PASSWORD_NORMALIZATION_VERSION, normalizePassword } from './passwords';
-import { b64Decode, b64Encode, concat, sodiumReady, toUtf8, wipe } from './sodium';
+import { b64Decode, b64Encode, concat, randomBytes, sodiumReady, toUtf8, wipe } from './sodium';
 
 /** An opened user key. Each one handed out is a copy of the receiver's own, who wipes `secretKey` when done. */
 export interface UnlockedKey {
@@ -62,14 +62,14 @@ export async function withFallbackLimits<T>(task: (limits: { opslimit: number; m
 
 export async function wrapSecretKey(key: UnlockedKey, password: string): Promise<WrappedKey> {
   const sodium = await sodiumReady();
-  const salt = sodium.randombytes_buf(sodium.crypto_pwhash_SALTBYTES);
+  const salt = randomBytes(sodium.crypto_pwhash_SALTBYTES);
   const pwnorm = PASSWORD_NORMALIZATION_VERSION;
   const made = await withFallbackLimits(async (limits) => ({
     ...limits,
     wrapping: await wrappingKey(password, { salt, pwnorm, ...limits }),
   }));
   try {
-    const nonce = sodium.randombytes_buf(sodium.crypto_aead_xchacha20poly1305_ietf_NPUBBYTES);
+    const nonce = randomBytes(sodium.crypto_aead_xchacha20poly1305_ietf_NPUBBYTES);
     const context = wrapContext(key.userId, key.publicKey);
     const wrapped = sodium.crypto_aead_xchacha20poly1305_ietf_encrypt(key.secretKey, context, null, nonce, made.wrapping);
     return {

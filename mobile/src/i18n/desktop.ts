@@ -50,7 +50,7 @@ export const desktopUk: Translation<typeof desktopEn> = {
   info_safety_hint: 'Звірте код під час зустрічі: якщо :name бачить такий самий, між вами нікого немає.',
   secret_kdf_unavailable: 'Цей компʼютер не зміг обчислити ключ. Спробуйте ще раз.',
   scheduled_locked: 'Ключа цього повідомлення немає на цьому компʼютері.',
-  devices_trusted_hint: 'Вони входять через Touch ID або з ключем доступу, без коду.',
+  devices_trusted_hint: 'На них можна ввійти через Touch ID або ключем доступу, без коду.',
   tg_notify_fallback: 'Сповіщення Telegram надходять, лише поки застосунок відкрито.',
   tg_unavailable: 'Telegram недоступний на цьому компʼютері.',
   tg_intro_privacy:

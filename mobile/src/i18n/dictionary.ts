@@ -17,3 +17,8 @@ type Name<Text extends string, Read extends string = ''> = Text extends `${infer
 export type Placeholders<Text extends string> = Text extends `${string}:${infer Rest}`
   ? Exclude<Name<Rest>, ''> | Placeholders<Rest>
   : never;
+
+type All<Parts> = Parts extends readonly [infer First, ...infer Rest] ? First & All<Rest> : unknown;
+
+/** One table of all parts. Without a prototype it is a hash table from the start: spreading them into an object takes ten times as long. */
+export const merge = <Parts extends readonly Dictionary[]>(...parts: Parts): All<Parts> => Object.assign(Object.create(null), ...parts);

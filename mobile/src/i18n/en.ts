@@ -19,30 +19,31 @@ import * as tabs from './areas/tabs';
 import { tgEn } from './telegram';
 import { igEn } from './instagram';
 import { base } from './core';
+import { merge } from './dictionary';
 
 /** Every English text. Its keys are the keys there are. */
-export const en = {
-  ...base,
-  ...formatting.en,
-  ...quotes.en,
-  ...media.en,
-  ...voice.en,
-  ...callRows.en,
-  ...polls.en,
-  ...messageActions.en,
-  ...scheduled.en,
-  ...chatInfo.en,
-  ...secrets.en,
-  ...topics.en,
-  ...chatList.en,
-  ...profile.en,
-  ...alerts.en,
-  ...groupCalls.en,
-  ...desktopFeatures.en,
-  ...shell.en,
-  ...tabs.en,
-  ...tgEn,
-  ...igEn,
-};
+export const en = merge(
+  base,
+  formatting.en,
+  quotes.en,
+  media.en,
+  voice.en,
+  callRows.en,
+  polls.en,
+  messageActions.en,
+  scheduled.en,
+  chatInfo.en,
+  secrets.en,
+  topics.en,
+  chatList.en,
+  profile.en,
+  alerts.en,
+  groupCalls.en,
+  desktopFeatures.en,
+  shell.en,
+  tabs.en,
+  tgEn,
+  igEn,
+);
 
 export type TextKey = keyof typeof en;

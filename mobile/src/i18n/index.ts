@@ -1,3 +1,4 @@
+import { MAX_FILE_BYTES } from '../core/limits';
 import { desktopEn, desktopUk } from './desktop';
 import type { Dictionary, Placeholders } from './dictionary';
 import { en, type TextKey } from './en';
@@ -22,7 +23,7 @@ type Value = string | number;
 type IsOneOf<Key, All = Key> = Key extends unknown ? ([All] extends [Key] ? false : true) : never;
 
 /** A key written out wants exactly its placeholders; one of several possible keys takes what any of them may need. */
-type Parameters<Key extends TextKey> =
+type Values<Key extends TextKey> =
   true extends IsOneOf<Key>
     ? [params?: Readonly<Record<string, Value>>]
     : [Placeholders<(typeof en)[Key]>] extends [never]
@@ -32,7 +33,7 @@ type Parameters<Key extends TextKey> =
 const dictionaries: Record<'en' | 'uk', readonly [desktop: Dictionary, all: Dictionary]> = { en: [desktopEn, en], uk: [desktopUk, uk] };
 
 /** The text of a key in the interface language, its placeholders filled. */
-export function t<Key extends TextKey>(key: Key, ...[params]: Parameters<Key>): string {
+export function t<Key extends TextKey>(key: Key, ...[params]: Values<Key>): string {
   const [desktop, all] = dictionaries[locale()];
   const text = desktop[key] ?? all[key] ?? '';
   if (!params) return text;
@@ -57,8 +58,6 @@ export function countForm(count: number): CountForm {
   if (last === 1 && !teens) return 'one';
   return last > 1 && last < 5 && !teens ? 'few' : 'many';
 }
-
-const MAX_FILE_BYTES = 26_214_400;
 
 /** Telegram's own names for what went wrong, as they stand in its answer. */
 const TELEGRAM_ERRORS: readonly (readonly [found: string, key: TextKey])[] = [

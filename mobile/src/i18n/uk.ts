@@ -18,10 +18,11 @@ import * as shell from './areas/shell';
 import * as tabs from './areas/tabs';
 import { tgUk } from './telegram';
 import { igUk } from './instagram';
+import type { base } from './core';
+import { merge, type Translation } from './dictionary';
 import type { TextKey } from './en';
 
-/** Every Ukrainian text. */
-export const uk: Record<TextKey, string> = {
+const core: Translation<typeof base> = {
   app_name: 'Tessarine',
   loading: 'Завантаження…',
   ok: 'Гаразд',
@@ -54,11 +55,11 @@ export const uk: Record<TextKey, string> = {
   setup_title: 'Налаштуйте двоетапний вхід',
   setup_hint: 'Додайте цей ключ у застосунок-автентифікатор і введіть код, який він покаже.',
   setup_open_app: 'Відкрити в автентифікаторі',
-  password_change_title: 'Новий пароль',
+  password_change_title: 'Створіть новий пароль',
   password_change_expired: 'Термін дії пароля минув. Щоб продовжити, створіть новий.',
   password_current: 'Поточний пароль',
   password_new: 'Новий пароль',
-  password_repeat: 'Новий пароль ще раз',
+  password_repeat: 'Повторіть новий пароль',
   password_mismatch: 'Паролі не збігаються.',
   password_save: 'Зберегти пароль',
   unlock_title: 'Розблокуйте повідомлення',
@@ -84,7 +85,7 @@ export const uk: Record<TextKey, string> = {
   error_rate_limited: 'Забагато спроб. Спробуйте пізніше.',
   error_rate_limited_for: 'Забагато спроб. Спробуйте через :minutes хв.',
   error_password_too_short: 'Пароль має містити щонайменше 12 символів.',
-  error_password_too_long: 'Пароль задовгий (можна до 72 байтів).',
+  error_password_too_long: 'Пароль задовгий (щонайбільше 72 байти).',
   error_password_reused: 'Новий пароль має відрізнятися від поточного.',
   error_password_pwned: 'Цей пароль відомий із витоків даних. Виберіть інший.',
   error_invalid_request: 'Перевірте поля та спробуйте ще раз.',
@@ -105,7 +106,7 @@ export const uk: Record<TextKey, string> = {
   error_call_gone: 'Цей дзвінок завершено.',
   error_direct_only: 'Дзвонити можна лише в особистих чатах.',
   error_waiting_keys: 'Чекаємо на ключ чату від іншого учасника…',
-  error_no_key: 'Увійдіть один раз із паролем, щоб створити ваш ключ.',
+  error_no_key: 'Увійдіть один раз із паролем, щоб створити свій ключ.',
   chats_empty: 'Чатів ще немає. Створіть перший на сайті.',
   saved_messages: 'Збережене',
   preview_you: 'Ви',
@@ -199,7 +200,7 @@ export const uk: Record<TextKey, string> = {
   language_en: 'English',
   language_uk: 'Українська',
   settings_version: 'Версія :version',
-  settings_signed_in_as: 'Ви увійшли як :name',
+  settings_signed_in_as: 'Ви ввійшли як :name',
   update_check: 'Перевірити оновлення',
   update_none: 'У вас найновіша версія.',
   update_available: 'Вийшла версія :version.',
@@ -222,24 +223,29 @@ export const uk: Record<TextKey, string> = {
   mute_forever: 'Вимкнути назавжди',
   muted_until: 'Вимкнено до :time',
   muted_forever: 'Вимкнено',
-  ...formatting.uk,
-  ...quotes.uk,
-  ...media.uk,
-  ...voice.uk,
-  ...callRows.uk,
-  ...polls.uk,
-  ...messageActions.uk,
-  ...scheduled.uk,
-  ...chatInfo.uk,
-  ...secrets.uk,
-  ...topics.uk,
-  ...chatList.uk,
-  ...profile.uk,
-  ...alerts.uk,
-  ...groupCalls.uk,
-  ...desktopFeatures.uk,
-  ...shell.uk,
-  ...tabs.uk,
-  ...tgUk,
-  ...igUk,
 };
+
+/** Every Ukrainian text. */
+export const uk: Readonly<Record<TextKey, string>> = merge(
+  core,
+  formatting.uk,
+  quotes.uk,
+  media.uk,
+  voice.uk,
+  callRows.uk,
+  polls.uk,
+  messageActions.uk,
+  scheduled.uk,
+  chatInfo.uk,
+  secrets.uk,
+  topics.uk,
+  chatList.uk,
+  profile.uk,
+  alerts.uk,
+  groupCalls.uk,
+  desktopFeatures.uk,
+  shell.uk,
+  tabs.uk,
+  tgUk,
+  igUk,
+);

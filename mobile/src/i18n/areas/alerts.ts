@@ -38,6 +38,7 @@ export const uk: Translation<typeof en> = {
   alert_chat_scheduled_topic: 'Заплановане повідомлення не надіслано: його тему закрито або видалено.',
   alert_chat_added: ':name додає вас до групового чату.',
   alert_call_missed: 'Пропущений дзвінок: :name.',
-  alert_account_email_changed: ':name змінює вашу пошту для входу. Якщо ви про це не просили, негайно повідомте іншого адміністратора.',
+  alert_account_email_changed:
+    'Вашу пошту для входу змінено, адміністратор: :name. Якщо ви про це не просили, негайно повідомте іншого адміністратора.',
   alert_unknown: 'Сповіщення.',
 };

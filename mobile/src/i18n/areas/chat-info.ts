@@ -41,7 +41,7 @@ export const uk: Translation<typeof en> = {
   info_archive: 'Архівувати',
   info_unarchive: 'Повернути з архіву',
   info_hide: 'Приховати чат',
-  info_hide_confirm: 'Прибрати цей чат із вашого списку?',
+  info_hide_confirm: 'Приховати цей чат зі списку?',
   info_members: 'Учасники',
   role_owner: 'власник',
   role_admin: 'адміністратор',

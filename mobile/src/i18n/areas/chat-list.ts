@@ -45,5 +45,5 @@ export const uk: Translation<typeof en> = {
   search_older: 'Давніший збіг',
   search_newer: 'Новіший збіг',
   search_close: 'Закрити пошук',
-  error_too_many: 'Може бути до 10 папок.',
+  error_too_many: 'Можна створити до 10 папок.',
 };

@@ -15,7 +15,7 @@ export const uk: Translation<typeof en> = {
   link_preview_dismiss: 'Прибрати перегляд посилання',
   reply_with_quote: 'Відповісти з цитатою',
   quote_title: 'Цитата',
-  quote_hint: 'Виділіть потрібну частину й натисніть «Відповісти».',
+  quote_hint: 'Виділіть потрібну частину й відповідайте.',
   quote_gone: 'Цього повідомлення тут уже немає.',
   history_title: 'Історія змін',
   history_now: 'Зараз',

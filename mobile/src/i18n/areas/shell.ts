@@ -165,7 +165,7 @@ export const uk: Translation<typeof en> = {
   settings_biometric_unavailable: 'На цьому телефоні не налаштовано біометрію.',
   settings_storage_none: 'Налаштування сховища зʼявляться після входу в обліковий запис Telegram.',
   settings_storage_account: 'Telegram · :name',
-  screen_failed: 'Не вдалося показати цю частину.',
+  screen_failed: 'Не вдалося показати цей розділ.',
   screen_retry: 'Спробувати ще раз',
   screen_details: 'Подробиці',
 };

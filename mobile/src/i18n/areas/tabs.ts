@@ -69,7 +69,7 @@ export const uk: Translation<typeof en> = {
   calls_no_answer: 'Без відповіді',
   calls_voice: 'голосовий',
   calls_video: 'відео',
-  calls_group: 'груповий дзвінок',
+  calls_group: 'груповий',
   calls_minutes: ':count хв',
   calls_seconds: ':count с',
   calls_call_back: 'Передзвонити',

@@ -45,7 +45,7 @@ export const uk: Translation<typeof en> = {
   ig_publish_video_only: 'Виберіть відео.',
   ig_publish_ratio: 'Instagram приймає зображення від 4:5 (вертикальні) до 1,91:1 (широкі).',
   ig_publish_carousel_count: 'У каруселі може бути від 2 до 10 файлів.',
-  ig_publish_reel_length: 'Reels триває від 3 секунд до 15 хвилин.',
+  ig_publish_reel_length: 'Відео Reels триває від 3 секунд до 15 хвилин.',
   ig_publish_story_length: 'Відео в історії триває до 60 секунд.',
   ig_publish_caption_long: 'Підпис може мати до 2200 символів.',
   ig_publish_too_large: 'Це відео більше за 300 МБ.',

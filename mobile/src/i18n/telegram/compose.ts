@@ -59,7 +59,7 @@ export const uk: Translation<typeof en> = {
   tg_round_title: 'Відеоповідомлення',
   tg_round_start: 'Записати',
   tg_round_stop: 'Зупинити й надіслати',
-  tg_round_allow: 'Дозвольте камеру й мікрофон',
+  tg_round_allow: 'Дозволити камеру й мікрофон',
   tg_poll_title: 'Нове опитування',
   tg_poll_question: 'Питання',
   tg_poll_option: 'Варіант :n',

@@ -1,3 +1,4 @@
+import { merge } from '../dictionary';
 import * as core from './core';
 import * as accounts from './accounts';
 import * as lists from './lists';
@@ -17,44 +18,44 @@ import * as licences from './licences';
 import * as desktop from './desktop';
 import * as content from './content';
 
-export const tgEn = {
-  ...core.en,
-  ...accounts.en,
-  ...lists.en,
-  ...chat.en,
-  ...messaging.en,
-  ...media.en,
-  ...compose.en,
-  ...forwarding.en,
-  ...stickers.en,
-  ...bots.en,
-  ...secret.en,
-  ...stories.en,
-  ...settings.en,
-  ...notifications.en,
-  ...calls.en,
-  ...licences.en,
-  ...desktop.en,
-  ...content.en,
-};
+export const tgEn = merge(
+  core.en,
+  accounts.en,
+  lists.en,
+  chat.en,
+  messaging.en,
+  media.en,
+  compose.en,
+  forwarding.en,
+  stickers.en,
+  bots.en,
+  secret.en,
+  stories.en,
+  settings.en,
+  notifications.en,
+  calls.en,
+  licences.en,
+  desktop.en,
+  content.en,
+);
 
-export const tgUk = {
-  ...core.uk,
-  ...accounts.uk,
-  ...lists.uk,
-  ...chat.uk,
-  ...messaging.uk,
-  ...media.uk,
-  ...compose.uk,
-  ...forwarding.uk,
-  ...stickers.uk,
-  ...bots.uk,
-  ...secret.uk,
-  ...stories.uk,
-  ...settings.uk,
-  ...notifications.uk,
-  ...calls.uk,
-  ...licences.uk,
-  ...desktop.uk,
-  ...content.uk,
-};
+export const tgUk = merge(
+  core.uk,
+  accounts.uk,
+  lists.uk,
+  chat.uk,
+  messaging.uk,
+  media.uk,
+  compose.uk,
+  forwarding.uk,
+  stickers.uk,
+  bots.uk,
+  secret.uk,
+  stories.uk,
+  settings.uk,
+  notifications.uk,
+  calls.uk,
+  licences.uk,
+  desktop.uk,
+  content.uk,
+);

@@ -18,6 +18,6 @@ export const uk: Translation<typeof en> = {
   tg_licences_intro: 'Частину застосунку для Telegram зроблено з таким програмним забезпеченням:',
   tg_licences_version: 'Версія :version',
   tg_licences_show: 'Показати текст ліцензії',
-  tg_licences_hide: 'Сховати текст ліцензії',
+  tg_licences_hide: 'Приховати текст ліцензії',
   tg_licences_at: 'Текст ліцензії: :url',
 };

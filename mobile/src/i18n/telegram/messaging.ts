@@ -51,7 +51,7 @@ export const uk: Translation<typeof en> = {
   tg_react: 'Додати реакцію',
   tg_reaction_paid: 'Платні реакції недоступні в цьому застосунку.',
   tg_forward: 'Переслати',
-  tg_forward_to: 'Переслати до…',
+  tg_forward_to: 'Кому переслати',
   tg_forward_copy: 'Надіслати як копію',
   tg_forwarded: 'Переслано',
   tg_send_silent: 'Надіслати без звуку',

@@ -17,5 +17,5 @@ export const uk: Translation<typeof en> = {
   tg_notify_secret_chat: 'Новий секретний чат',
   tg_notify_call: 'Дзвінок Telegram',
   tg_notify_fallback: 'Сповіщення Telegram надходять, лише поки застосунок відкрито.',
-  tg_notify_hint_close: 'Сховати цю підказку',
+  tg_notify_hint_close: 'Приховати цю підказку',
 };
