@@ -54,7 +54,9 @@ export const screens: Record<string, Screen> = {
   offline: { site: (site) => site.rule({ path: '/api/csrf', cut: true, times: 0 }), steps: [shown('error_network')] },
   'sign-in': { steps: [shown('sign_in_title')] },
   'sign-in-busy': { site: (site) => site.rule({ path: '/api/auth/login', hold: 'for ever' }), steps: login },
-  'sign-in-error': { steps: [type('sign_in_login', 'olena'), type('sign_in_password', 'wrong'), enter, shown('error_invalid_credentials')] },
+  'sign-in-error': {
+    steps: [type('sign_in_login', 'olena'), type('sign_in_password', 'wrong'), enter, shown('error_invalid_credentials')],
+  },
   'sign-in-idle': { steps: [...recoveryCodes, press('done'), page('desktop-shell'), endSession, shown('signed_out_idle')] },
   code: { steps: secondStep },
   'code-recovery': { steps: [...secondStep, press('code_use_recovery')] },
