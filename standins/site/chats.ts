@@ -1,0 +1,117 @@
+import type { Call } from './http';
+import { Refusal } from './refusals';
+import type { Site } from './site';
+import type { Conversation, Id, Membership, Message, Place, Seconds, Topic, User } from './state';
+
+/** A chat as one of its members stands in it. */
+export interface Standing {
+  chat: Conversation;
+  me: Membership;
+  user: User;
+}
+
+/** The chat that the path names; for everybody but its members it does not exist. */
+export function chatOf(site: Site, call: Call<{ id: string }>): Standing {
+  return standingIn(site, call.params.id, call.user);
+}
+
+export function standingIn(site: Site, id: Id, user: User): Standing {
+  const chat = site.state.conversations.get(id);
+  const me = chat?.members.get(user.id);
+  if (!chat || !me) throw new Refusal('not_found');
+  return { chat, me, user };
+}
+
+export const manages = ({ chat, me }: Pick<Standing, 'chat' | 'me'>) => chat.type === 'group' && me.role !== 'member';
+
+/** Both people of a direct chat may, in a group only those who run it. */
+export function mustManage(standing: Standing): void {
+  if (standing.chat.type === 'group' && !manages(standing)) throw new Refusal('forbidden');
+}
+
+/** The index of the first message with an id of at least this one. */
+export function indexFrom(messages: readonly Message[], id: Id): number {
+  let low = 0;
+  let high = messages.length;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if ((messages[middle]?.id ?? '') < id) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+export const isLive = (message: Message, now: Seconds) => message.expires_at === null || message.expires_at > now;
+
+/** Whether the site still serves this row to this member. */
+export const isServed = (message: Message, { me, user }: Pick<Standing, 'me' | 'user'>, now: Seconds) =>
+  isLive(message, now) &&
+  (me.cleared_to === null || message.id > me.cleared_to) &&
+  // A secret's line stands before its first copy; until then only its author knows of it.
+  (message.copies?.length !== 0 || message.sender_id === user.id);
+
+export function findMessage(site: Site, standing: Standing, id: Id): Message | null {
+  const { messages } = standing.chat;
+  const message = messages[indexFrom(messages, id)];
+  return message?.id === id && isServed(message, standing, site.now()) ? message : null;
+}
+
+/** The row of the path, deleted or not. */
+export function messageOf(site: Site, standing: Standing, id: Id): Message {
+  const message = findMessage(site, standing, id);
+  if (!message) throw new Refusal('not_found');
+  return message;
+}
+
+/** A row that is still somebody's message: not deleted, and not written by the site. */
+export function livingMessage(site: Site, standing: Standing, id: Id): Message {
+  const message = messageOf(site, standing, id);
+  if (message.deleted) throw new Refusal('not_found');
+  return message;
+}
+
+export const isFromSite = ({ kind }: Message) => kind === 'system' || kind === 'call';
+
+export const placeOf = (message: Message): Place => message.topic_id ?? 'general';
+
+export function topicOf(chat: Conversation, id: Id): Topic {
+  const topic = chat.topics.get(id);
+  if (!topic) throw new Refusal('not_found');
+  return topic;
+}
+
+/** Erases what a row held; the row itself stays, so that every client learns of it. */
+export function emptyMessage(chat: Conversation, message: Message): { wasPinned: boolean } {
+  const blank = { ciphertext: null, nonce: null, edited_at: null, reply_to: null, mentions: [], reactions: [] };
+  Object.assign(message, blank, { poll: null, stream: null, copies: null, deleted: true });
+  return { wasPinned: unpin(chat, message.id) };
+}
+
+export function unpin(chat: Conversation, id: Id): boolean {
+  let found = false;
+  for (const [place, pinned] of chat.pins) if (pinned === id) found = chat.pins.delete(place);
+  return found;
+}
+
+/** Whether two people, or one alone, already share this chat. */
+export function directChat(site: Site, one: number, other: number): Conversation | undefined {
+  for (const chat of site.state.conversations.values())
+    if (chat.type === 'direct' && chat.members.has(one) && chat.members.has(other) && chat.saved === (one === other)) return chat;
+  return undefined;
+}
+
+export const isActive = (user: User) => user.activated && !user.disabled && !user.closed;
+
+/** Somebody to whom a key can be sealed. */
+export function mustReceive(site: Site, id: number): User {
+  const user = site.state.users.get(id);
+  if (!user || !isActive(user) || !user.key) throw new Refusal('invalid_recipient');
+  return user;
+}
+
+/** Every chat of a user: their people, keys or picture changed. */
+export function announcePerson(site: Site, user: number): void {
+  for (const chat of site.state.conversations.values()) if (chat.members.has(user)) site.announce(chat, 'members', null, user);
+}
+
+export const lastId = (chat: Conversation): Id | null => chat.messages.at(-1)?.id ?? null;

@@ -1,0 +1,39 @@
+import { scrypt, timingSafeEqual } from 'node:crypto';
+import { Refusal } from './refusals';
+import { hashPassword, type User } from './state';
+
+/** Stands in for the list of leaked passwords that a real site asks. */
+const LEAKED = new Set(['password1234', '123456789012', 'qwertyuiop12', 'correcthorsebatterystaple']);
+
+const NOBODY = hashPassword('');
+
+/** An unknown login costs the same work as a wrong password. */
+export async function passwordFits(user: User | undefined, password: string): Promise<boolean> {
+  const [salt = '', hash = ''] = (user?.password ?? NOBODY).split(':');
+  const expected = Buffer.from(hash, 'base64');
+  const given = await new Promise<Buffer>((done, fail) =>
+    scrypt(password, Buffer.from(salt, 'base64'), expected.length, (error, key) => (error ? fail(error) : done(key))),
+  );
+  return timingSafeEqual(given, expected) && user !== undefined;
+}
+
+export function checkNewPassword(current: string, next: string): void {
+  if ([...next].length < 12) throw new Refusal('password_too_short');
+  if (Buffer.byteLength(next) > 72) throw new Refusal('password_too_long');
+  if (next === current) throw new Refusal('password_reused');
+  if (LEAKED.has(next.toLowerCase())) throw new Refusal('password_pwned');
+}
+
+/** Ten wrong tries in 15 minutes close a login for the rest of them. */
+export function createTries(now: () => number) {
+  const failures = new Map<string, number[]>();
+  const recent = (name: string) => (failures.get(name) ?? []).filter((at) => at > now() - 900);
+  return {
+    check(name: string): void {
+      const tries = recent(name);
+      if (tries.length >= 10) throw new Refusal('rate_limited', { retry_after: (tries[0] ?? 0) + 900 - now() });
+    },
+    failed: (name: string) => void failures.set(name, [...recent(name), now()]),
+    forget: (name: string) => void failures.delete(name),
+  };
+}

@@ -1,0 +1,206 @@
+import { createHmac, randomBytes, randomInt, timingSafeEqual } from 'node:crypto';
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { type WebSocket, WebSocketServer } from 'ws';
+
+interface Member {
+  user_id: string;
+  user_info: { name: string };
+}
+
+interface Connection {
+  id: string;
+  socket: WebSocket;
+  /** Joined channels; a member on presence channels. */
+  channels: Map<string, Member | null>;
+  /** The sessions that authorized something here: when one ends, the socket goes. */
+  sessions: Set<string>;
+  heard: number;
+  whispers: number[];
+}
+
+/** Switches for tests. */
+export interface RealtimeSwitches {
+  /** False: clients are told of no realtime and live on polling. */
+  announce: boolean;
+  /** Takes no new sockets. */
+  refuse: boolean;
+  /** Users whose events are kept back, although the changes are stored. */
+  muted: Set<number> | 'all';
+}
+
+export interface Realtime {
+  readonly key: string;
+  readonly switches: RealtimeSwitches;
+  /** Takes a socket's handshake; its origin is checked before. */
+  accept(request: IncomingMessage, raw: Duplex, head: Buffer, key: string): void;
+  /** Signs a channel for a socket; null when there is no such socket. */
+  authorize(socket: string, channel: string, session: string, member?: Member): { auth: string; channel_data?: string } | null;
+  /** Sends an event to all devices of a user, once the change that it tells of is complete. */
+  tell(user: number, event: string, data: unknown): void;
+  online(user: number): boolean;
+  /** Takes a user out of a chat's presence channel. */
+  leave(conversation: string, user: number): void;
+  endSession(session: string): void;
+  drop(user?: number): void;
+  close(): void;
+}
+
+const SILENCE_MS = 120_000;
+const WHISPERS_PER_SECOND = 10;
+const userChannel = (user: number) => `private-user.${user}`;
+
+/** The Pusher channels protocol, version 7, as far as clients of the site speak it. `left` hears of users whose last socket closed. */
+export function createRealtime(left: (user: number) => void): Realtime {
+  const key = 'tessarine';
+  const secret = randomBytes(32);
+  const server = new WebSocketServer({ noServer: true, maxPayload: 65_536 });
+  const connections = new Map<string, Connection>();
+  const switches: RealtimeSwitches = { announce: true, refuse: false, muted: new Set() };
+  let outbox: { user: number; event: string; data: unknown }[] = [];
+
+  const send = (to: Connection, frame: { event: string; channel?: string; data: unknown; user_id?: string }) =>
+    to.socket.send(JSON.stringify(frame));
+  const say = (to: Connection, event: string, data: unknown, channel?: string) =>
+    send(to, { event, ...(channel === undefined ? {} : { channel }), data: JSON.stringify(data) });
+  const error = (to: Connection, code: number, message: string) => say(to, 'pusher:error', { code, message });
+  const joined = (channel: string) => [...connections.values()].filter((connection) => connection.channels.has(channel));
+  const sign = (...parts: string[]) => `${key}:${createHmac('sha256', secret).update(parts.join(':')).digest('hex')}`;
+  const present = (channel: string, user: string) => joined(channel).some((other) => other.channels.get(channel)?.user_id === user);
+
+  function leave(connection: Connection, channel: string): void {
+    const member = connection.channels.get(channel);
+    if (!connection.channels.delete(channel) || !member || present(channel, member.user_id)) return;
+    for (const other of joined(channel)) say(other, 'pusher_internal:member_removed', { user_id: member.user_id }, channel);
+  }
+
+  function subscribe(connection: Connection, data: { channel?: unknown; auth?: unknown; channel_data?: unknown }): void {
+    const { channel, auth, channel_data } = data;
+    if (typeof channel !== 'string' || typeof auth !== 'string') return error(connection, 4009, 'Not authorized');
+    const presence = channel.startsWith('presence-');
+    const expected = Buffer.from(sign(connection.id, channel, ...(presence ? [String(channel_data)] : [])));
+    const given = Buffer.from(auth);
+    if (given.length !== expected.length || !timingSafeEqual(given, expected)) return error(connection, 4009, 'Not authorized');
+    if (connection.channels.has(channel)) return;
+    const member = presence ? (JSON.parse(String(channel_data)) as Member) : null;
+    const isNew = member && !present(channel, member.user_id);
+    connection.channels.set(channel, member);
+    if (!member) return say(connection, 'pusher_internal:subscription_succeeded', {}, channel);
+    const others = joined(channel);
+    const hash: Record<string, Member['user_info']> = {};
+    for (const other of others) {
+      const their = other.channels.get(channel);
+      if (their) hash[their.user_id] = their.user_info;
+    }
+    const ids = Object.keys(hash);
+    say(connection, 'pusher_internal:subscription_succeeded', { presence: { count: ids.length, ids, hash } }, channel);
+    if (isNew) for (const other of others) if (other !== connection) say(other, 'pusher_internal:member_added', member, channel);
+  }
+
+  /** The sender named in the payload is only a claim; the member of the frame is what was authorized. */
+  function whisper(connection: Connection, event: string, channel: unknown, data: unknown): void {
+    const member = typeof channel === 'string' ? connection.channels.get(channel) : null;
+    if (event !== 'client-typing' || typeof channel !== 'string' || !member) return error(connection, 4301, 'Not allowed here');
+    const now = Date.now();
+    connection.whispers = connection.whispers.filter((at) => at > now - 1000);
+    if (connection.whispers.length >= WHISPERS_PER_SECOND) return error(connection, 4301, 'Too many client events');
+    connection.whispers.push(now);
+    for (const other of joined(channel)) if (other !== connection) send(other, { event, channel, data, user_id: member.user_id });
+  }
+
+  function hear(connection: Connection, text: string): void {
+    let frame: { event?: unknown; channel?: unknown; data?: unknown };
+    try {
+      frame = Object(JSON.parse(text));
+    } catch {
+      return error(connection, 4200, 'Not JSON');
+    }
+    const data = Object(frame.data) as Record<string, unknown>;
+    if (frame.event === 'pusher:ping') say(connection, 'pusher:pong', {});
+    else if (frame.event === 'pusher:subscribe') subscribe(connection, data);
+    else if (frame.event === 'pusher:unsubscribe') leave(connection, String(data['channel']));
+    else if (typeof frame.event === 'string' && frame.event.startsWith('client-'))
+      whisper(connection, frame.event, frame.channel, frame.data);
+  }
+
+  const online = (user: number) => joined(userChannel(user)).length > 0;
+
+  function open(socket: WebSocket): void {
+    const id = `${randomInt(1e9)}.${randomInt(1e9)}`;
+    const connection: Connection = { id, socket, channels: new Map(), sessions: new Set(), heard: Date.now(), whispers: [] };
+    connections.set(id, connection);
+    socket.on('message', (data) => {
+      connection.heard = Date.now();
+      hear(connection, String(data));
+    });
+    socket.on('error', () => socket.terminate());
+    socket.on('close', () => {
+      connections.delete(id);
+      for (const channel of connection.channels.keys()) {
+        leave(connection, channel);
+        const user = Number(/^private-user\.(\d+)$/.exec(channel)?.[1]);
+        if (user && !online(user)) left(user);
+      }
+    });
+    say(connection, 'pusher:connection_established', { socket_id: id, activity_timeout: 30 });
+  }
+
+  const silence = setInterval(() => {
+    for (const { heard, socket } of connections.values()) if (heard < Date.now() - SILENCE_MS) socket.close(4201, 'Silent');
+  }, 10_000).unref();
+
+  function deliver(): void {
+    const due = outbox;
+    outbox = [];
+    for (const { user, event, data } of due) {
+      if (switches.muted === 'all' || switches.muted.has(user)) continue;
+      for (const connection of joined(userChannel(user))) say(connection, event, data, userChannel(user));
+    }
+  }
+
+  return {
+    key,
+    switches,
+    accept(request, raw, head, asked) {
+      if (switches.refuse) {
+        raw.end('HTTP/1.1 503 Service Unavailable\r\nConnection: close\r\n\r\n');
+        return;
+      }
+      server.handleUpgrade(request, raw, head, (socket) => {
+        if (asked === key) return open(socket);
+        socket.send(JSON.stringify({ event: 'pusher:error', data: JSON.stringify({ code: 4001, message: 'Unknown application' }) }));
+        socket.close(4001);
+      });
+    },
+    authorize(socket, channel, session, member) {
+      const connection = connections.get(socket);
+      if (!connection) return null;
+      connection.sessions.add(session);
+      if (!member) return { auth: sign(socket, channel) };
+      const channel_data = JSON.stringify(member);
+      return { auth: sign(socket, channel, channel_data), channel_data };
+    },
+    tell(user, event, data) {
+      // Clients ask at once, so nothing goes out before the handler that made the change is done.
+      if (outbox.length === 0) queueMicrotask(deliver);
+      outbox.push({ user, event, data });
+    },
+    online,
+    leave(conversation, user) {
+      const channel = `presence-conversation.${conversation}`;
+      for (const connection of joined(channel)) if (connection.channels.get(channel)?.user_id === String(user)) leave(connection, channel);
+    },
+    endSession(session) {
+      for (const { sessions, socket } of connections.values()) if (sessions.has(session)) socket.close(4200, 'Session ended');
+    },
+    drop(user) {
+      for (const { channels, socket } of connections.values())
+        if (user === undefined || channels.has(userChannel(user))) socket.terminate();
+    },
+    close() {
+      clearInterval(silence);
+      for (const { socket } of connections.values()) socket.terminate();
+      server.close();
+    },
+  };
+}

@@ -1,0 +1,51 @@
+const STATUS = {
+  unauthenticated: 401,
+  invalid_token: 401,
+  csrf: 419,
+  password_expired: 403,
+  forbidden: 403,
+  trust_expired: 403,
+  topic_closed: 403,
+  not_found: 404,
+  method_not_allowed: 405,
+  key_exists: 409,
+  stale_key: 409,
+  forum_off: 409,
+  too_many_topics: 409,
+  too_many_pinned: 409,
+  too_many: 409,
+  too_many_scheduled: 409,
+  poll_closed: 409,
+  too_many_active: 409,
+  too_many_files: 409,
+  storage_full: 409,
+  payload_too_large: 413,
+  wrong_password: 403,
+  locked: 423,
+  invalid_request: 422,
+  invalid_credentials: 422,
+  invalid_code: 422,
+  password_too_short: 422,
+  password_too_long: 422,
+  password_reused: 422,
+  password_pwned: 422,
+  schedule_range: 422,
+  invalid_image: 422,
+  invalid_recipient: 422,
+  rate_limited: 429,
+} as const;
+
+export type RefusalCode = keyof typeof STATUS;
+
+/** What a handler throws to answer with an error. A status of 401 signs clients out: it means "no session" and nothing else. */
+export class Refusal extends Error {
+  readonly status: number;
+
+  constructor(
+    readonly code: RefusalCode,
+    readonly details: { retry_after?: number; attempts_left?: number } = {},
+  ) {
+    super(code);
+    this.status = STATUS[code];
+  }
+}

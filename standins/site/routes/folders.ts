@@ -1,0 +1,43 @@
+import type { Group } from '../http';
+import { Refusal } from '../refusals';
+import { id, listOf, title } from '../shape';
+import type { Folder, User } from '../state';
+
+const MOST = 10;
+
+export const folders: Group = (site, { get, post }) => {
+  const fields = { name: title(40), conversation_ids: listOf(id) };
+  const all = ({ folders: own }: User) => ({ folders: own });
+  const joined = (user: User, ids: string[]) =>
+    [...new Set(ids)].filter((chat) => site.state.conversations.get(chat)?.members.has(user.id));
+  const folderOf = (user: User, wanted: string): Folder => {
+    const folder = user.folders.find((one) => String(one.id) === wanted);
+    if (!folder) throw new Refusal('not_found');
+    return folder;
+  };
+
+  get('/api/folders', ({ user }) => all(user));
+
+  post('/api/folders', (call) => {
+    const { user } = call;
+    const { name, conversation_ids } = call.read(fields);
+    if (user.folders.length >= MOST) throw new Refusal('too_many');
+    // Last in the list: there the client finds the one it made.
+    user.folders.push({ id: site.newNumber(), name, conversation_ids: joined(user, conversation_ids) });
+    return all(user);
+  });
+
+  post('/api/folders/:id', (call) => {
+    const { user } = call;
+    const folder = folderOf(user, call.params.id);
+    const { name, conversation_ids } = call.read(fields);
+    Object.assign(folder, { name, conversation_ids: joined(user, conversation_ids) });
+    return all(user);
+  });
+
+  post('/api/folders/:id/delete', ({ user, params }) => {
+    const folder = folderOf(user, params.id);
+    user.folders = user.folders.filter((other) => other !== folder);
+    return all(user);
+  });
+};

@@ -1,0 +1,43 @@
+import type { Group } from '../http';
+import { alerts } from './alerts';
+import { conversations } from './conversations';
+import { files } from './files';
+import { folders } from './folders';
+import { keys } from './keys';
+import { marks } from './marks';
+import { members } from './members';
+import { messages } from './messages';
+import { owners } from './owners';
+import { people } from './people';
+import { previews } from './previews';
+import { profile } from './profile';
+import { reactions } from './reactions';
+import { realtime } from './realtime';
+import { scheduled } from './scheduled';
+import { secrets } from './secrets';
+import { settings } from './settings';
+import { signIn } from './sign-in';
+import { topics } from './topics';
+
+/** Every area of the API: a new one is a file and a name here. The first route that fits a path answers. */
+export const groups: readonly Group[] = [
+  signIn,
+  keys,
+  profile,
+  people,
+  owners,
+  conversations,
+  messages,
+  files,
+  reactions,
+  marks,
+  settings,
+  secrets,
+  members,
+  topics,
+  scheduled,
+  folders,
+  previews,
+  alerts,
+  realtime,
+];

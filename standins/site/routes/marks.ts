@@ -1,0 +1,43 @@
+import { chatOf, livingMessage, messageOf, mustManage, placeOf, type Standing, topicOf } from '../chats';
+import type { Group } from '../http';
+import { Refusal } from '../refusals';
+import { id, nullable, optional } from '../shape';
+import type { Id, Place } from '../state';
+
+export const marks: Group = (site, { post }) => {
+  /** Marks only move forward. */
+  function read({ chat, me, user }: Standing, places: readonly Place[], message: Id): void {
+    const behind = places.filter((place) => (me.read.get(place) ?? '') < message);
+    if (behind.length === 0) return;
+    for (const place of behind) me.read.set(place, message);
+    site.announce(chat, 'read', message, user.id);
+  }
+
+  post('/api/conversations/:id/read', (call) => {
+    const standing = chatOf(site, call);
+    const message = messageOf(site, standing, call.read({ message_id: id }).message_id);
+    const { chat } = standing;
+    // Without topics on show, the chat is one place and its mark stands for all.
+    read(standing, chat.forum ? ['general'] : ['general', ...chat.topics.keys()], message.id);
+  });
+
+  post('/api/conversations/:id/topics/:topic/read', (call) => {
+    const standing = chatOf(site, call);
+    const topic = topicOf(standing.chat, call.params.topic);
+    read(standing, [topic.id], messageOf(site, standing, call.read({ message_id: id }).message_id).id);
+  });
+
+  post('/api/conversations/:id/pin', (call) => {
+    const standing = chatOf(site, call);
+    mustManage(standing);
+    const { chat, user } = standing;
+    const { message_id, topic_id } = call.read({ message_id: nullable(id), topic_id: optional(id) });
+    if (message_id === null) chat.pins.delete(topic_id === undefined ? 'general' : topicOf(chat, topic_id).id);
+    else {
+      const message = livingMessage(site, standing, message_id);
+      if (message.thread_root_id !== null) throw new Refusal('invalid_request');
+      chat.pins.set(placeOf(message), message.id);
+    }
+    site.announce(chat, 'settings', null, user.id);
+  });
+};

@@ -1,0 +1,43 @@
+import { chatOf, lastId, manages, mustReceive } from '../chats';
+import type { Group } from '../http';
+import { postSystemRow } from '../posting';
+import { Refusal } from '../refusals';
+import { listOf, memberKeys, whole } from '../shape';
+import { newMembership, type Place } from '../state';
+import { giveKeys, mustSealFor } from './conversations';
+
+/** People change on the site's own pages; only a member can draw and seal the new key. */
+export const members: Group = (site, { post }) => {
+  post('/api/conversations/:id/members', (call) => {
+    const standing = chatOf(site, call);
+    const { chat, user } = standing;
+    if (!manages(standing)) throw new Refusal('forbidden');
+    const { add, remove, epoch, keys } = call.read({ add: listOf(whole(1)), remove: listOf(whole(1)), epoch: whole(1), keys: memberKeys });
+    const known = remove.every((id) => chat.members.has(id) && chat.members.get(id)?.role !== 'owner');
+    const fresh = add.every((id) => !chat.members.has(id)) && new Set(add).size === add.length;
+    if (!known || !fresh || add.length + remove.length === 0) throw new Refusal('invalid_request');
+    for (const id of add) mustReceive(site, id);
+    const staying = [...chat.members.keys()].filter((id) => !remove.includes(id));
+    // Who left must not read on, so a removal needs a key that they never had.
+    const next = remove.length > 0 ? chat.epoch + 1 : chat.epoch;
+    if (epoch !== next) throw new Refusal('stale_key');
+    mustSealFor(keys, remove.length > 0 ? [...staying, ...add] : add, next);
+
+    const now = site.now();
+    const told = [...chat.members.keys(), ...add];
+    const newest = lastId(chat);
+    const places: Place[] = ['general', ...chat.topics.keys()];
+    for (const id of add)
+      chat.members.set(id, newMembership({ joined_at: now, read: new Map(newest ? places.map((place) => [place, newest]) : []) }));
+    for (const id of remove) {
+      chat.members.delete(id);
+      site.realtime.leave(chat.id, id);
+    }
+    chat.epoch = next;
+    giveKeys(chat, keys);
+    for (const id of add) site.alert(id, { type: 'chat.added', actor: user.id, conversation_id: chat.id });
+    site.announce(chat, 'members', null, user.id, told);
+    site.announce(chat, 'keys', null, user.id);
+    postSystemRow(site, chat, user.id);
+  });
+};

@@ -1,0 +1,98 @@
+import { chatOf, findMessage, indexFrom, isFromSite, isServed, livingMessage, manages, messageOf, placeOf, topicOf } from '../chats';
+import type { Group } from '../http';
+import { checkDraft, deleteForAll, placeFields, post as postMessage, removeRows } from '../posting';
+import { Refusal } from '../refusals';
+import { schedule } from '../scheduling';
+import { listOf, oneOf, optional, sealed, whole } from '../shape';
+import type { Message, Place } from '../state';
+import { messageRows, pinnedIn } from '../views';
+import type { MessagePage } from '../wire';
+
+export const messages: Group = (site, { get, post }) => {
+  get('/api/conversations/:id/messages', (call): MessagePage => {
+    const standing = chatOf(site, call);
+    const { chat } = standing;
+    const [topic, thread, kind, before, after] = ['topic', 'thread', 'kind', 'before', 'after'].map((name) => call.query.get(name));
+    if (topic && topic !== 'general') topicOf(chat, topic);
+    const root = thread ? findMessage(site, standing, thread) : null;
+    if (thread && !root) throw new Refusal('not_found');
+
+    const now = site.now();
+    const counts = (message: Message) =>
+      isServed(message, standing, now) &&
+      (thread ? message.thread_root_id === thread : kind ? message.kind === kind && !message.deleted : message.thread_root_id === null) &&
+      (!topic || placeOf(message) === topic);
+
+    const size = site.settings.page_size;
+    const page: Message[] = [];
+    let oldest = before ? indexFrom(chat.messages, before) : chat.messages.length;
+    if (after) {
+      oldest = indexFrom(chat.messages, after);
+      if (chat.messages[oldest]?.id === after) oldest++;
+      for (let at = oldest; at < chat.messages.length && page.length < size; at++) {
+        const message = chat.messages[at];
+        if (message && counts(message)) page.unshift(message);
+      }
+    } else {
+      while (oldest > 0 && page.length < size) {
+        const message = chat.messages[--oldest];
+        if (message && counts(message)) page.push(message);
+      }
+    }
+    const more = chat.messages.slice(0, oldest).some(counts);
+
+    const place: Place = root ? placeOf(root) : (topic ?? 'general');
+    const answer: MessagePage = {
+      messages: messageRows(site, standing, page),
+      more,
+      read_by: Object.fromEntries([...chat.members].map(([id, { read }]) => [id, read.get(place) ?? null])),
+    };
+    if (!thread && !kind && !before && !after) answer.pinned = pinnedIn(site, standing, place);
+    const [rootRow] = root ? messageRows(site, standing, [root]) : [];
+    if (rootRow) answer.root = rootRow;
+    return answer;
+  });
+
+  post('/api/conversations/:id/messages', (call) => {
+    const standing = chatOf(site, call);
+    const { send_at, kind, ...body } = call.read({
+      ...sealed,
+      ...placeFields,
+      kind: optional(oneOf('poll')),
+      also_to_chat: optional(oneOf(true)),
+      mentions: optional(listOf(whole(1))),
+      silent: optional(oneOf(true)),
+      send_at: optional(whole(0)),
+    });
+    const draft = checkDraft(site, standing, { ...body, kind: kind ?? 'text' });
+    if (send_at !== undefined) return { id: schedule(site, standing, draft, send_at), scheduled: true };
+    return { id: postMessage(site, standing, draft) };
+  });
+
+  post('/api/conversations/:id/messages/:mid/edit', (call) => {
+    const standing = chatOf(site, call);
+    const { chat, user } = standing;
+    const message = livingMessage(site, standing, call.params.mid);
+    if (message.sender_id !== user.id || message.kind !== 'text') throw new Refusal('forbidden');
+    const body = call.read(sealed);
+    if (body.epoch !== chat.epoch) throw new Refusal('stale_key');
+    Object.assign(message, body, { edited_at: site.now() });
+    site.announce(chat, 'edit', message.id, user.id);
+  });
+
+  post('/api/conversations/:id/messages/:mid/delete', (call) => {
+    const standing = chatOf(site, call);
+    const message = messageOf(site, standing, call.params.mid);
+    if (isFromSite(message) || (message.sender_id !== standing.user.id && !manages(standing))) throw new Refusal('forbidden');
+    if (!message.deleted) deleteForAll(site, standing, message);
+  });
+
+  site.regularly(() => {
+    const now = site.now();
+    for (const chat of site.state.conversations.values()) {
+      const { removed, wasPinned } = removeRows(site, chat, ({ expires_at }) => expires_at !== null && expires_at <= now);
+      if (removed) site.announce(chat, 'delete', null, null);
+      if (wasPinned) site.announce(chat, 'settings', null, null);
+    }
+  });
+};

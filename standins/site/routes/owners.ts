@@ -1,0 +1,21 @@
+import type { Group } from '../http';
+import { listOf, record, text, whole } from '../shape';
+
+/** Several people may use one computer in turn; the site says whose local data must go. */
+export const owners: Group = (site, { post }) => {
+  post(
+    '/api/devices/telegram-owners',
+    (call) => {
+      void call.user;
+      const { owners: asked } = call.read({ owners: listOf(record({ id: whole(1), mark: text(0, 200) }), 20) });
+      const wipe = asked.filter(({ id, mark }) => {
+        const user = site.state.users.get(id);
+        const revoked = site.state.device_marks.some((known) => known.user === id && known.mark === mark && known.revoked);
+        // An unknown id or mark wipes nothing: a reset server must not cost anybody's data.
+        return user !== undefined && (user.closed || user.disabled || revoked);
+      });
+      return { wipe: wipe.map(({ id }) => (site.settings.wipe_as_text ? String(id) : id)) };
+    },
+    { for: 'expired' },
+  );
+};

@@ -1,0 +1,24 @@
+import type { Group } from '../http';
+import { Refusal } from '../refusals';
+import { text } from '../shape';
+
+/** Nothing is ever fetched: a server that opens addresses for its callers is a way into the network. */
+const KNOWN: Record<string, { title: string; description?: string; site?: string }> = {
+  'https://example.com/': { title: 'Example Domain', description: 'For use in examples in documents.', site: 'example.com' },
+  'https://docs.tessarine.example/welcome': {
+    title: 'Welcome to Tessarine',
+    description: 'How to write to people, start a group and send a file.',
+    site: 'Tessarine',
+  },
+  'https://news.tessarine.example/summer': { title: 'Summer party on the roof', site: 'Tessarine News' },
+};
+
+export const previews: Group = (_site, { post }) => {
+  post('/api/link-preview', (call) => {
+    void call.user;
+    const { url } = call.read({ url: text(1, 2048) });
+    const address = URL.canParse(url) ? new URL(url) : null;
+    if (!address || !['http:', 'https:'].includes(address.protocol)) throw new Refusal('invalid_request');
+    return KNOWN[address.href] ?? {};
+  });
+};

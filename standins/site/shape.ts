@@ -1,0 +1,103 @@
+import { isId } from './ids';
+import { Refusal } from './refusals';
+import type { B64, Id } from './state';
+
+/** Takes what a client sent and gives a checked value, or refuses it. */
+export type Check<T> = (value: unknown) => T;
+type Fields = Record<string, Check<unknown>>;
+export type Shaped<F extends Fields> = { [K in keyof F]: ReturnType<F[K]> };
+
+function must(holds: boolean): asserts holds {
+  if (!holds) throw new Refusal('invalid_request');
+}
+
+export const text =
+  (least = 0, most = Number.POSITIVE_INFINITY): Check<string> =>
+  (value) => {
+    must(typeof value === 'string');
+    // Only short texts are counted by character: a sealed picture is long.
+    const length = value.length > 4 * most ? value.length : [...value].length;
+    must(length >= least && length <= most);
+    return value;
+  };
+
+/** A name that people read: cut at both ends, never empty. */
+export const title =
+  (most: number): Check<string> =>
+  (value) =>
+    text(1, most)(typeof value === 'string' ? value.trim() : value);
+
+export const whole =
+  (least: number, most = Number.MAX_SAFE_INTEGER): Check<number> =>
+  (value) => {
+    must(typeof value === 'number' && Number.isInteger(value) && value >= least && value <= most);
+    return value;
+  };
+
+export const flag: Check<boolean> = (value) => {
+  must(typeof value === 'boolean');
+  return value;
+};
+
+export const oneOf =
+  <const T>(...values: T[]): Check<T> =>
+  (value) => {
+    must(values.includes(value as T));
+    return value as T;
+  };
+
+export const id: Check<Id> = (value) => {
+  must(isId(value));
+  return value;
+};
+
+/** Standard base64 with padding; the limits count decoded bytes. */
+export const base64 =
+  (least: number, most = least): Check<B64> =>
+  (value) => {
+    must(typeof value === 'string' && value.length % 4 === 0 && /^[A-Za-z0-9+/]*={0,2}$/.test(value));
+    const length = (value.length / 4) * 3 - (value.endsWith('==') ? 2 : value.endsWith('=') ? 1 : 0);
+    must(length >= least && length <= most);
+    return value;
+  };
+
+export const listOf =
+  <T>(check: Check<T>, most = 1000): Check<T[]> =>
+  (value) => {
+    must(Array.isArray(value) && value.length <= most);
+    return value.map(check);
+  };
+
+export const optional =
+  <T>(check: Check<T>): Check<T | undefined> =>
+  (value) =>
+    value === undefined ? undefined : check(value);
+
+export const nullable =
+  <T>(check: Check<T>): Check<T | null> =>
+  (value) =>
+    value === null ? null : check(value);
+
+/** An unknown member is refused unless `strict` is off: a drift between client and site shows at once. */
+export const record =
+  <F extends Fields>(fields: F, strict = true): Check<Shaped<F>> =>
+  (value) => {
+    must(typeof value === 'object' && value !== null && !Array.isArray(value));
+    const given = value as Record<string, unknown>;
+    must(!strict || Object.keys(given).every((name) => Object.hasOwn(fields, name)));
+    return Object.fromEntries(Object.entries(fields).map(([name, check]) => [name, check(given[name])])) as Shaped<F>;
+  };
+
+export const wrapFields = {
+  wrapped_secret_key: base64(48),
+  key_nonce: base64(24),
+  key_salt: base64(16),
+  key_opslimit: whole(2, 4),
+  key_memlimit: whole(67_108_864, 268_435_456),
+  key_pwnorm: oneOf(0, 1),
+};
+
+export const memberKeys = listOf(record({ user_id: whole(1), epoch: whole(1), sealed_key: base64(80) }));
+
+/** A payload as clients seal it. Long enough for a text with a preview picture. */
+export const sealed = { epoch: whole(0), ciphertext: base64(16, 196_608), nonce: base64(24) };

@@ -1,0 +1,46 @@
+import { readFile, rename, writeFile } from 'node:fs/promises';
+import { deserialize, serialize } from 'node:v8';
+import { emptyState, type Seconds, type State } from './state';
+
+const FORMAT = 1;
+
+/** Reads a stored state; null when there is none. A file that cannot be read is an error, not an empty site. */
+export async function loadState(file: string): Promise<State | null> {
+  let bytes: Buffer;
+  try {
+    bytes = await readFile(file);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    throw error;
+  }
+  const { format, state } = deserialize(bytes) as { format: number; state: State };
+  if (format !== FORMAT) throw new Error(`${file} is of format ${format}, not ${FORMAT}. Delete it to start anew.`);
+  return { ...emptyState(), ...state };
+}
+
+/** Replaces the file in one step, so that a run that is ended leaves a whole one. */
+export async function saveState(file: string, state: State): Promise<void> {
+  const part = `${file}.${process.pid}.part`;
+  await writeFile(part, serialize({ format: FORMAT, state }), { mode: 0o600 });
+  await rename(part, file);
+}
+
+/**
+ * Moves every time in the state, by seconds or as the function says, so that an organisation sealed long ago lived until
+ * today. Ids stay: payloads name them.
+ */
+export function shiftTimes(state: State, by: number | ((time: Seconds) => Seconds)): State {
+  const move = typeof by === 'number' ? (time: Seconds) => time + by : by;
+  const shift = (value: unknown): void => {
+    if (value instanceof Map || Array.isArray(value)) for (const item of value.values()) shift(item);
+    else if (value !== null && typeof value === 'object' && !ArrayBuffer.isView(value))
+      for (const [name, item] of Object.entries(value)) {
+        if (typeof item !== 'number') shift(item);
+        else if (/_at$|^muted_until$/.test(name) && item > 0) (value as Record<string, unknown>)[name] = move(item);
+      }
+  };
+  shift(state);
+  for (const { topics } of state.conversations.values())
+    for (const { muted } of topics.values()) for (const [user, until] of muted) muted.set(user, move(until));
+  return state;
+}

@@ -1,0 +1,353 @@
+import { randomBytes, scryptSync } from 'node:crypto';
+
+/** 26 characters in lower case that rise with time: see `createIds`. */
+export type Id = string;
+/** Whole seconds since 1970. */
+export type Seconds = number;
+/** Standard base64 with padding. */
+export type B64 = string;
+
+export type Role = 'owner' | 'admin' | 'member';
+export type MessageKind = 'text' | 'file' | 'image' | 'poll' | 'secret' | 'system' | 'call';
+
+/** What the site keeps of a user's key: the secret half only wrapped under the password. */
+export interface UserKeyRecord {
+  public_key: B64;
+  wrapped_secret_key: B64;
+  key_nonce: B64;
+  key_salt: B64;
+  key_opslimit: number;
+  key_memlimit: number;
+  key_pwnorm: 0 | 1;
+}
+
+export interface SealedKey {
+  epoch: number;
+  sealed_key: B64;
+}
+
+export interface Folder {
+  id: number;
+  name: string;
+  conversation_ids: Id[];
+}
+
+export interface AlertRecord {
+  id: Id;
+  type: string;
+  read: boolean;
+  body: string | null;
+  created_at: Seconds;
+  /** The user who did it. */
+  actor: number | null;
+  conversation_id: Id | null;
+}
+
+export interface User {
+  id: number;
+  login: string;
+  email: string;
+  name: string;
+  /** Text beside the login in the directory, such as "Accounting". */
+  role: string;
+  locale: 'en' | 'uk';
+  show_online: boolean;
+  /** Made by `hashPassword`. */
+  password: string;
+  password_expired: boolean;
+  activated: boolean;
+  disabled: boolean;
+  /** A closed account stays as a tombstone: devices ask whose data must go. */
+  closed: boolean;
+  /** `secret` in base32; `last_step` is the newest 30-second step whose code was used. */
+  second_factor: { secret: string; confirmed: boolean; last_step: number } | null;
+  /** SHA-256 in hexadecimal of each unused code without white space. */
+  recovery_codes: string[];
+  key: UserKeyRecord | null;
+  avatar: number | null;
+  last_seen_at: Seconds | null;
+  folders: Folder[];
+  /** Oldest first. */
+  alerts: AlertRecord[];
+}
+
+export interface SessionRecord {
+  /** What lists show; never the cookie. */
+  id: string;
+  csrf: string;
+  user: number | null;
+  step: 'none' | 'password' | 'signed_in';
+  /** When the present step began. */
+  step_at: Seconds;
+  /** Time of a sign-in by password; null for one by device token. */
+  password_at: Seconds | null;
+  /** The last request that the user made, not the app in the background. */
+  used_at: Seconds;
+  agent: string;
+  device: number | null;
+  wrong_codes: number;
+}
+
+export interface TrustedDeviceRecord {
+  id: number;
+  user: number;
+  name: string;
+  token_hash: string;
+  used_at: Seconds;
+}
+
+/** Where read marks and pins stand: the chat itself (in a forum its general topic), or a topic's id. */
+export type Place = 'general' | Id;
+
+export interface Membership {
+  role: Role;
+  joined_at: Seconds;
+  /** Every copy of a chat key that was sealed to this member. */
+  keys: SealedKey[];
+  read: Map<Place, Id>;
+  muted_until: Seconds | null;
+  pinned: boolean;
+  archived: boolean;
+  /** Out of the list until the next message. */
+  hidden: boolean;
+  /** Rows up to this one are no longer served to this member. */
+  cleared_to: Id | null;
+}
+
+export interface Topic {
+  id: Id;
+  title: string;
+  icon: string;
+  created_by: number | null;
+  created_at: Seconds;
+  closed: boolean;
+  pinned_order: number | null;
+  muted: Map<number, Seconds>;
+}
+
+export interface Message {
+  id: Id;
+  /** Null for rows that the site wrote. */
+  sender_id: number | null;
+  kind: MessageKind;
+  deleted: boolean;
+  epoch: number;
+  ciphertext: B64 | null;
+  nonce: B64 | null;
+  created_at: Seconds;
+  edited_at: Seconds | null;
+  expires_at: Seconds | null;
+  reply_to: Id | null;
+  thread_root_id: Id | null;
+  topic_id: Id | null;
+  silent: boolean;
+  mentions: number[];
+  /** In the order of first use. */
+  reactions: { emoji: string; users: number[] }[];
+  /** Only on polls. */
+  poll: { votes: Map<number, number[]>; closed: boolean } | null;
+  /** Only on call rows. */
+  system: { outcome: string; seconds: number; video: boolean } | null;
+  /** The encrypted file of kinds `file` and `image`. */
+  stream: Uint8Array | null;
+  /** On the line of a one-time secret: the copies, one for each recipient. */
+  copies: Id[] | null;
+}
+
+/** One recipient's copy of a one-time secret. */
+export interface SecretCopy {
+  id: Id;
+  sender: number;
+  recipient: number;
+  /** The chat and the line in it, when the secret was sent in one. */
+  chat: Id | null;
+  line: Id | null;
+  /** What opens with the password; null once it is erased. */
+  envelope: SecretEnvelope | null;
+  stream: Uint8Array | null;
+  claim_hash: string;
+  key_for_recipient: B64;
+  key_for_sender: B64;
+  wrong_passwords: number;
+  state: 'active' | 'expired' | 'locked' | 'ended';
+  first_opened_at: Seconds | null;
+  expires_at: Seconds;
+  end_reason: SecretEnd | null;
+  ended_by: number | null;
+}
+
+export type SecretEnd = 'deleted' | 'recipient_key_reset' | 'account_disabled';
+
+export interface SecretEnvelope {
+  ciphertext: B64;
+  nonce: B64;
+  salt: B64;
+  opslimit: number;
+  memlimit: number;
+  pwnorm: 0 | 1;
+  /** 4 for a text, 5 for a file. */
+  v: 4 | 5;
+}
+
+export interface ScheduledMessage {
+  id: Id;
+  sender_id: number;
+  send_at: Seconds;
+  failed: boolean;
+  kind: 'text' | 'poll';
+  epoch: number;
+  ciphertext: B64;
+  nonce: B64;
+  reply_to: Id | null;
+  thread_root_id: Id | null;
+  also_to_chat: boolean;
+  topic_id: Id | null;
+  silent: boolean;
+  mentions: number[];
+}
+
+export interface Conversation {
+  id: Id;
+  type: 'direct' | 'group';
+  /** The chat of one person with themselves. */
+  saved: boolean;
+  title: string | null;
+  photo: number | null;
+  created_at: Seconds;
+  /** The current key epoch; 0 = no key yet, so nobody can post. */
+  epoch: number;
+  timer: number | null;
+  forum: boolean;
+  members: Map<number, Membership>;
+  topics: Map<Id, Topic>;
+  pins: Map<Place, Id>;
+  /** By id, oldest first. */
+  messages: Message[];
+  scheduled: ScheduledMessage[];
+}
+
+/** All that the site remembers. Maps, plain records and bytes only: a snapshot is this value, serialized. */
+export interface State {
+  users: Map<number, User>;
+  /** JPEG bytes by avatar id. Ids are never used again: clients keep pictures for ever. */
+  avatars: Map<number, Uint8Array>;
+  /** By the SHA-256 of the cookie, in hexadecimal. */
+  sessions: Map<string, SessionRecord>;
+  devices: Map<number, TrustedDeviceRecord>;
+  device_marks: { mark: string; user: number; revoked: boolean }[];
+  conversations: Map<Id, Conversation>;
+  secrets: Map<Id, SecretCopy>;
+  /** The last number given out, for whatever is counted (users, avatars, devices, folders). */
+  last_number: number;
+}
+
+export const emptyState = (): State => ({
+  users: new Map(),
+  avatars: new Map(),
+  sessions: new Map(),
+  devices: new Map(),
+  device_marks: [],
+  conversations: new Map(),
+  secrets: new Map(),
+  last_number: 0,
+});
+
+export function hashPassword(password: string, salt = randomBytes(16)): string {
+  return `${salt.toString('base64')}:${scryptSync(password, salt, 32).toString('base64')}`;
+}
+
+/** Adds an activated user. `id` may be given (a key record is bound to its owner's id). */
+export function addUser(
+  state: State,
+  { password, ...given }: Partial<Omit<User, 'password'>> & Pick<User, 'login' | 'name'> & { password: string },
+): User {
+  const id = given.id ?? state.last_number + 1;
+  state.last_number = Math.max(state.last_number, id);
+  const user: User = {
+    id,
+    email: `${given.login}@tessarine.example`,
+    role: '',
+    locale: 'en',
+    show_online: true,
+    password: hashPassword(password),
+    password_expired: false,
+    activated: true,
+    disabled: false,
+    closed: false,
+    second_factor: null,
+    recovery_codes: [],
+    key: null,
+    avatar: null,
+    last_seen_at: null,
+    folders: [],
+    alerts: [],
+    ...given,
+  };
+  state.users.set(id, user);
+  return user;
+}
+
+export const newMembership = (given: Partial<Membership> & Pick<Membership, 'joined_at'>): Membership => ({
+  role: 'member',
+  keys: [],
+  read: new Map(),
+  muted_until: null,
+  pinned: false,
+  archived: false,
+  hidden: false,
+  cleared_to: null,
+  ...given,
+});
+
+/** Adds a conversation at epoch 1; `members` come from `newMembership`, each with its sealed key. */
+export function addConversation(
+  state: State,
+  given: Partial<Conversation> & Pick<Conversation, 'id' | 'type' | 'created_at' | 'members'>,
+): Conversation {
+  const conversation: Conversation = {
+    saved: false,
+    title: null,
+    photo: null,
+    epoch: 1,
+    timer: null,
+    forum: false,
+    topics: new Map(),
+    pins: new Map(),
+    messages: [],
+    scheduled: [],
+    ...given,
+  };
+  state.conversations.set(conversation.id, conversation);
+  return conversation;
+}
+
+/** A row for `conversation.messages`, which stays sorted by id. */
+export const newMessage = (given: Partial<Message> & Pick<Message, 'id' | 'sender_id' | 'created_at'>): Message => ({
+  kind: 'text',
+  deleted: false,
+  epoch: 0,
+  ciphertext: null,
+  nonce: null,
+  edited_at: null,
+  expires_at: null,
+  reply_to: null,
+  thread_root_id: null,
+  topic_id: null,
+  silent: false,
+  mentions: [],
+  reactions: [],
+  poll: given.kind === 'poll' ? { votes: new Map(), closed: false } : null,
+  system: null,
+  stream: null,
+  copies: null,
+  ...given,
+});
+
+export const newTopic = (given: Partial<Topic> & Pick<Topic, 'id' | 'title' | 'created_at'>): Topic => ({
+  icon: '💬',
+  created_by: null,
+  closed: false,
+  pinned_order: null,
+  muted: new Map(),
+  ...given,
+});
