@@ -152,16 +152,16 @@ test('nothing leaves the app without a question, and nobody else gets in', async
   expect([app.boxes.waiting, app.links.waiting, site.visits, app.desk.windows.length]).toEqual([[], [], [], 1]);
 
   // The strict policy binds the page and its workers.
-  const attempt = async (script: string) => {
-    const worker = new Worker(URL.createObjectURL(new Blob([`(${script})().then(postMessage)`])));
-    return new Promise((done) => (worker.onmessage = ({ data }) => done(data)));
-  };
   const reach = async () =>
     fetch('https://elsewhere.example/stolen').then(
       () => 'reached',
       () => 'refused',
     );
-  expect([await page.evaluate(reach), await page.evaluate(attempt, String(reach))]).toEqual(['refused', 'refused']);
+  const [worker] = await Promise.all([
+    page.waitForEvent('worker'),
+    page.evaluate(() => void new Worker('livekit-client.e2ee.worker.mjs', { type: 'module' })),
+  ]);
+  expect([await page.evaluate(reach), await worker.evaluate(reach)]).toEqual(['refused', 'refused']);
   const evaluated = () =>
     new Promise((done) =>
       // What a test evaluates is free of the policy; what runs after it is not.
