@@ -33,6 +33,8 @@ export interface Site {
   readonly settings: Settings;
   readonly publicOrigin: string;
   readonly realtime: Realtime;
+  /** Rises with every change, so that a copy of the state knows when it is old. */
+  changes: number;
   /** The one clock: expiry, schedules and idle ends all follow it, so that tests can move it. */
   now(): Seconds;
   moveClock(seconds: number): void;
@@ -73,6 +75,7 @@ export function createSite(state: State, publicOrigin: string, realtime: Realtim
     settings: { page_size: 50, idle_seconds: 12 * 3600, instagram: false, wipe_as_text: false, strict: true },
     publicOrigin,
     realtime,
+    changes: 0,
     now: () => Math.floor(milliseconds() / 1000),
     moveClock(seconds) {
       moved += seconds;
@@ -81,6 +84,7 @@ export function createSite(state: State, publicOrigin: string, realtime: Realtim
     newId: () => nextId(milliseconds()),
     newNumber: () => ++state.last_number,
     announce(conversation, what, message, actor, to = conversation.members.keys()) {
+      site.changes++;
       const data = { conversation_id: conversation.id, what, message_id: message, actor_id: actor };
       for (const user of to) realtime.tell(user, 'chat', data);
     },

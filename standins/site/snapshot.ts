@@ -1,6 +1,6 @@
 import { readFile, rename, writeFile } from 'node:fs/promises';
 import { deserialize, serialize } from 'node:v8';
-import { emptyState, type State } from './state';
+import { emptyState, type Seconds, type State } from './state';
 
 const FORMAT = 1;
 
@@ -25,18 +25,22 @@ export async function saveState(file: string, state: State): Promise<void> {
   await rename(part, file);
 }
 
-/** Moves every time in the state, so that an organisation sealed long ago lived until today. Ids stay: payloads name them. */
-export function shiftTimes(state: State, seconds: number): State {
+/**
+ * Moves every time in the state, by seconds or as the function says, so that an organisation sealed long ago lived until
+ * today. Ids stay: payloads name them.
+ */
+export function shiftTimes(state: State, by: number | ((time: Seconds) => Seconds)): State {
+  const move = typeof by === 'number' ? (time: Seconds) => time + by : by;
   const shift = (value: unknown): void => {
     if (value instanceof Map || Array.isArray(value)) for (const item of value.values()) shift(item);
     else if (value !== null && typeof value === 'object' && !ArrayBuffer.isView(value))
       for (const [name, item] of Object.entries(value)) {
         if (typeof item !== 'number') shift(item);
-        else if (/_at$|^muted_until$/.test(name) && item > 0) (value as Record<string, unknown>)[name] = item + seconds;
+        else if (/_at$|^muted_until$/.test(name) && item > 0) (value as Record<string, unknown>)[name] = move(item);
       }
   };
   shift(state);
   for (const { topics } of state.conversations.values())
-    for (const { muted } of topics.values()) for (const [user, until] of muted) muted.set(user, until + seconds);
+    for (const { muted } of topics.values()) for (const [user, until] of muted) muted.set(user, move(until));
   return state;
 }

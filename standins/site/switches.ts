@@ -48,6 +48,7 @@ export function createSwitches(now: () => number) {
   let logBytes = 0;
   let lastEntry = 0;
   const held = new Map<string, (() => void)[]>();
+  const arrivals: (() => void)[] = [];
 
   function match(request: { method: string; path: string; user: number | null }): Rule | undefined {
     for (const rule of rules) {
@@ -77,7 +78,10 @@ export function createSwitches(now: () => number) {
       if (rule.delay) await new Promise((done) => setTimeout(done, rule.delay));
       if (rule.hold !== undefined) {
         const name = rule.hold;
-        await new Promise<void>((done) => held.set(name, [...(held.get(name) ?? []), done]));
+        await new Promise<void>((done) => {
+          held.set(name, [...(held.get(name) ?? []), done]);
+          for (const arrived of arrivals.splice(0)) arrived();
+        });
       }
       if (rule.cut) return null;
       return rule.status === undefined ? real : json(rule.status, rule.body ?? {}, rule.headers);
@@ -94,6 +98,10 @@ export function createSwitches(now: () => number) {
     },
     clearRules(): void {
       rules = [];
+    },
+    /** Waits until an answer is kept under a name. */
+    async held(name: string): Promise<void> {
+      while (!held.has(name)) await new Promise<void>((done) => arrivals.push(done));
     },
     /** Sends the answers kept under a name. */
     release(name: string): void {

@@ -1,0 +1,74 @@
+import { SiteClient } from './client';
+import { type RunningSite, startSite } from './server';
+import { addConversation, addUser, emptyState, type Membership, newMembership, newTopic, type State, type UserKeyRecord } from './state';
+
+/** Base64 of so many bytes. The site cannot read what clients seal, so any bytes of the right length do. */
+export const bytes = (length: number) => Buffer.alloc(length, 7).toString('base64');
+
+export const keyRecord: UserKeyRecord = {
+  public_key: bytes(32),
+  wrapped_secret_key: bytes(48),
+  key_nonce: bytes(24),
+  key_salt: bytes(16),
+  key_opslimit: 3,
+  key_memlimit: 268_435_456,
+  key_pwnorm: 1,
+};
+
+export const PASSWORD = 'a password of some length';
+export const sealedText = (epoch = 1) => ({ epoch, ciphertext: bytes(40), nonce: bytes(24) });
+
+const ids = { direct: `01${'d'.repeat(24)}`, group: `01${'g'.repeat(24)}`, open: `01${'n'.repeat(24)}`, closed: `01${'c'.repeat(24)}` };
+export { ids };
+
+/**
+ * A small organisation without a readable word in it: Anna runs the group, Boris is a plain member, Vera is in
+ * neither chat. The group is a forum with an open and a closed topic.
+ */
+export function smallState(): State {
+  const state = emptyState();
+  const created_at = Math.floor(Date.now() / 1000) - 86_400;
+  for (const login of ['anna', 'boris', 'vera']) {
+    const second_factor = { secret: `ABCDEFGH${login.toUpperCase()}`, confirmed: true, last_step: 0 };
+    addUser(state, { login, name: login[0]?.toUpperCase() + login.slice(1), password: PASSWORD, key: { ...keyRecord }, second_factor });
+  }
+  const member = (given: Partial<Membership> = {}) =>
+    newMembership({ joined_at: created_at, keys: [{ epoch: 1, sealed_key: bytes(80) }], ...given });
+  addConversation(state, { id: ids.direct, type: 'direct', created_at, members: new Map([1, 2].map((id) => [id, member()])) });
+  const [open, closed] = [
+    newTopic({ id: ids.open, title: 'News', created_at }),
+    newTopic({ id: ids.closed, title: 'Old', created_at, closed: true }),
+  ];
+  addConversation(state, {
+    id: ids.group,
+    type: 'group',
+    title: 'Everybody',
+    created_at,
+    forum: true,
+    members: new Map([
+      [1, member({ role: 'owner' })],
+      [2, member()],
+    ]),
+    topics: new Map([open, closed].map((topic) => [topic.id, topic])),
+  });
+  return state;
+}
+
+export interface SmallSite extends RunningSite {
+  anna: SiteClient;
+  boris: SiteClient;
+  vera: SiteClient;
+}
+
+/** The small organisation, served, with everybody signed in. */
+export async function startSmallSite(): Promise<SmallSite> {
+  const site = await startSite({ state: smallState() });
+  const clients = ['anna', 'boris', 'vera'].map(async (login) => {
+    const client = new SiteClient(site.port, site.publicOrigin);
+    const { status, body } = await client.signIn(login, PASSWORD, () => site.control.code(login));
+    if (status !== 200) throw new Error(`${login} cannot sign in: ${JSON.stringify(body)}`);
+    return client;
+  });
+  const [anna, boris, vera] = (await Promise.all(clients)) as [SiteClient, SiteClient, SiteClient];
+  return Object.assign(site, { anna, boris, vera });
+}
