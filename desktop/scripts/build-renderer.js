@@ -3,7 +3,7 @@ import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync,
 import path from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { build as exportPage } from 'vite';
-import { shellConfig } from './shell-config.js';
+import { shellConfig, shellModule } from './shell-config.js';
 
 const desktop = fileURLToPath(new URL('..', import.meta.url));
 const RENDERER = path.join(desktop, 'renderer');
@@ -11,28 +11,8 @@ const GENERATED = path.join(desktop, 'src', 'generated');
 const BUNDLES = 'assets';
 /** The page's group calls load it from the root of the app origin. */
 const E2EE_WORKER = 'livekit-client.e2ee.worker.mjs';
-/** Instagram serves its pictures and videos from these. */
-const MEDIA_HOSTS = ['cdninstagram.com', 'fbcdn.net'];
 
-export function cspFor(host) {
-  if (typeof host !== 'string' || !/^[a-z0-9.-]+(:[0-9]+)?$/i.test(host))
-    throw new Error(`cspFor takes a host, not ${JSON.stringify(host)}`);
-  return [
-    "default-src 'none'",
-    // Argon2id at its moderate limit runs only as WebAssembly: without this no key could be unlocked.
-    "script-src 'self' 'wasm-unsafe-eval'",
-    "style-src 'self' 'unsafe-inline'",
-    "img-src 'self' tsr-file: data: blob: https:",
-    `media-src 'self' tsr-file: blob: ${MEDIA_HOSTS.map((domain) => `https://*.${domain}`).join(' ')}`,
-    "font-src 'self' data:",
-    `connect-src 'self' wss://${host} https://${host} blob:`,
-    "worker-src 'self' blob:",
-    'frame-src https:',
-    "base-uri 'none'",
-    "form-action 'none'",
-    "object-src 'none'",
-  ].join('; ');
-}
+export const { cspFor } = await shellModule('policy');
 
 /** Standing first in the head, the policy governs everything after it. */
 export function withCsp(html, csp) {

@@ -2,9 +2,9 @@ import Module from 'node:module';
 import { fileURLToPath } from 'node:url';
 import { rolldown } from 'rolldown';
 
-/** The shell's configuration for build scripts, which can't import TypeScript themselves. */
-export async function shellConfig() {
-  const file = fileURLToPath(new URL('../src/config.ts', import.meta.url));
+/** A module of the shell for build scripts, which can't import TypeScript themselves. It must not need the runtime. */
+export async function shellModule(name) {
+  const file = fileURLToPath(new URL(`../src/${name}.ts`, import.meta.url));
   const made = await rolldown({ input: file, platform: 'node' });
   const { output } = await made.generate({ format: 'cjs' });
   await made.close();
@@ -12,3 +12,5 @@ export async function shellConfig() {
   loaded._compile(output[0].code, file);
   return loaded.exports;
 }
+
+export const shellConfig = () => shellModule('config');

@@ -1,6 +1,74 @@
-import type { BrowserWindow } from 'electron';
+// Where files leave or enter the page's folders: each time the user or the system takes the step.
+import { copyFile, readFile, realpath, stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { dialog, nativeImage, shell, type BrowserWindow, type FileFilter, type OpenDialogOptions } from 'electron';
 import type { FileRoots, PickedFile } from './bridge';
+import { confine, contentType, safeName } from './local-paths';
+import { allowPicked } from './picked-videos';
+import { sizeFromHeader, type Size } from './picture-size';
 
-export declare function pick(window: BrowserWindow, options: unknown): Promise<PickedFile[]>;
-export declare function saveAs(window: BrowserWindow, roots: FileRoots, path: unknown, name: unknown): Promise<boolean>;
-export declare function openWithSystem(roots: FileRoots, path: unknown): Promise<void>;
+const IMAGES = ['jpg', 'jpeg', 'png', 'gif', 'webp', 'heic'];
+const VIDEOS = ['mp4', 'mov', 'm4v', 'webm', 'mkv'];
+const FILTERS = new Map<unknown, FileFilter>([
+  ['images', { name: 'Images', extensions: IMAGES }],
+  ['videos', { name: 'Videos', extensions: VIDEOS }],
+  ['media', { name: 'Images and videos', extensions: [...IMAGES, ...VIDEOS] }],
+]);
+/** What a viewer shows. Anything that could run, or unpack into what could, stays out. */
+const OPENABLE = /^(image|audio|video)\/|^application\/pdf$/;
+
+const MEASURED = /^image\/(jpeg|png|gif|webp)$/;
+
+async function measure(path: string): Promise<Size | null> {
+  const bytes = await readFile(path);
+  // From bytes, not from the path: a name ending in "@2x" would halve the size.
+  const image = nativeImage.createFromBuffer(bytes);
+  const size = image.isEmpty() ? sizeFromHeader(bytes) : image.getSize();
+  return size && size.width > 0 && size.height > 0 ? { width: size.width, height: size.height } : null;
+}
+
+async function describe(path: string): Promise<PickedFile | null> {
+  const found = await stat(path);
+  if (!found.isFile()) return null;
+  const type = contentType(path);
+  if (type.startsWith('video/')) allowPicked(await realpath(path));
+  const size = MEASURED.test(type) ? await measure(path).catch(() => null) : null;
+  return { path, name: basename(path), size: found.size, type, ...size };
+}
+
+/** What the user chose in the system's dialog, wherever it lies. */
+export async function pick(window: BrowserWindow | null, options: unknown): Promise<PickedFile[]> {
+  if (typeof options !== 'object' || options === null) throw new Error('no options for the file dialog');
+  const { kind, multiple } = options as { kind?: unknown; multiple?: unknown };
+  const filter = FILTERS.get(kind);
+  const asked: OpenDialogOptions = {
+    properties: multiple ? ['openFile', 'multiSelections'] : ['openFile'],
+    ...(filter && { filters: [filter] }),
+  };
+  const { canceled, filePaths } = await (window ? dialog.showOpenDialog(window, asked) : dialog.showOpenDialog(asked));
+  const files: PickedFile[] = [];
+  for (const path of canceled ? [] : filePaths) {
+    const file = await describe(path).catch(() => null);
+    if (file) files.push(file);
+  }
+  return files;
+}
+
+/** Copies one of the page's files to where the user wants it. False when the user thought better of it. */
+export async function saveAs(window: BrowserWindow | null, roots: FileRoots, path: unknown, name: unknown): Promise<boolean> {
+  await confine(roots, path);
+  const asked = { defaultPath: safeName(name) };
+  const { canceled, filePath } = await (window ? dialog.showSaveDialog(window, asked) : dialog.showSaveDialog(asked));
+  if (canceled || !filePath) return false;
+  // Once more: the dialog may have stood open for long.
+  await copyFile(await confine(roots, path), filePath);
+  return true;
+}
+
+/** Hands one of the page's files to the user's own viewer. */
+export async function openWithSystem(roots: FileRoots, path: unknown): Promise<void> {
+  const real = await confine(roots, path);
+  if (!OPENABLE.test(contentType(real))) throw new Error('this kind of file is not opened by the system');
+  const failure = await shell.openPath(real);
+  if (failure) throw new Error(failure);
+}

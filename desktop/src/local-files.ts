@@ -1,10 +1,132 @@
-import type { FileRoots, FileStat } from './bridge';
+// The page's files: the cache of what it decrypted or prepares for sending, and Telegram's data. Nothing else of the disk.
+import { lstat, mkdir, open, readdir, rm, stat as status } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { FileRoots, FileStat, OpenedFolder } from './bridge';
+import { TDLIB_DIR } from './config';
+import { codeOf, confine, confineTo, openChecked, OUTSIDE, realish, safeName } from './local-paths';
 
-export declare function roots(profile: string): FileRoots;
-export declare function read(roots: FileRoots, path: unknown): Promise<Uint8Array>;
-export declare function stat(roots: FileRoots, path: unknown): Promise<FileStat | null>;
-export declare function list(roots: FileRoots, path: unknown): Promise<string[]>;
-export declare function write(roots: FileRoots, folder: unknown, name: unknown, bytes: unknown): Promise<string>;
-export declare function remove(roots: FileRoots, path: unknown): Promise<void>;
-export declare function removeDirectory(roots: FileRoots, path: unknown): Promise<void>;
-export declare function clearOpened(roots: FileRoots, keep: unknown): Promise<void>;
+const FOLDERS: readonly OpenedFolder[] = ['opened', 'forward', 'uploads', 'recordings'];
+
+export const roots = (profile: string): FileRoots => ({ opened: join(profile, 'opened'), telegram: join(profile, TDLIB_DIR) });
+
+export async function read(roots: FileRoots, path: unknown): Promise<Uint8Array> {
+  const handle = await openChecked(await confine(roots, path));
+  try {
+    const { size } = await handle.stat();
+    const bytes = new Uint8Array(size);
+    let done = 0;
+    while (done < size) {
+      const { bytesRead } = await handle.read(bytes, done, size - done, done);
+      if (bytesRead === 0) break;
+      done += bytesRead;
+    }
+    return done === size ? bytes : bytes.slice(0, done);
+  } finally {
+    await handle.close();
+  }
+}
+
+export async function stat(roots: FileRoots, path: unknown): Promise<FileStat | null> {
+  const real = await confine(roots, path, true);
+  try {
+    const found = await status(real);
+    return { size: found.isDirectory() ? 0 : found.size, directory: found.isDirectory() };
+  } catch {
+    return null;
+  }
+}
+
+export async function list(roots: FileRoots, path: unknown): Promise<string[]> {
+  const real = await confine(roots, path, true);
+  return readdir(real).catch(() => []);
+}
+
+/** Yields the path of a new file: one that exists already is never written over. */
+export async function write(roots: FileRoots, folder: unknown, name: unknown, bytes: unknown): Promise<string> {
+  const known = FOLDERS.find((one) => one === folder);
+  if (known === undefined) throw new Error('unknown folder');
+  if (!(bytes instanceof ArrayBuffer) && !ArrayBuffer.isView(bytes)) throw new Error('not bytes');
+  const content = ArrayBuffer.isView(bytes) ? new Uint8Array(bytes.buffer, bytes.byteOffset, bytes.byteLength) : new Uint8Array(bytes);
+
+  const target = join(roots.opened, known);
+  await mkdir(target, { recursive: true });
+  if ((await confineTo(target, [roots.opened])) === null) throw new Error(OUTSIDE);
+
+  const clean = safeName(safeName(name).replace(/^\.+/, ''));
+  const dot = clean.lastIndexOf('.');
+  const [stem, extension] = dot > 0 ? [clean.slice(0, dot), clean.slice(dot)] : [clean, ''];
+  for (let n = 0; ; n++) {
+    const path = join(target, n === 0 ? clean : `${stem} (${n})${extension}`);
+    const handle = await open(path, 'wx', 0o600).catch((error: unknown) => {
+      if (codeOf(error) === 'EEXIST') return null;
+      throw error;
+    });
+    if (handle === null) continue;
+    try {
+      await handle.writeFile(content);
+      await handle.close();
+    } catch (error) {
+      // Half of a decrypted file is of no use to anybody, and nobody would know its path.
+      await handle.close().catch(() => {});
+      await rm(path, { force: true }).catch(() => {});
+      throw error;
+    }
+    return path;
+  }
+}
+
+export async function remove(roots: FileRoots, path: unknown): Promise<void> {
+  const real = await confine(roots, path);
+  try {
+    if ((await lstat(real)).isDirectory()) throw new Error('not a file');
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return;
+    throw error;
+  }
+  await rm(real, { force: true });
+}
+
+/** Only below Telegram's folder: an account's data goes as a whole. */
+export async function removeDirectory(roots: FileRoots, path: unknown): Promise<void> {
+  const real = await confineTo(path, [roots.telegram]);
+  if (real === null) throw new Error(OUTSIDE);
+  await rm(real, { recursive: true, force: true });
+}
+
+/** Empties the cache but for the files to keep. One that cannot go stops no other: the first failure is told at the end. */
+export async function clearOpened(roots: FileRoots, keep: unknown): Promise<void> {
+  if (!Array.isArray(keep)) throw new Error('no list of files to keep');
+  const kept = new Set<string>();
+  for (const path of keep) {
+    if (typeof path === 'string')
+      await realish(path).then(
+        (real) => kept.add(real),
+        () => {},
+      );
+  }
+  const failures: unknown[] = [];
+  const attempt = (task: Promise<void>): Promise<boolean> =>
+    task.then(
+      () => true,
+      (error: unknown) => {
+        failures.push(error);
+        return false;
+      },
+    );
+
+  /** Whether the entry is gone. */
+  const sweep = async (path: string): Promise<boolean> => {
+    const found = await lstat(path).catch(() => null);
+    if (found === null) return true;
+    if (!found.isDirectory()) return !kept.has(path) && attempt(rm(path, { force: true }));
+    let empty = true;
+    const sweepAll = async () => {
+      for (const name of await readdir(path)) if (!(await sweep(join(path, name)))) empty = false;
+    };
+    return (await attempt(sweepAll())) && empty && attempt(rm(path, { recursive: true, force: true }));
+  };
+
+  const cache = await realish(roots.opened);
+  for (const name of await readdir(cache).catch(() => [])) await sweep(join(cache, name));
+  if (failures.length > 0) throw failures[0];
+}

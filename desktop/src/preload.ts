@@ -1,1 +1,109 @@
-export {};
+// Runs beside the page, apart from its scripts, at every load. All it can reach is the shell's channels.
+import { contextBridge, ipcRenderer } from 'electron';
+import type { BridgeInfo, DesktopBridge } from './bridge';
+import type { EventChannel, InvokeChannel, SendChannel } from './channels';
+
+const APP_ORIGIN = 'app://tessarine';
+
+const invoke =
+  (channel: InvokeChannel) =>
+  (...values: unknown[]) =>
+    ipcRenderer.invoke(channel, ...values);
+const send =
+  (channel: SendChannel) =>
+  (...values: unknown[]) =>
+    ipcRenderer.send(channel, ...values);
+const listen = (channel: EventChannel, listener: (...values: unknown[]) => void) =>
+  ipcRenderer.on(channel, (_, ...values: unknown[]) => listener(...values));
+
+/** One listener with the runtime, as many as the page likes behind it. */
+function fanOut(channel: EventChannel) {
+  const listeners = new Set<(...values: never[]) => void>();
+  listen(channel, (...values) => {
+    // One that joins or leaves now counts from the next event on.
+    const present = [...listeners];
+    for (const listener of present)
+      try {
+        listener(...(values as never[]));
+      } catch {
+        console.error(channel, 'listener failed');
+      }
+  });
+  return (listener: (...values: never[]) => void) => {
+    listeners.add(listener);
+    return () => void listeners.delete(listener);
+  };
+}
+
+function expose(info: BridgeInfo): void {
+  const progress = new Map<string, (fraction: number) => void>();
+  let named = 0;
+  listen('api:progress', (name, fraction) => {
+    if (typeof fraction === 'number') progress.get(String(name))?.(fraction);
+  });
+  const onLost = fanOut('telegram:lost');
+  const onClick = fanOut('notify:click');
+  const onPill = fanOut('pill-action');
+  const onLocked = fanOut('locked');
+  const onOpenSettings = fanOut('open-settings');
+  ipcRenderer.on('telegram:port' satisfies EventChannel, (event) =>
+    window.postMessage({ tessarine: 'tdlib-port' }, APP_ORIGIN, [...event.ports]),
+  );
+  listen('window-shown', (shown) => window.postMessage({ tessarine: 'window-shown', shown: shown === true }, APP_ORIGIN));
+
+  const request: DesktopBridge['api']['request'] = async (wanted, onProgress) => {
+    if (typeof onProgress !== 'function') return invoke('api:request')(wanted);
+    const name = `r${++named}`;
+    progress.set(name, onProgress);
+    try {
+      return await invoke('api:request')(wanted, name);
+    } finally {
+      progress.delete(name);
+    }
+  };
+
+  const bridge: DesktopBridge = {
+    version: String(info.version),
+    platform: info.platform,
+    packaged: Boolean(info.packaged),
+    baseUrl: String(info.baseUrl),
+    locale: String(info.locale),
+    api: { request },
+    files: {
+      roots: invoke('files:roots'),
+      read: invoke('files:read'),
+      stat: invoke('files:stat'),
+      list: invoke('files:list'),
+      write: invoke('files:write'),
+      remove: invoke('files:remove'),
+      removeDirectory: invoke('files:removeDirectory'),
+      clearOpened: invoke('files:clearOpened'),
+      pick: invoke('files:pick'),
+      saveAs: invoke('files:saveAs'),
+      openWithSystem: invoke('files:openWithSystem'),
+    },
+    store: { get: invoke('store:get'), set: invoke('store:set'), remove: invoke('store:remove') },
+    biometric: { available: invoke('biometric:available') },
+    telegram: { config: invoke('telegram:config'), requestPort: send('telegram:requestPort'), onLost },
+    instagram: { request: invoke('instagram:request') },
+    notifications: { show: send('notify:show'), dismiss: send('notify:dismiss'), dismissAll: send('notify:dismissAll'), onClick },
+    ui: {
+      setUnread: send('ui:setUnread'),
+      setLocale: send('ui:setLocale'),
+      dialog: invoke('ui:dialog'),
+      ringing: send('ui:ringing'),
+      sharing: send('ui:sharing'),
+      onPill,
+      onLocked,
+      onOpenSettings,
+      focus: send('ui:focus'),
+      setTitleBarTheme: send('ui:setTitleBarTheme'),
+    },
+  };
+  contextBridge.exposeInMainWorld('tessarine', bridge);
+}
+
+if (location.origin === APP_ORIGIN && window.top === window) {
+  const info: unknown = ipcRenderer.sendSync('bridge:info');
+  if (typeof info === 'object' && info !== null) expose(info as BridgeInfo);
+}

@@ -1,3 +1,7 @@
 import { createRoot } from 'react-dom/client';
+import AppRoot from './app-root';
 
-createRoot(document.getElementById('root')!).render(<p>Tessarine</p>);
+createRoot(document.getElementById('root')!, {
+  // The boundary that caught it has logged it with the screen's name.
+  onCaughtError: () => {},
+}).render(<AppRoot />);

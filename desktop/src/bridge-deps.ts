@@ -1,0 +1,66 @@
+import path from 'node:path';
+import { app } from 'electron';
+import type { BrowserWindow, Session } from 'electron';
+import * as api from './api-proxy';
+import * as biometric from './biometric';
+import type { BridgeDeps } from './bridge-host';
+import { ask } from './dialogs';
+import * as dialogs from './file-dialogs';
+import { getLanguage } from './i18n';
+import * as instagram from './ig-proxy';
+import * as files from './local-files';
+import { mainWindow } from './main-window';
+import * as notify from './notify';
+import { pageUi } from './page-ui';
+import { fileRoots, telegramRoot } from './profile';
+import * as store from './secure-store';
+import { allowPaths, readTelegramConfig, requestPort, startWorker, tdlibVersion } from './tdlib/host';
+
+const TELEGRAM_KEYS_FILE = path.join(__dirname, 'generated', 'telegram-keys.json');
+
+const telegramDeps = (): BridgeDeps['telegram'] => ({
+  config: () => readTelegramConfig({ keysFile: TELEGRAM_KEYS_FILE, dataRoot: telegramRoot(), version: tdlibVersion() }),
+  requestPort() {
+    const window = mainWindow();
+    if (!window) return;
+    startWorker({ dataRoot: telegramRoot(), openedRoot: fileRoots().opened, packaged: app.isPackaged });
+    requestPort(window);
+  },
+});
+
+/** What the page of this window reaches. */
+export const bridgeDeps = (window: BrowserWindow, site: Session, baseUrl: string): BridgeDeps => ({
+  api: { request: (request, onProgress) => api.request(site, baseUrl, request, onProgress) },
+  instagram: { request: (request) => instagram.request(request) },
+  files: {
+    roots: fileRoots,
+    read: (file) => files.read(fileRoots(), file),
+    stat: (file) => files.stat(fileRoots(), file),
+    list: (folder) => files.list(fileRoots(), folder),
+    write: (folder, name, bytes) => files.write(fileRoots(), folder, name, bytes),
+    remove: (file) => files.remove(fileRoots(), file),
+    removeDirectory: (folder) => files.removeDirectory(fileRoots(), folder),
+    clearOpened: (keep) => files.clearOpened(fileRoots(), keep),
+    async pick(options) {
+      const picked = await dialogs.pick(window, options);
+      // Telegram sends them from where they lie.
+      allowPaths(picked.map((file) => file.path));
+      return picked;
+    },
+    saveAs: (file, name) => dialogs.saveAs(window, fileRoots(), file, name),
+    openWithSystem: (file) => dialogs.openWithSystem(fileRoots(), file),
+  },
+  store,
+  biometric,
+  telegram: telegramDeps(),
+  notify,
+  dialogs: { ask: (request) => ask(window, request) },
+  ui: pageUi(window),
+  info: () => ({
+    version: app.getVersion(),
+    platform: process.platform,
+    packaged: app.isPackaged,
+    baseUrl,
+    locale: getLanguage(),
+  }),
+});

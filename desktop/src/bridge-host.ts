@@ -1,0 +1,133 @@
+import { ipcMain } from 'electron';
+import type { BrowserWindow, WebContents, WebFrameMain } from 'electron';
+import type { BridgeInfo, FileRoots, FileStat, PickedFile, ProxyResponse, StoreRead, TelegramConfig } from './bridge';
+import { INFO, INVOKE, SEND } from './channels';
+import type { EventChannel, InvokeChannel, SendChannel } from './channels';
+import { APP_ORIGIN } from './config';
+import { isRecord, originOf } from './lib';
+
+type Answer<T> = T | Promise<T>;
+
+/** The operations behind the channels. Each checks its own values: they come from the page. */
+export interface BridgeDeps {
+  api: { request(request: unknown, onProgress?: (fraction: number) => void): Answer<ProxyResponse> };
+  files: {
+    roots(): Answer<FileRoots>;
+    read(path: unknown): Answer<Uint8Array>;
+    stat(path: unknown): Answer<FileStat | null>;
+    list(path: unknown): Answer<string[]>;
+    write(folder: unknown, name: unknown, bytes: unknown): Answer<string>;
+    remove(path: unknown): Answer<void>;
+    removeDirectory(path: unknown): Answer<void>;
+    clearOpened(keep: unknown): Answer<void>;
+    pick(options: unknown): Answer<PickedFile[]>;
+    saveAs(path: unknown, name: unknown): Answer<boolean>;
+    openWithSystem(path: unknown): Answer<void>;
+  };
+  store: {
+    get(scope: unknown, key: unknown, auth: unknown): Answer<StoreRead>;
+    set(scope: unknown, key: unknown, value: unknown, options?: { auth: true }): Answer<void>;
+    remove(scope: unknown, key: unknown): Answer<void>;
+  };
+  biometric: { available(): Answer<boolean> };
+  telegram: { config(): Answer<TelegramConfig | null>; requestPort(): Answer<void> };
+  instagram: { request(request: unknown): Answer<ProxyResponse> };
+  notify: { show(notice: unknown): void; dismiss(id: unknown): void; dismissAll(): void };
+  dialogs: { ask(request: unknown): Answer<number> };
+  ui: {
+    setUnread(count: unknown): void;
+    setLocale(locale: unknown): void;
+    ringing(call: unknown): void;
+    sharing(on: unknown): void;
+    focus(): void;
+    setTitleBarTheme(theme: unknown): void;
+  };
+  info(): BridgeInfo;
+}
+
+interface Sent {
+  sender: WebContents;
+  senderFrame: WebFrameMain | null;
+}
+
+/** Where messages arrive; the runtime's own, unless a test stands in for it. */
+export interface Endpoint {
+  handle(channel: string, answer: (event: Sent, ...values: unknown[]) => unknown): void;
+  on(channel: string, listener: (event: Sent & { returnValue: unknown }, ...values: unknown[]) => void): unknown;
+}
+
+/** Only the main frame of the window's own page is answered, and only while it shows the app. */
+export function senderAllowed(event: Sent, window: BrowserWindow, origin: string): boolean {
+  try {
+    const frame = event.senderFrame;
+    return (
+      frame !== null && event.sender === window.webContents && frame === window.webContents.mainFrame && originOf(frame.url) === origin
+    );
+  } catch {
+    // A window or a frame that is gone.
+    return false;
+  }
+}
+
+/** Answers the page; called once in a run, since the channels belong to the whole process. */
+export function registerBridge(window: BrowserWindow, deps: BridgeDeps, endpoint: Endpoint = ipcMain): void {
+  const { api, files, store, biometric, telegram, instagram, notify, dialogs, ui } = deps;
+
+  const progress = (name: unknown) => {
+    if (typeof name !== 'string' || name.length > 64) return undefined;
+    return (fraction: number) => {
+      if (!window.isDestroyed()) window.webContents.send('api:progress' satisfies EventChannel, name, fraction);
+    };
+  };
+
+  const answered: Record<InvokeChannel, (...values: unknown[]) => unknown> = {
+    'api:request': (request, name) => api.request(request, progress(name)),
+    'files:roots': () => files.roots(),
+    'files:read': (path) => files.read(path),
+    'files:stat': (path) => files.stat(path),
+    'files:list': (path) => files.list(path),
+    'files:write': (folder, name, bytes) => files.write(folder, name, bytes),
+    'files:remove': (path) => files.remove(path),
+    'files:removeDirectory': (path) => files.removeDirectory(path),
+    'files:clearOpened': (keep) => files.clearOpened(keep),
+    'files:pick': (options) => files.pick(options),
+    'files:saveAs': (path, name) => files.saveAs(path, name),
+    'files:openWithSystem': (path) => files.openWithSystem(path),
+    'store:get': (scope, key, auth) => store.get(scope, key, auth),
+    'store:set': (scope, key, value, options) =>
+      isRecord(options) && options['auth'] === true ? store.set(scope, key, value, { auth: true }) : store.set(scope, key, value),
+    'store:remove': (scope, key) => store.remove(scope, key),
+    'biometric:available': () => biometric.available(),
+    'telegram:config': () => telegram.config(),
+    'instagram:request': (request) => instagram.request(request),
+    'ui:dialog': (request) => dialogs.ask(request),
+  };
+  const oneWay: Record<SendChannel, (...values: unknown[]) => unknown> = {
+    'telegram:requestPort': () => telegram.requestPort(),
+    'notify:show': (notice) => notify.show(notice),
+    'notify:dismiss': (id) => notify.dismiss(id),
+    'notify:dismissAll': () => notify.dismissAll(),
+    'ui:setUnread': (count) => ui.setUnread(count),
+    'ui:setLocale': (locale) => ui.setLocale(locale),
+    'ui:ringing': (call) => ui.ringing(call),
+    'ui:sharing': (on) => ui.sharing(on),
+    'ui:focus': () => ui.focus(),
+    'ui:setTitleBarTheme': (theme) => ui.setTitleBarTheme(theme),
+  };
+
+  const allowed = (event: Sent) => senderAllowed(event, window, APP_ORIGIN);
+  for (const channel of INVOKE)
+    endpoint.handle(channel, async (event, ...values) => (allowed(event) ? answered[channel](...values) : null));
+  for (const channel of SEND)
+    endpoint.on(channel, async (event, ...values) => {
+      if (!allowed(event)) return;
+      try {
+        await oneWay[channel](...values);
+      } catch (error) {
+        console.error(`${channel} failed: ${error instanceof Error ? error.message : String(error)}`);
+      }
+    });
+  endpoint.on(INFO, (event) => {
+    event.returnValue = allowed(event) ? deps.info() : null;
+  });
+}

@@ -1,0 +1,244 @@
+import type { BrowserWindow, WebContents, WebFrameMain } from 'electron';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { DesktopBridge } from './bridge';
+import { registerBridge } from './bridge-host';
+import type { BridgeDeps, Endpoint } from './bridge-host';
+import { EVENTS, INFO, INVOKE, SEND } from './channels';
+
+type Listener = (event: never, ...values: unknown[]) => unknown;
+
+/** Both ends of the bridge, joined: what the page calls goes through the bridge script and the host to the modules behind. */
+const runtime = vi.hoisted(() => ({
+  exposed: {} as Record<string, unknown>,
+  handlers: new Map<string, Listener>(),
+  listeners: new Map<string, Listener>(),
+  events: new Map<string, Listener>(),
+  frame: null as unknown,
+  sender: null as unknown,
+}));
+
+vi.mock('electron', () => {
+  const event = (more = {}) => ({ sender: runtime.sender, senderFrame: runtime.frame, ...more }) as never;
+  return {
+    ipcMain: {},
+    contextBridge: { exposeInMainWorld: (name: string, value: unknown) => (runtime.exposed[name] = value) },
+    ipcRenderer: {
+      invoke: async (channel: string, ...values: unknown[]) => runtime.handlers.get(channel)!(event(), ...values),
+      send: (channel: string, ...values: unknown[]) => void runtime.listeners.get(channel)!(event(), ...values),
+      sendSync(channel: string) {
+        const sent = event({ returnValue: undefined }) as { returnValue: unknown };
+        void runtime.listeners.get(channel)!(sent as never);
+        return sent.returnValue;
+      },
+      on: (channel: string, listener: Listener) => runtime.events.set(channel, listener),
+    },
+  };
+});
+
+const INFO_ANSWER = { version: '1.2.3', platform: 'darwin', packaged: true, baseUrl: 'https://chat.example', locale: 'uk' } as const;
+const calls: unknown[][] = [];
+const frame = { url: 'app://tessarine/' } as WebFrameMain;
+const contents = { mainFrame: frame, send: (channel: string, ...values: unknown[]) => tell(channel, ...values) } as unknown as WebContents;
+const mainWindow = { isDestroyed: () => false, webContents: contents } as BrowserWindow;
+const posted: unknown[][] = [];
+
+const tell = (channel: string, ...values: unknown[]) => runtime.events.get(channel)!({ ports: ['port'] } as never, ...values);
+
+/** Notes every call behind the bridge and answers it with its own name. */
+const recorder = (group: string) =>
+  new Proxy({} as Record<string, unknown>, {
+    get:
+      (_, name: string) =>
+      (...values: unknown[]) => {
+        calls.push([`${group}.${name}`, ...values]);
+        return `${group}.${name}`;
+      },
+  });
+
+function host() {
+  const groups = ['files', 'store', 'biometric', 'telegram', 'instagram', 'notify', 'dialogs', 'ui'];
+  const api: BridgeDeps['api'] = {
+    async request(request, onProgress) {
+      calls.push(['api.request', request, typeof onProgress]);
+      onProgress?.(0.5);
+      return { status: 200, headers: {}, body: 'done' };
+    },
+  };
+  const deps = { api, info: () => INFO_ANSWER, ...Object.fromEntries(groups.map((group) => [group, recorder(group)])) };
+  const endpoint: Endpoint = {
+    handle: (channel, answer) => runtime.handlers.set(channel, answer as Listener),
+    on: (channel, listener) => runtime.listeners.set(channel, listener as Listener),
+  };
+  registerBridge(mainWindow, deps as unknown as BridgeDeps, endpoint);
+}
+
+async function load(origin = 'app://tessarine', framed = false): Promise<DesktopBridge | undefined> {
+  runtime.exposed = {};
+  runtime.events.clear();
+  const page: Record<string, unknown> = { postMessage: (...values: unknown[]) => posted.push(values) };
+  page['top'] = framed ? {} : page;
+  vi.stubGlobal('window', page);
+  vi.stubGlobal('location', { origin });
+  vi.resetModules();
+  await import('./preload');
+  return runtime.exposed['tessarine'] as DesktopBridge | undefined;
+}
+
+beforeEach(() => {
+  for (const made of [runtime.handlers, runtime.listeners]) made.clear();
+  for (const log of [calls, posted]) log.length = 0;
+  runtime.frame = frame;
+  runtime.sender = contents;
+  host();
+});
+
+test('every call of the page reaches its module with its own arguments', async () => {
+  const page = (await load())!;
+  const { api, files, store, biometric, telegram, instagram, notifications, ui, ...plain } = page;
+  expect(plain).toEqual(INFO_ANSWER);
+
+  const wanted: unknown[][] = [];
+  const groups = { files, store, biometric, telegram, instagram, notify: notifications, ui };
+  for (const [group, members] of Object.entries(groups))
+    for (const [name, call] of Object.entries(members) as [string, (...values: unknown[]) => unknown][]) {
+      if (name.startsWith('on') || name === 'set') continue;
+      const reached = name === 'dialog' ? 'dialogs.ask' : `${group}.${name}`;
+      const before = calls.length;
+      const answer = await call(1, 2, 3, 4);
+      const [seen, ...values] = calls[before]!;
+      wanted.push([seen, answer, values]);
+      expect([seen, values]).toEqual([reached, [1, 2, 3, 4].slice(0, values.length)]);
+    }
+  // One module call each, answered or not; `store.set` and `api.request` have tests of their own.
+  expect(wanted.length).toBe(INVOKE.length + SEND.length - 2);
+  expect(wanted.filter(([, answer]) => answer === undefined).map(([name]) => name)).toEqual([
+    'telegram.requestPort',
+    ...['show', 'dismiss', 'dismissAll'].map((name) => `notify.${name}`),
+    ...['setUnread', 'setLocale', 'ringing', 'sharing', 'focus', 'setTitleBarTheme'].map((name) => `ui.${name}`),
+  ]);
+  expect([typeof api.request, [...runtime.handlers.keys()], [...runtime.listeners.keys()]]).toEqual([
+    'function',
+    [...INVOKE],
+    [...SEND, INFO],
+  ]);
+  expect(new Set(runtime.events.keys())).toEqual(new Set(EVENTS));
+});
+
+test('the store learns of Touch ID only when it is asked for plainly', async () => {
+  const page = (await load())!;
+  for (const options of [{ auth: true, other: 1 }, { auth: 'yes' }, undefined])
+    await page.store.set('secret', 'key', 'value', options as { auth: boolean });
+  await page.store.get('secret', 'key');
+  expect(calls).toEqual([
+    ['store.set', 'secret', 'key', 'value', { auth: true }],
+    ['store.set', 'secret', 'key', 'value'],
+    ['store.set', 'secret', 'key', 'value'],
+    ['store.get', 'secret', 'key', undefined],
+  ]);
+});
+
+test('each request hears of its own progress, and only while it runs', async () => {
+  const page = (await load())!;
+  const request = { method: 'GET', url: '/', headers: {} };
+  const heard: unknown[] = [];
+  expect(await page.api.request(request, (fraction) => heard.push(['first', fraction]))).toMatchObject({ body: 'done' });
+  await page.api.request(request);
+  await page.api.request(request, (fraction) => {
+    heard.push(['second', fraction]);
+    tell('api:progress', 'r1', 0.9);
+    tell('api:progress', 'r3', 0.9);
+    if (heard.length < 3) tell('api:progress', 'r2', 'half');
+  });
+  expect(heard).toEqual([
+    ['first', 0.5],
+    ['second', 0.5],
+  ]);
+  expect(calls.map(([, , callback]) => callback)).toEqual(['function', 'undefined', 'function']);
+  // The host judges the name for itself.
+  for (const name of [5, 'x'.repeat(65)])
+    await runtime.handlers.get('api:request')!({ sender: contents, senderFrame: frame } as never, request, name);
+  expect(calls.slice(3).map(([, , callback]) => callback)).toEqual(['undefined', 'undefined']);
+});
+
+test('nobody but the page’s main frame gets a bridge or an answer', async () => {
+  const gone = {
+    get url(): string {
+      throw new Error('frame disposed');
+    },
+  };
+  const strangers = [
+    { sender: contents, frame: { url: 'app://tessarine/' } },
+    { sender: {}, frame },
+    { sender: contents, frame: null },
+    { sender: contents, frame: gone },
+  ];
+  const refused = async () => {
+    expect(await load()).toBeUndefined();
+    const event = { sender: runtime.sender, senderFrame: runtime.frame } as never;
+    for (const handler of runtime.handlers.values()) expect(await handler(event, {}, {}, {})).toBeNull();
+    for (const channel of SEND) await runtime.listeners.get(channel)!(event, {});
+  };
+  for (const stranger of strangers) {
+    Object.assign(runtime, stranger);
+    await refused();
+  }
+  // The very main frame, after it has moved elsewhere.
+  Object.assign(runtime, { sender: contents, frame });
+  for (const url of ['https://chat.example/', 'nope']) {
+    Object.assign(frame, { url });
+    await refused();
+  }
+  Object.assign(frame, { url: 'app://tessarine/' });
+  expect([await load('https://chat.example'), await load('app://tessarine', true), calls]).toEqual([undefined, undefined, []]);
+});
+
+test('events reach every listener, whatever one of them does', async () => {
+  const errors = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const page = (await load())!;
+  const heard: string[] = [];
+  const second = () => heard.push('second');
+  page.ui.onLocked(() => {
+    throw new Error('no');
+  });
+  const remove = page.ui.onLocked(second);
+  page.ui.onLocked(second);
+  tell('locked');
+  remove();
+  remove();
+  tell('locked');
+  expect(heard).toEqual(['second']);
+  expect(errors.mock.calls).toEqual(Array(2).fill(['locked', 'listener failed']));
+
+  page.notifications.onClick((id, data) => heard.push(`${id} ${JSON.stringify(data)}`));
+  tell('notify:click', 'a', { chat: 1 });
+  expect(heard[1]).toBe('a {"chat":1}');
+
+  tell('telegram:port');
+  tell('window-shown', true);
+  expect(posted).toEqual([
+    [{ tessarine: 'tdlib-port' }, 'app://tessarine', ['port']],
+    [{ tessarine: 'window-shown', shown: true }, 'app://tessarine'],
+  ]);
+  errors.mockRestore();
+});
+
+test('a one-way call that fails is logged without its arguments', async () => {
+  const errors = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const deps = {
+    notify: {
+      show: () => Promise.reject(new Error('no sound')),
+      dismiss: () => {
+        throw new Error('no such');
+      },
+    },
+  };
+  registerBridge(mainWindow, deps as unknown as BridgeDeps, {
+    handle: () => {},
+    on: (channel, listener) => runtime.listeners.set(channel, listener as Listener),
+  });
+  const event = { sender: contents, senderFrame: frame } as never;
+  await runtime.listeners.get('notify:show')!(event, { title: 'secret' });
+  await runtime.listeners.get('notify:dismiss')!(event, 'secret');
+  expect(errors.mock.calls).toEqual([['notify:show failed: no sound'], ['notify:dismiss failed: no such']]);
+  errors.mockRestore();
+});

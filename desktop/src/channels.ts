@@ -1,0 +1,57 @@
+/** Calls that are answered. */
+export const INVOKE = [
+  'api:request',
+  'files:roots',
+  'files:read',
+  'files:stat',
+  'files:list',
+  'files:write',
+  'files:remove',
+  'files:removeDirectory',
+  'files:clearOpened',
+  'files:pick',
+  'files:saveAs',
+  'files:openWithSystem',
+  'store:get',
+  'store:set',
+  'store:remove',
+  'biometric:available',
+  'telegram:config',
+  'instagram:request',
+  'ui:dialog',
+] as const;
+
+/** Calls that get nothing back. */
+export const SEND = [
+  'telegram:requestPort',
+  'notify:show',
+  'notify:dismiss',
+  'notify:dismissAll',
+  'ui:setUnread',
+  'ui:setLocale',
+  'ui:ringing',
+  'ui:sharing',
+  'ui:focus',
+  'ui:setTitleBarTheme',
+] as const;
+
+/** The one synchronous call, made before the page's own scripts run. */
+export const INFO = 'bridge:info';
+
+/** What the shell tells the page. */
+export const EVENTS = [
+  'api:progress',
+  'telegram:port',
+  'telegram:lost',
+  'notify:click',
+  'pill-action',
+  'locked',
+  'open-settings',
+  'window-shown',
+] as const;
+
+export const CHANNELS = [...INVOKE, ...SEND] as const;
+
+export type InvokeChannel = (typeof INVOKE)[number];
+export type SendChannel = (typeof SEND)[number];
+export type EventChannel = (typeof EVENTS)[number];

@@ -1,0 +1,277 @@
+import { EventEmitter, once } from 'node:events';
+import http, { type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { pipeline, Readable } from 'node:stream';
+import type { ClientRequest, ClientRequestConstructorOptions } from 'electron';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { allowedUrl, originHeaders, request as askSite } from './api-proxy';
+import type { OpenRequest } from './exchange';
+import { allowedIgUrl, request as askInstagram } from './ig-proxy';
+
+vi.mock('electron', () => ({ session: { fromPartition: (...made: unknown[]) => made } }));
+
+const SITE = 'https://chat.example';
+const MiB = 1024 * 1024;
+let port = 0;
+let answer: (req: IncomingMessage, res: ServerResponse) => void;
+const server = http.createServer((req, res) => answer(req, res));
+beforeAll(async () => {
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  port = (server.address() as AddressInfo).port;
+});
+afterAll(() => server.close());
+
+const opened: ClientRequestConstructorOptions[] = [];
+afterEach(() => void opened.splice(0));
+
+/** The runtime's request as far as it surprises: it buffers what isn't chunked, and cancels a redirect that nobody follows. */
+const open: OpenRequest = (options) => {
+  opened.push(options);
+  const url = new URL(options.url!);
+  const headers: Record<string, string> = { host: url.host };
+  const buffered: Buffer[] = [];
+  let out: http.ClientRequest | undefined;
+  const request = Object.assign(new EventEmitter(), {
+    chunkedEncoding: false,
+    setHeader: (name: string, value: string) => void (headers[name] = value),
+    abort: () => void out?.destroy(),
+    write(piece: Buffer, _encoding: unknown, done: () => void) {
+      if (request.chunkedEncoding) return start().write(piece, done);
+      buffered.push(piece);
+      return setImmediate(done);
+    },
+    end(piece?: Buffer) {
+      if (piece) buffered.push(piece);
+      if (buffered.length > 0) headers['content-length'] = String(Buffer.concat(buffered).length);
+      start().end(buffered.length > 0 ? Buffer.concat(buffered) : undefined);
+    },
+  });
+  const start = () =>
+    (out ??= http
+      .request({ port, host: '127.0.0.1', method: options.method!, path: url.pathname + url.search, headers })
+      .on('error', (error) => request.emit('error', error))
+      .on('response', (response) => {
+        const { statusCode: status = 0, headers: answered } = response;
+        if (status < 300 || status >= 400) return request.emit('response', response);
+        response.destroy();
+        if (options.redirect !== 'error')
+          request.emit('redirect', status, 'GET', answered.location, { Location: [answered.location], 'Set-Cookie': ['a=b'] });
+        return request.emit('error', new Error('Redirect was cancelled'));
+      }));
+  return request as unknown as ClientRequest;
+};
+
+const site = (record: unknown, onProgress?: (fraction: number) => void) => askSite({} as never, SITE, record, onProgress, open);
+const instagram = (record: unknown) => askInstagram(record, open);
+
+async function received(req: IncomingMessage): Promise<number> {
+  let length = 0;
+  for await (const part of req) length += (part as Buffer).length;
+  return length;
+}
+
+test('only the site itself may be asked', () => {
+  expect([`${SITE}/api`, `${SITE}:443/`].map((url) => allowedUrl(url, SITE))).toEqual([true, true]);
+  const refused = [
+    `${SITE}:8443/`,
+    'https://user@chat.example/',
+    'https://chat.example.evil/',
+    '//chat.example/',
+    'http://chat.example/',
+    'file:///etc/passwd',
+    'https:\\\\evil.example\\@chat.example',
+    'nope',
+  ];
+  expect(refused.filter((url) => allowedUrl(url, SITE))).toEqual([]);
+});
+
+test('only Instagram may be asked, and its media hosts only for reading', () => {
+  const allowed = [
+    ['https://graph.instagram.com/me', 'GET'],
+    ['https://graph.instagram.com:443/me', 'POST'],
+    ['https://rupload.facebook.com/x', 'POST'],
+    ['https://scontent.cdninstagram.com/a.jpg', 'GET'],
+    ['https://video.xx.fbcdn.net/a.mp4', 'GET'],
+  ] as const;
+  const refused = [
+    ['https://scontent.cdninstagram.com/a.jpg', 'POST'],
+    ['http://graph.instagram.com/me', 'GET'],
+    ['https://graph.instagram.com:8443/me', 'GET'],
+    ['https://user@graph.instagram.com/me', 'GET'],
+    ['https://graph.instagram.com.evil/me', 'GET'],
+    ['https://evilfbcdn.net/a', 'GET'],
+    [SITE, 'GET'],
+    ['https://i.instagram.com/api/v1', 'GET'],
+    ['nope', 'GET'],
+  ] as const;
+  expect([...allowed, ...refused].filter(([url, method]) => allowedIgUrl(url, method))).toEqual(allowed);
+});
+
+test('refuses a record that breaks a rule before anything is sent', async () => {
+  const url = `${SITE}/api`;
+  const graph = 'https://graph.instagram.com/me';
+  const cases = [
+    [site, null, 'not our server.'],
+    [site, { method: 'GET', url: 5 }, 'not our server.'],
+    [site, { method: 'GET', url: 'https://evil.example/' }, 'not our server.'],
+    [site, { method: 'PUT', url }, 'method.'],
+    [site, { method: 'GET', url, body: '' }, 'a GET has no body.'],
+    [site, { method: 'POST', url, body: new ArrayBuffer(200 * MiB + 1) }, 'body too large.'],
+    [site, { method: 'POST', url, body: { length: 1 } }, 'malformed.'],
+    [instagram, undefined, 'malformed.'],
+    [instagram, { url: graph }, 'malformed.'],
+    [instagram, { method: 'get', url: graph }, 'method.'],
+    [instagram, { method: 'GET', url }, 'not Instagram.'],
+    [instagram, { method: 'GET', url: graph, body: 'a' }, 'a GET has no body.'],
+    [instagram, { method: 'POST', url: graph, body: new Uint8Array(300 * MiB + 1) }, 'body too large.'],
+  ] as const;
+  for (const [ask, record, why] of cases) await expect(ask(record)).rejects.toThrow(`Request refused: ${why}`);
+  expect(opened).toEqual([]);
+});
+
+test('sends what the page may say, and hands back all but cookies', async () => {
+  let heard: unknown;
+  answer = async (req, res) => {
+    heard = [req.method, req.url, req.headers, await received(req)];
+    res.writeHead(401, { 'Content-Type': 'text/plain', 'Set-Cookie': 'session=1', 'SET-COOKIE2': 'x', 'X-Many': ['1', '2'] });
+    res.end('не');
+  };
+  const record = {
+    method: 'POST',
+    url: `${SITE}/api?a=1#b`,
+    headers: { Accept: 'text/plain', 'User-Agent': 'evil', COOKIE: 'a=b', 'X-Number': 5 },
+    body: 'пт',
+  };
+  const { headers, ...rest } = await site(record);
+  expect(rest).toEqual({ status: 401, body: 'не' });
+  expect(headers).toMatchObject({ 'content-type': 'text/plain', 'x-many': '1, 2' });
+  expect(Object.keys(headers).filter((name) => name.includes('cookie'))).toEqual([]);
+  const sent = { accept: 'text/plain', 'x-number': '5', 'content-length': '4', host: 'chat.example', connection: 'keep-alive' };
+  expect(heard).toEqual(['POST', '/api?a=1', sent, 4]);
+  expect(opened).toMatchObject([{ session: {}, credentials: 'include' }]);
+
+  const own = await instagram({ ...record, url: 'https://graph.instagram.com/me' });
+  expect(Object.keys(own.headers).filter((name) => name.includes('cookie'))).toEqual([]);
+  expect(heard).toMatchObject(['POST', '/me', { 'user-agent': 'evil' }, 4]);
+  expect(opened[1]).toMatchObject({ session: ['instagram-proxy', { cache: false }], credentials: 'omit' });
+
+  answer = (_req, res) => res.end(Buffer.from([1, 2, 3]));
+  const { body } = await site({ method: 'GET', url: SITE, responseType: 'arraybuffer' });
+  expect(body).toEqual(new Uint8Array([1, 2, 3]).buffer);
+});
+
+test('tells how far an upload got on the wire, piece by piece', async () => {
+  const fractions: number[] = [];
+  const body = new Uint8Array(614_400 + 10).subarray(10);
+  answer = async (req, res) => res.end(String(await received(req)));
+  expect((await site({ method: 'POST', url: SITE, body }, (fraction) => fractions.push(fraction))).body).toBe('614400');
+  expect(fractions).toEqual([262_144 / 614_400, 524_288 / 614_400, 1]);
+
+  let whenHalf = 0;
+  fractions.length = 0;
+  answer = async (req, res) => {
+    let length = 0;
+    for await (const part of req) {
+      length += (part as Buffer).length;
+      if (length < 50 * MiB) whenHalf = fractions.at(-1) ?? 0;
+    }
+    res.end();
+  };
+  await site({ method: 'POST', url: SITE, body: new ArrayBuffer(100 * MiB) }, (fraction) => fractions.push(fraction));
+  expect(whenHalf).toBeGreaterThan(0.4);
+  // What stands in the system's own buffers counts as sent.
+  expect(whenHalf).toBeLessThan(0.7);
+});
+
+test('hands a redirect back; an upload fails on one', async () => {
+  answer = (req, res) => {
+    req.resume();
+    res.writeHead(302, { location: '/login' }).end();
+  };
+  expect(await site({ method: 'GET', url: SITE })).toEqual({ status: 302, headers: { location: '/login' }, body: '' });
+  await expect(site({ method: 'POST', url: SITE, body: new Uint8Array(9) })).rejects.toThrow('Request failed.');
+  expect(opened).toHaveLength(2);
+});
+
+test('an Instagram read follows three redirects, each checked', async () => {
+  const cdn = 'https://a.fbcdn.net';
+  const goes = (...ways: string[]) => {
+    answer = (_req, res) => {
+      const location = ways.shift();
+      if (location === undefined) res.end('picture');
+      else res.writeHead(302, location ? { location } : {}).end();
+    };
+  };
+  const get = () => instagram({ method: 'GET', url: 'https://lookaside.fbsbx.com/ig' });
+  goes(`${cdn}/1`, '/2');
+  expect((await get()).body).toBe('picture');
+  expect(opened.map(({ url }) => url)).toEqual(['https://lookaside.fbsbx.com/ig', `${cdn}/1`, `${cdn}/2`]);
+
+  goes('/1', '/2', '/3', '/4');
+  expect(await get()).toMatchObject({ status: 302, headers: { location: '/4' } });
+  opened.length = 0;
+  goes('https://evil.example/');
+  await expect(get()).rejects.toThrow('Request refused: redirected away from Instagram.');
+  expect(opened).toHaveLength(1);
+
+  goes('/1');
+  expect((await instagram({ method: 'POST', url: 'https://graph.instagram.com/', body: 'a' })).status).toBe(302);
+});
+
+test('refuses an answer above 100 MiB, declared or not, and passes one of just that', async () => {
+  const part = Buffer.alloc(MiB);
+  const send = (parts: number, declared: boolean) => {
+    answer = (_req, res) => {
+      if (declared) res.setHeader('content-length', parts * MiB);
+      pipeline(Readable.from(Array<Buffer>(parts).fill(part)), res, () => {});
+    };
+  };
+  for (const declared of [true, false])
+    for (const ask of [
+      () => site({ method: 'GET', url: SITE, responseType: 'arraybuffer' }),
+      () => instagram({ method: 'GET', url: 'https://graph.instagram.com/', responseType: 'arraybuffer' }),
+    ]) {
+      send(101, declared);
+      await expect(ask()).rejects.toThrow('Response refused: too large.');
+      send(100, declared);
+      expect((await ask()).body).toHaveProperty('byteLength', 100 * MiB);
+    }
+});
+
+test('an answer that breaks off fails', async () => {
+  answer = (req, res) => {
+    req.resume();
+    res.writeHead(200, { 'content-length': 10 });
+    res.write('half', () => res.destroy());
+  };
+  await expect(site({ method: 'GET', url: SITE })).rejects.toThrow();
+  await expect(site({ method: 'POST', url: SITE, body: new Uint8Array(5) })).rejects.toThrow('Request failed.');
+});
+
+test("only the main window's sockets to the site carry the site's Origin", () => {
+  const page = { url: 'app://tessarine/' };
+  const ours = { url: 'wss://chat.example/app/key?protocol=7', webContentsId: 1, frame: page };
+  const headers = { origin: 'app://tessarine', 'X-Other': 'a' };
+  const sent = (details: object, id: number | undefined = 1) => originHeaders({ ...ours, ...details, requestHeaders: headers }, SITE, id);
+  const named = { Origin: SITE, 'X-Other': 'a' };
+  for (const details of [
+    {},
+    { url: 'wss://chat.example/rtc' },
+    { url: 'wss://chat.example/rtc/validate?a=1' },
+    { frame: null, referrer: 'app://tessarine/' },
+  ])
+    expect(sent(details)).toEqual(named);
+  for (const details of [
+    { url: 'wss://other.example/app/key' },
+    { url: 'https://chat.example/app/key' },
+    { url: 'ws://chat.example/app/key' },
+    { url: 'wss://chat.example/other' },
+    { url: 'wss://chat.example/rtcx' },
+    { url: 'nope' },
+    { webContentsId: 2 },
+    { frame: { url: 'https://chat.example/' } },
+    { frame: null },
+  ])
+    expect(sent(details)).toEqual(headers);
+  expect(originHeaders({ ...ours, requestHeaders: headers }, SITE, undefined)).toEqual(headers);
+});

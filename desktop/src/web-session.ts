@@ -1,0 +1,54 @@
+import { app, session } from 'electron';
+import type { MediaAccessPermissionRequest, Session } from 'electron';
+import { originHeaders } from './api-proxy';
+import { mediaAllowedBySystem, pickScreen, screenAllowedBySystem } from './capture';
+import { ALLOWED_PERMISSIONS, APP_SCHEME, FILE_SCHEME, PARTITION, RENDERER_DIR, USER_AGENT_TOKEN } from './config';
+import { isAppOrigin } from './lib';
+import { fromMainFrame, handleLocalFile } from './local-scheme';
+import { mainWindow } from './main-window';
+import { fileRoots } from './profile';
+import { handleApp } from './renderer-protocol';
+
+const mainContents = () => mainWindow()?.webContents ?? null;
+
+async function allowedBySystem(permission: string, mediaTypes: readonly string[]): Promise<boolean> {
+  if (permission !== 'media' && permission !== 'display-capture') return true;
+  // A capture of the screen names no devices.
+  if (permission === 'display-capture' || mediaTypes.length === 0) return screenAllowedBySystem();
+  for (const type of mediaTypes) if (!(await mediaAllowedBySystem(type === 'video' ? 'camera' : 'microphone'))) return false;
+  return true;
+}
+
+/** The one persistent session of the page, with the shell's answers to all it could ask of the system. */
+export function configureSession(baseUrl: string): Session {
+  const site = session.fromPartition(PARTITION);
+  site.setUserAgent(`${site.getUserAgent()} ${USER_AGENT_TOKEN}/${app.getVersion()}`);
+
+  site.setPermissionCheckHandler((_, permission, origin) => ALLOWED_PERMISSIONS.includes(permission) && isAppOrigin(origin));
+  site.setPermissionRequestHandler((contents, permission, answer, details) => {
+    const { isMainFrame, requestingUrl, mediaTypes = [] } = details as MediaAccessPermissionRequest;
+    if (contents !== mainContents() || !isMainFrame || !ALLOWED_PERMISSIONS.includes(permission) || !isAppOrigin(requestingUrl))
+      return answer(false);
+    allowedBySystem(permission, mediaTypes).then(answer, () => answer(false));
+  });
+  site.setDevicePermissionHandler(() => false);
+
+  site.protocol.handle(APP_SCHEME, (request) => handleApp(request, RENDERER_DIR));
+  site.protocol.handle(FILE_SCHEME, (request) => handleLocalFile(request, fileRoots()));
+  site.webRequest.onBeforeRequest({ urls: [`${FILE_SCHEME}://*/*`] }, (details, answer) =>
+    answer({ cancel: !fromMainFrame(details, mainContents()) }),
+  );
+  site.webRequest.onBeforeSendHeaders({ urls: ['ws://*/*', 'wss://*/*'] }, (details, answer) =>
+    answer({ requestHeaders: originHeaders(details, baseUrl, mainContents()?.id) }),
+  );
+
+  site.setDisplayMediaRequestHandler(({ frame, videoRequested }, answer) => {
+    const contents = mainContents();
+    if (!videoRequested || !frame || frame !== contents?.mainFrame || !isAppOrigin(frame.url)) return answer(null);
+    pickScreen().then(
+      (video) => answer(video && { video }),
+      () => answer(null),
+    );
+  });
+  return site;
+}

@@ -1,0 +1,94 @@
+import { useEffect, useLayoutEffect } from 'react';
+import type { SessionPhase } from '../core/session-state';
+import { t } from '../i18n';
+import { useLocale } from '../i18n/use-locale';
+import { DesktopShell } from '../ui/desktop/desktop-shell';
+import { listenSettingsMenu } from '../ui/desktop/settings-menu';
+import { AuthCard } from '../ui/desktop/sign-in/auth-card';
+import { BiometricOfferScreen } from '../ui/desktop/sign-in/biometric-offer-screen';
+import { CodeScreen } from '../ui/desktop/sign-in/code-screen';
+import { PasswordChangeScreen } from '../ui/desktop/sign-in/password-change-screen';
+import { RecoveryCodesScreen } from '../ui/desktop/sign-in/recovery-codes-screen';
+import { SignInScreen } from '../ui/desktop/sign-in/sign-in-screen';
+import { UnlockScreen } from '../ui/desktop/sign-in/unlock-screen';
+import { TitleBar } from '../ui/desktop/title-bar';
+import { View } from '../ui/kit';
+import { ScreenBoundary } from '../ui/screen-boundary';
+import { Button, Hint, Screen } from '../ui/screen-kit';
+import { Spinner } from '../ui/spinner';
+import { colorsOf, cssVariables, useScheme } from '../ui/theme';
+import { FONT_STACK, type ColorScheme } from '../ui/tokens';
+import { useStore } from '../ui/use-store';
+import { services } from './services';
+
+export { navigationRef } from './navigation-ref';
+
+/** The window under its title bar: the frame once the user's key is open, before that the card of the sign-in step. */
+export function Root() {
+  const locale = useLocale();
+  const phase = useStore(services().session.state, (state) => state.phase);
+  const scheme = useScheme();
+  useEffect(listenSettingsMenu, []);
+  useLayoutEffect(() => paintPage(scheme), [scheme]);
+  useLayoutEffect(() => {
+    document.documentElement.lang = locale;
+  }, [locale]);
+  return (
+    <View style={{ flex: 1, backgroundColor: colorsOf(scheme).bg }}>
+      <TitleBar />
+      {phase === 'ready' ? (
+        <DesktopShell />
+      ) : (
+        <AuthCard>
+          <ScreenBoundary key={phase} name="auth">
+            <PhaseScreen phase={phase} />
+          </ScreenBoundary>
+        </AuthCard>
+      )}
+    </View>
+  );
+}
+
+function PhaseScreen({ phase }: { phase: SessionPhase }) {
+  switch (phase) {
+    case 'starting':
+      return <Starting />;
+    case 'offline':
+      return <Offline />;
+    case 'two_factor':
+    case 'two_factor_setup':
+      return <CodeScreen setup={phase === 'two_factor_setup'} />;
+    case 'recovery_codes':
+      return <RecoveryCodesScreen />;
+    case 'password_change':
+      return <PasswordChangeScreen />;
+    case 'locked':
+      return <UnlockScreen />;
+    case 'offer_biometrics':
+      return <BiometricOfferScreen />;
+    default:
+      // The site names the step after a login, so a name that this version doesn't know may come.
+      return <SignInScreen />;
+  }
+}
+
+const Starting = () => (
+  <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center' }}>
+    <Spinner size={28} color={colorsOf(useScheme()).muted} label={t('loading')} />
+  </View>
+);
+
+const Offline = () => (
+  <Screen>
+    <Hint>{t('error_network')}</Hint>
+    <Button title={t('retry')} onPress={() => void services().session.start()} />
+  </Screen>
+);
+
+/** Gives the global style sheet and the browser's own controls the colours in force. */
+function paintPage(scheme: ColorScheme) {
+  const { style } = document.documentElement;
+  style.colorScheme = scheme;
+  style.setProperty('--font', FONT_STACK);
+  for (const [name, colour] of Object.entries(cssVariables(scheme))) style.setProperty(name, colour);
+}

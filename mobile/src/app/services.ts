@@ -1,0 +1,82 @@
+import { CallController, GroupCallController } from '../calls';
+import { ChatService } from '../chats';
+import { ApiClient } from '../core/api-client';
+import { BiometricStore } from '../core/biometric-store';
+import { PushRegistration } from '../core/push-registration';
+import { Realtime } from '../core/realtime';
+import { Session } from '../core/session';
+import {
+  AuthenticationType,
+  canUseBiometricAuthentication,
+  hasHardwareAsync,
+  isEnrolledAsync,
+  supportedAuthenticationTypesAsync,
+} from '../desktop/biometric';
+import { BASE_URL, userAgent } from '../desktop/constants';
+import { nativeFiles } from '../desktop/files';
+import {
+  AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY,
+  sealedItems,
+  WHEN_PASSCODE_SET_THIS_DEVICE_ONLY,
+  type SealedStoreOptions,
+} from '../desktop/sealed-store';
+import { apiTransport } from '../desktop/transport';
+import { t } from '../i18n';
+import { createInstagramServices } from '../instagram';
+import { createTelegramServices } from '../telegram';
+
+const buildBiometric = () =>
+  new BiometricStore<SealedStoreOptions>({
+    items: sealedItems,
+    hardware: {
+      available: async () => (await hasHardwareAsync()) && (await isEnrolledAsync()) && canUseBiometricAuthentication(),
+      kind: async () =>
+        (await supportedAuthenticationTypesAsync()).includes(AuthenticationType.FINGERPRINT) ? 'fingerprint' : 'biometrics',
+    },
+    protected: () => ({
+      requireAuthentication: true,
+      authenticationPrompt: t('biometric_prompt'),
+      keychainAccessible: WHEN_PASSCODE_SET_THIS_DEVICE_ONLY,
+    }),
+    plain: { keychainAccessible: AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY },
+  });
+
+function build() {
+  // Whatever an earlier run left decrypted goes before anything new can be opened.
+  nativeFiles.clear();
+  const api = new ApiClient({ baseUrl: BASE_URL, userAgent: userAgent(), ...apiTransport() });
+  const biometric = buildBiometric();
+  const session = new Session(api, undefined, biometric);
+  const chats = new ChatService(api);
+  const realtime = new Realtime(api);
+  const push = new PushRegistration();
+  const calls = new CallController();
+  const groupCalls = new GroupCallController();
+  chats.onEvent((event) => groupCalls.handleChatEvent(event));
+
+  session.onBeforeSignOut(() => calls.reset());
+  session.onBeforeSignOut(() => groupCalls.reset());
+  session.onBeforeSignOut(() => push.disable());
+  session.onLock(() => nativeFiles.clear());
+  session.onReset(() => {
+    void calls.reset();
+    void groupCalls.reset();
+    realtime.disconnect();
+    chats.reset();
+    push.forget();
+    nativeFiles.clear();
+  });
+
+  const telegram = createTelegramServices();
+  const instagram = createInstagramServices(api);
+  return { api, biometric, session, chats, realtime, push, files: nativeFiles, calls, groupCalls, telegram, instagram };
+}
+
+export type Services = ReturnType<typeof build>;
+
+let kept: Services | null = null;
+
+/** The page's long-lived services, built at the first call. */
+export const services = (): Services => (kept ??= build());
+
+export const sessionReady = (): boolean => services().session.state.get().phase === 'ready';

@@ -1,0 +1,1 @@
+export { ChatService, type ChatEvent, type ChatListState, type ConversationRow } from './chat-service';

@@ -1,0 +1,247 @@
+import { ApiFailure, type JsonRecord } from './api-failure';
+
+export interface RealtimeSettings {
+  key: string;
+  host: string;
+  port: number;
+  scheme: string;
+}
+
+export interface RequestOptions {
+  /** A sign-in request: its refusal signs nobody out. */
+  auth?: boolean;
+  /** A background request: it never keeps the site's session alive. */
+  poll?: boolean;
+}
+
+export type SignedOutReason = 'unauthenticated' | 'password_expired';
+
+/** The part of a request object that uploads and downloads need. */
+export interface RequestObject {
+  withCredentials: boolean;
+  responseType: XMLHttpRequestResponseType;
+  readonly status: number;
+  readonly response: unknown;
+  readonly responseText: string;
+  readonly upload: { onprogress: ((event: { lengthComputable: boolean; loaded: number; total: number }) => void) | null };
+  onload: (() => void) | null;
+  onerror: (() => void) | null;
+  open(method: string, url: string): void;
+  setRequestHeader(name: string, value: string): void;
+  send(body?: string | Uint8Array<ArrayBuffer> | null): void;
+}
+
+export type FetchLike = (
+  url: string,
+  init: { method: string; headers: Record<string, string>; body?: string; credentials: 'include' },
+) => Promise<Response>;
+
+export interface ApiClientOptions {
+  baseUrl: string;
+  userAgent: string;
+  fetch?: FetchLike;
+  xhr?: () => RequestObject;
+}
+
+interface CsrfAnswer {
+  csrf_token: string;
+  realtime?: RealtimeSettings | null;
+  instagram?: { enabled?: unknown };
+}
+
+const isRecord = (value: unknown): value is JsonRecord => typeof value === 'object' && value !== null && !Array.isArray(value);
+
+function parseRecord(text: string): JsonRecord {
+  try {
+    const value: unknown = JSON.parse(text);
+    return isRecord(value) ? value : {};
+  } catch {
+    return {};
+  }
+}
+
+const failureCode = (status: number, body: JsonRecord): string =>
+  typeof body['error'] === 'string' ? body['error'] : status === 419 ? 'csrf' : 'unavailable';
+
+/** The page's one client of the site's API: paths in, answers or an `ApiFailure` out. */
+export class ApiClient {
+  /** Where the realtime socket is, or null when the site announced none. */
+  realtime: RealtimeSettings | null = null;
+  instagramEnabled = false;
+  #csrf: string | null = null;
+  readonly #options: ApiClientOptions;
+  readonly #signedOut = new Set<(reason: SignedOutReason) => void>();
+
+  constructor(options: ApiClientOptions) {
+    this.#options = options;
+  }
+
+  get<T = unknown>(path: string, options: RequestOptions = {}): Promise<T> {
+    return this.#send<T>('GET', path, undefined, options, true);
+  }
+
+  post<T = unknown>(path: string, body: object = {}, options: RequestOptions = {}): Promise<T> {
+    return this.#send<T>('POST', path, body, options, true);
+  }
+
+  /** Sends the chunks as one body. `onProgress` hears the fraction sent. */
+  async upload<T = JsonRecord>(
+    path: string,
+    chunks: readonly Uint8Array[],
+    contentType: string,
+    onProgress?: (fraction: number) => void,
+  ): Promise<T> {
+    const url = this.#url(path);
+    if (!this.#csrf) await this.refreshCsrf();
+    const joined = new Uint8Array(chunks.reduce((size, chunk) => size + chunk.length, 0));
+    try {
+      let at = 0;
+      for (const chunk of chunks) {
+        joined.set(chunk, at);
+        at += chunk.length;
+      }
+      return (await this.#withCsrfRetry(() => this.#uploadOnce(url, joined, contentType, onProgress))) as T;
+    } finally {
+      joined.fill(0);
+    }
+  }
+
+  /** Yields the answer's bytes; a body makes it a POST. */
+  download(path: string, body?: object): Promise<Uint8Array<ArrayBuffer>> {
+    return this.#withCsrfRetry(() => this.#downloadOnce(this.#url(path), body));
+  }
+
+  /** Reads a new token, and with it where realtime is and whether Instagram is on. */
+  async refreshCsrf(): Promise<string> {
+    const answer = await this.#send<CsrfAnswer>('GET', '/api/csrf', undefined, { auth: true }, false);
+    const { realtime } = answer;
+    this.#csrf = answer.csrf_token;
+    this.realtime = realtime && realtime.key !== '' && realtime.host !== '' ? realtime : null;
+    this.instagramEnabled = answer.instagram?.enabled === true;
+    return answer.csrf_token;
+  }
+
+  setCsrf(token: string | null): void {
+    this.#csrf = token;
+  }
+
+  csrfToken(): string | null {
+    return this.#csrf;
+  }
+
+  /** Hears when the site has ended the session or demands a new password. */
+  onSignedOut(listener: (reason: SignedOutReason) => void): () => void {
+    this.#signedOut.add(listener);
+    return () => void this.#signedOut.delete(listener);
+  }
+
+  async #send<T>(method: 'GET' | 'POST', path: string, body: object | undefined, options: RequestOptions, retry: boolean): Promise<T> {
+    const url = this.#url(path);
+    if (method === 'POST' && !this.#csrf) await this.refreshCsrf();
+    const headers = this.#headers();
+    if (options.poll) headers['X-Poll'] = '1';
+    if (body) headers['Content-Type'] = 'application/json';
+    const init = { method, headers, ...(body && { body: JSON.stringify(body) }), credentials: 'include' as const };
+    let answer: Response;
+    try {
+      answer = await (this.#options.fetch ?? fetch)(url, init);
+    } catch {
+      throw new ApiFailure(0, 'network');
+    }
+    if (answer.ok) {
+      if (answer.status === 204) return undefined as T;
+      const value: unknown = await answer.json();
+      if (isRecord(value) && typeof value['csrf_token'] === 'string') this.#csrf = value['csrf_token'];
+      return value as T;
+    }
+    const refusal = parseRecord(await answer.text().catch(() => ''));
+    const code = failureCode(answer.status, refusal);
+    if (code === 'csrf' && retry) {
+      await this.refreshCsrf();
+      return this.#send<T>(method, path, body, options, false);
+    }
+    if (!options.auth) {
+      if (answer.status === 401) this.#tell('unauthenticated');
+      if (code === 'password_expired') this.#tell('password_expired');
+    }
+    throw new ApiFailure(answer.status, code, refusal);
+  }
+
+  #url(path: string): string {
+    // Anything else could turn the joined address into another host's.
+    if (!path.startsWith('/')) throw new Error('Only paths on the server.');
+    return this.#options.baseUrl + path;
+  }
+
+  #headers(): Record<string, string> {
+    return {
+      Accept: 'application/json',
+      'User-Agent': this.#options.userAgent,
+      ...(this.#csrf && { 'X-CSRF-TOKEN': this.#csrf }),
+    };
+  }
+
+  #tell(reason: SignedOutReason): void {
+    for (const listener of this.#signedOut) listener(reason);
+  }
+
+  #request(): RequestObject {
+    return this.#options.xhr?.() ?? (new XMLHttpRequest() as RequestObject);
+  }
+
+  #uploadOnce(
+    url: string,
+    body: Uint8Array<ArrayBuffer>,
+    contentType: string,
+    onProgress?: (fraction: number) => void,
+  ): Promise<JsonRecord> {
+    return new Promise((resolve, reject) => {
+      const request = this.#request();
+      request.open('POST', url);
+      request.withCredentials = true;
+      for (const [name, value] of Object.entries({ ...this.#headers(), 'Content-Type': contentType }))
+        request.setRequestHeader(name, value);
+      request.upload.onprogress = (event) => {
+        if (event.lengthComputable && event.total > 0) onProgress?.(event.loaded / event.total);
+      };
+      request.onload = () => {
+        const { status } = request;
+        const answer = parseRecord(request.responseText);
+        if (status >= 200 && status < 300) return resolve(answer);
+        if (status === 401) this.#tell('unauthenticated');
+        reject(new ApiFailure(status, failureCode(status, answer), answer));
+      };
+      request.onerror = () => reject(new ApiFailure(0, 'network'));
+      request.send(body);
+    });
+  }
+
+  #downloadOnce(url: string, body?: object): Promise<Uint8Array<ArrayBuffer>> {
+    return new Promise((resolve, reject) => {
+      const request = this.#request();
+      request.open(body ? 'POST' : 'GET', url);
+      request.withCredentials = true;
+      request.responseType = 'arraybuffer';
+      const headers = { ...this.#headers(), Accept: 'application/octet-stream', ...(body && { 'Content-Type': 'application/json' }) };
+      for (const [name, value] of Object.entries(headers)) request.setRequestHeader(name, value);
+      request.onload = () => {
+        const { status } = request;
+        if (status === 200) return resolve(new Uint8Array(request.response as ArrayBuffer));
+        if (status === 401) this.#tell('unauthenticated');
+        reject(new ApiFailure(status, status === 404 ? 'not_found' : status === 419 ? 'csrf' : 'unavailable'));
+      };
+      request.onerror = () => reject(new ApiFailure(0, 'network'));
+      request.send(body ? JSON.stringify(body) : null);
+    });
+  }
+
+  async #withCsrfRetry<T>(attempt: () => Promise<T>): Promise<T> {
+    try {
+      return await attempt();
+    } catch (failure) {
+      if (!(failure instanceof ApiFailure) || failure.status !== 419) throw failure;
+    }
+    await this.refreshCsrf();
+    return attempt();
+  }
+}

@@ -1,0 +1,123 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { windowShown } from '../desktop/window-shown';
+import { startLifecycle, type LifecycleServices } from './lifecycle';
+import { KEY_IDLE_MS, POLL_MS } from './limits';
+import { createStore } from './store';
+
+function page() {
+  const log: string[] = [];
+  const heard = new Map<string, (event?: unknown) => void>();
+  const state = createStore({ phase: 'locked', user: { id: 7, locale: 'uk' } as { id: number; locale: string } | null });
+  const up = createStore(false);
+  const key = { present: true };
+  const lock = () => {
+    key.present = false;
+    if (state.get().phase === 'ready') state.set((old) => ({ ...old, phase: 'locked' }));
+  };
+  const session = {
+    state,
+    user: () => state.get().user,
+    lockNow: lock,
+    lockIfExpired: () => void (key.present || lock()),
+    touch: () => void log.push('touch'),
+  };
+  const on = (name: string) => (listener: (event?: unknown) => void) => {
+    heard.set(name, listener);
+    return () => void heard.delete(name);
+  };
+  const realtime = {
+    up,
+    connect: (id: number) => void log.push(`connect ${id}`),
+    disconnect: () => (log.push('disconnect'), up.set(false)),
+    onChat: on('chat'),
+    onCall: on('call'),
+    onListening: on('listening'),
+  };
+  const chats = { refreshList: async () => void log.push('list'), handleEvent: (event: unknown) => void log.push(`chat ${event}`) };
+  const calls = { look: async () => void log.push('call'), handleEvent: (event: unknown) => void log.push(`ring ${event}`) };
+  vi.stubGlobal('document', new EventTarget());
+  vi.stubGlobal('tessarine', { ui: { setLocale: (locale: string) => log.push(locale), onLocked: on('locked') } });
+  const stop = startLifecycle({ session, realtime, chats, calls } as unknown as LifecycleServices);
+  const phase = (next: string) => state.set((old) => ({ ...old, phase: next }));
+  /** What happened since the last look. */
+  const since = () => log.splice(0);
+  return { stop, phase, state, up, key, heard, since };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  windowShown.set(false);
+});
+afterEach(() => void vi.useRealTimers());
+
+test('a ready session is connected, and polls exactly while realtime is down', () => {
+  const { phase, up, since, heard, stop } = page();
+  vi.advanceTimersByTime(POLL_MS);
+  expect(since()).toEqual(['uk']);
+  phase('ready');
+  expect(since()).toEqual(['connect 7', 'list', 'call']);
+  vi.advanceTimersByTime(POLL_MS - 1);
+  expect(since()).toEqual([]);
+  vi.advanceTimersByTime(1);
+  expect(since()).toEqual(['list', 'call']);
+  up.set(true);
+  heard.get('listening')!();
+  heard.get('chat')!('event');
+  heard.get('call')!('event');
+  vi.advanceTimersByTime(3 * POLL_MS);
+  expect(since()).toEqual(['list', 'call', 'chat event', 'ring event']);
+  phase('locked');
+  vi.advanceTimersByTime(3 * POLL_MS);
+  expect(since()).toEqual(['disconnect']);
+  phase('ready');
+  stop();
+  since();
+  vi.advanceTimersByTime(2 * KEY_IDLE_MS);
+  expect([since(), vi.getTimerCount(), heard.size]).toEqual([[], 0, 0]);
+});
+
+test('a hidden window stays connected; a shown one looks after itself first', () => {
+  const { phase, key, since } = page();
+  phase('ready');
+  windowShown.set(true);
+  since();
+  windowShown.set(false);
+  vi.advanceTimersByTime(POLL_MS);
+  expect(since()).toEqual(['list', 'call']);
+  windowShown.set(true);
+  expect(since()).toEqual(['touch', 'connect 7', 'list', 'call']);
+  windowShown.set(false);
+  key.present = false;
+  windowShown.set(true);
+  expect(since()).toEqual(['disconnect']);
+});
+
+test('thirty minutes without input lock, a real key press starts them anew, the system lock is immediate', () => {
+  const { phase, state, heard, key, since } = page();
+  const press = (trusted: boolean) => document.dispatchEvent(Object.defineProperty(new Event('keydown'), 'isTrusted', { value: trusted }));
+  phase('ready');
+  since();
+  vi.advanceTimersByTime(KEY_IDLE_MS - 2000);
+  press(false);
+  vi.advanceTimersByTime(1000);
+  press(true);
+  vi.advanceTimersByTime(1000);
+  press(true);
+  expect(since().filter((entry) => entry === 'touch')).toEqual(['touch']);
+  vi.advanceTimersByTime(KEY_IDLE_MS - 1);
+  expect(state.get().phase).toBe('ready');
+  vi.advanceTimersByTime(1);
+  expect(state.get().phase).toBe('locked');
+  key.present = true;
+  phase('ready');
+  heard.get('locked')!();
+  expect(state.get().phase).toBe('locked');
+});
+
+test('the shell speaks the language of the user, and is told once', () => {
+  const { state, since } = page();
+  state.set({ phase: 'locked', user: { id: 7, locale: 'uk' } });
+  state.set({ phase: 'locked', user: { id: 7, locale: 'de' } });
+  state.set({ phase: 'signed_out', user: null });
+  expect(since()).toEqual(['uk', 'en']);
+});

@@ -1,0 +1,145 @@
+import {
+  forgetUnlockedKey,
+  loadUnlockedKey,
+  memoryKeyStore,
+  setKeyStore,
+  storeUnlockedKey,
+  touchUnlockedKey,
+  type UnlockedKey,
+} from '../crypto';
+import { KEY_IDLE_MS } from './limits';
+import { initialState, type SessionState, type SessionUser } from './session-state';
+import { createStore, type Store } from './store';
+
+/** What an operation found when it began. */
+export interface Beginning {
+  locks: number;
+  ends: number;
+}
+
+function added<Hook>(hooks: Set<Hook>, hook: Hook): () => void {
+  hooks.add(hook);
+  return () => void hooks.delete(hook);
+}
+
+/** Runs every hook: one that fails must keep neither the others nor the next phase from happening. */
+function runAll<Args extends unknown[]>(hooks: Set<(...args: Args) => void>, ...args: Args): void {
+  for (const hook of hooks) {
+    try {
+      hook(...args);
+    } catch (failure) {
+      console.error('A session hook failed:', failure);
+    }
+  }
+}
+
+/** The session's state and the user's key that comes and goes with it. */
+export class SessionLock {
+  readonly state: Store<SessionState> = createStore(initialState);
+  /** Typed at sign-in: opens the key, or stands in for the current password in a demanded change. */
+  protected password: string | null = null;
+  protected readonly signOutHooks = new Set<() => Promise<unknown>>();
+  readonly #lockHooks = new Set<() => void>();
+  readonly #resetHooks = new Set<() => void>();
+  readonly #signedInHooks = new Set<(user: SessionUser, mark: string | null) => void>();
+  // Compared after every wait: a lock, a sign-out or a cancel that came meanwhile wins over a late operation.
+  #locks = 0;
+  #ends = 0;
+
+  constructor() {
+    setKeyStore(memoryKeyStore(), { idleMs: KEY_IDLE_MS });
+  }
+
+  user(): SessionUser | null {
+    return this.state.get().user;
+  }
+
+  /** A copy that the caller overwrites with zeros when done; null once the key is gone. */
+  unlockedKey(): UnlockedKey | null {
+    const user = this.user();
+    return user && loadUnlockedKey(user.id);
+  }
+
+  /** Hears that the key is gone and the lock screen stands. */
+  onLock(hook: () => void): () => void {
+    return added(this.#lockHooks, hook);
+  }
+
+  /** Hears the end of the signed-in state, while the state still shows it. */
+  onReset(hook: () => void): () => void {
+    return added(this.#resetHooks, hook);
+  }
+
+  /** Is waited for before the site hears of the user's own sign-out. */
+  onBeforeSignOut(hook: () => Promise<unknown>): () => void {
+    return added(this.signOutHooks, hook);
+  }
+
+  /** Hears each new sign-in, with this device's mark for the user. */
+  onSignedIn(hook: (user: SessionUser, mark: string | null) => void): () => void {
+    return added(this.#signedInHooks, hook);
+  }
+
+  /** The user did something: the key stays for another while. */
+  touch(): void {
+    this.lockIfExpired();
+    if (this.hasKey()) touchUnlockedKey();
+  }
+
+  lockIfExpired(): void {
+    if (this.state.get().phase !== 'ready' || this.hasKey()) return;
+    this.#locks++;
+    this.update({ phase: 'locked' });
+    runAll(this.#lockHooks);
+  }
+
+  lockNow(): void {
+    this.#locks++;
+    forgetUnlockedKey();
+    this.lockIfExpired();
+  }
+
+  protected update(changed: Partial<SessionState>): void {
+    this.state.set((old) => ({ ...old, ...changed }));
+  }
+
+  protected begin(): Beginning {
+    return { locks: this.#locks, ends: this.#ends };
+  }
+
+  /** Whether the user has left since: then the operation changes nothing more. */
+  protected ended(since: Beginning): boolean {
+    return this.#ends !== since.ends;
+  }
+
+  /** Makes every operation under way a late one. */
+  protected end(): void {
+    this.#locks++;
+    this.#ends++;
+    this.password = null;
+  }
+
+  protected hasKey(): boolean {
+    const key = this.unlockedKey();
+    key?.secretKey.fill(0);
+    return key !== null;
+  }
+
+  /** Stores the key unless a lock came meanwhile; the given copy is overwritten either way. */
+  protected keep(key: UnlockedKey, since: Beginning): void {
+    if (this.#locks === since.locks) storeUnlockedKey(key);
+    key.secretKey.fill(0);
+  }
+
+  protected announceSignIn(user: SessionUser, mark: unknown): void {
+    runAll(this.#signedInHooks, user, typeof mark === 'string' ? mark : null);
+  }
+
+  /** Ends the signed-in state on this side. */
+  protected drop(idle: boolean): void {
+    this.end();
+    forgetUnlockedKey();
+    runAll(this.#resetHooks);
+    this.update({ phase: 'signed_out', user: null, idle, recoveryCodes: [], passwordKnown: false });
+  }
+}

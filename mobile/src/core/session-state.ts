@@ -1,0 +1,66 @@
+import type { TextKey } from '../i18n';
+
+export type SessionPhase =
+  | 'starting'
+  | 'offline'
+  | 'signed_out'
+  | 'two_factor'
+  | 'two_factor_setup'
+  | 'recovery_codes'
+  | 'password_change'
+  | 'locked'
+  | 'offer_biometrics'
+  | 'ready';
+
+/** The site's record of the signed-in user. */
+export interface SessionUser {
+  id: number;
+  name: string;
+  login: string;
+  email: string;
+  locale: string;
+  show_online: boolean;
+}
+
+/** Says without a prompt whose Touch ID record this device keeps. */
+export interface BiometricLabel {
+  user_id: number;
+  name: string;
+  device_id: number;
+}
+
+export type BiometricKind = 'fingerprint' | 'biometrics';
+
+export interface SessionState {
+  phase: SessionPhase;
+  user: SessionUser | null;
+  /** The site ended the session, not the user. */
+  idle: boolean;
+  /** New codes that the user has not acknowledged yet. */
+  recoveryCodes: readonly string[];
+  /** The password change need not ask for the current password. */
+  passwordKnown: boolean;
+  biometric: { available: boolean; kind: BiometricKind; label: BiometricLabel | null };
+  /** Shown by the lock screen in place of its usual hint. */
+  notice: TextKey | null;
+}
+
+export const initialState: SessionState = {
+  phase: 'starting',
+  user: null,
+  idle: false,
+  recoveryCodes: [],
+  passwordKnown: false,
+  biometric: { available: false, kind: 'biometrics', label: null },
+  notice: null,
+};
+
+/** The site's answer to an accepted sign-in. */
+export interface SignInAnswer {
+  user: SessionUser;
+  next?: string;
+  recovery_codes?: string[];
+  device_mark?: unknown;
+}
+
+export type CodeMode = 'setup' | 'recovery' | 'code';

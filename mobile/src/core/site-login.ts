@@ -1,0 +1,56 @@
+import type { ApiClient } from './api-client';
+import { ApiFailure } from './api-failure';
+
+/** Remembers, also over a restart, that the site has not heard of a sign-out yet. */
+export interface LogoutMark {
+  get(): boolean;
+  set(owed: boolean): void;
+}
+
+const KEY = 'tsr.logout-owed';
+
+export const savedLogoutMark: LogoutMark = {
+  get: () => localStorage.getItem(KEY) !== null,
+  set(owed) {
+    if (owed) localStorage.setItem(KEY, '1');
+    else localStorage.removeItem(KEY);
+  },
+};
+
+/** Sign-ins and sign-outs reach the site one after another, so that a late logout never ends a newer login. */
+export class SiteLogin {
+  readonly #api: ApiClient;
+  readonly #mark: LogoutMark;
+  #last: Promise<unknown> = Promise.resolve();
+
+  constructor(api: ApiClient, mark: LogoutMark) {
+    this.#api = api;
+    this.#mark = mark;
+  }
+
+  inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const run = this.#last.then(work);
+    this.#last = run.catch(() => {});
+    return run;
+  }
+
+  /** Sends the logout that the site still has to hear. Call it in turn. */
+  async settle(): Promise<void> {
+    if (!this.#mark.get()) return;
+    try {
+      await this.#api.post('/api/auth/logout', {}, { auth: true });
+    } catch (failure) {
+      // "Nobody is signed in" is as good as done; any other answer leaves the login alive.
+      if (!(failure instanceof ApiFailure) || failure.status !== 401) throw failure;
+    }
+    this.#mark.set(false);
+    this.#api.setCsrf(null);
+  }
+
+  /** Logs out now, or as soon as the site can be reached again. Call it in turn. */
+  async logOut(): Promise<void> {
+    this.#mark.set(true);
+    await this.settle().catch(() => {});
+    this.#api.setCsrf(null);
+  }
+}

@@ -1,0 +1,11 @@
+import { type Argon2Task, argon2Here } from './argon2-here';
+
+// The page's types know a worker only from outside.
+const scope = globalThis as unknown as {
+  onmessage: ((event: MessageEvent<Argon2Task>) => void) | null;
+  postMessage(message: unknown): void;
+};
+
+scope.onmessage = async ({ data }) => {
+  scope.postMessage(await argon2Here(data));
+};

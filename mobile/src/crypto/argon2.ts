@@ -1,0 +1,39 @@
+import { type Argon2Answer, type Argon2Task, argon2Here } from './argon2-here';
+import { toUtf8, wipe } from './sodium';
+
+/** Argon2id could not run at the asked limits, for instance for want of memory. */
+export class KdfUnavailableError extends Error {
+  override name = 'KdfUnavailableError';
+}
+
+/** In the page it would freeze the window for a second and keep 235 MB for good: the worker takes both with it. */
+async function argon2InWorker(task: Argon2Task): Promise<Argon2Answer> {
+  const worker = new Worker(new URL('./argon2-worker.ts', import.meta.url), { type: 'module' });
+  try {
+    return await new Promise<Argon2Answer>((resolve) => {
+      worker.onmessage = ({ data }: MessageEvent<Argon2Answer>) => resolve(data);
+      worker.onerror = (event) => resolve({ failure: event.message || 'The worker could not start.' });
+      worker.onmessageerror = () => resolve({ failure: 'The worker gave no readable answer.' });
+      worker.postMessage(task);
+    });
+  } finally {
+    worker.terminate();
+  }
+}
+
+/** Argon2id over the password's UTF-8 bytes: 32 bytes that belong to the caller. */
+export async function derivePasswordKey(
+  password: string,
+  salt: Uint8Array,
+  opslimit: number,
+  memlimit: number,
+): Promise<Uint8Array<ArrayBuffer>> {
+  const task = { password: toUtf8(password), salt, opslimit, memlimit };
+  try {
+    const answer = await (typeof Worker === 'undefined' ? argon2Here(task) : argon2InWorker(task));
+    if ('failure' in answer) throw new KdfUnavailableError(answer.failure);
+    return answer.key;
+  } finally {
+    wipe(task.password);
+  }
+}

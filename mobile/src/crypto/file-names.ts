@@ -1,0 +1,50 @@
+import { toUtf8 } from './sodium';
+
+export const MAX_FILE_NAME_BYTES = 255;
+export const FALLBACK_FILE_NAME = 'file';
+
+export const utf8Length = (text: string): number => toUtf8(text).length;
+
+/** The longest start of the text, in whole characters, that takes at most so many bytes. */
+export function truncateUtf8(text: string, most: number): string {
+  let bytes = 0;
+  let end = 0;
+  for (const character of text) {
+    bytes += utf8Length(character);
+    if (bytes > most) break;
+    end += character.length;
+  }
+  return text.slice(0, end);
+}
+
+const IMAGE_ENDINGS: Readonly<Record<string, string>> = {
+  'image/png': 'png',
+  'image/jpeg': 'jpg',
+  'image/gif': 'gif',
+  'image/webp': 'webp',
+};
+
+export const isImageType = (type: string): boolean => Object.hasOwn(IMAGE_ENDINGS, type);
+
+/** The name a picked photo is sent under; `n` tells nameless ones apart. */
+export function photoName(name: string | null | undefined, type: string, n: number): string {
+  // The picker hands a HEIC photo over as JPEG, but keeps its name.
+  if (name) return type === 'image/jpeg' ? name.replace(/\.hei[cf]$/i, '.jpg') : name;
+  return `photo-${n}.${isImageType(type) ? IMAGE_ENDINGS[type] : 'jpg'}`;
+}
+
+/** A received thumbnail, when it is the only form that is ever drawn. */
+export const safeThumb = (value: unknown): string | null =>
+  typeof value === 'string' && value.startsWith('data:image/jpeg;base64,') ? value : null;
+
+export function insideFolder(uri: string, folder: string): boolean {
+  const prefix = folder.endsWith('/') ? folder : `${folder}/`;
+  if (!uri.startsWith(prefix) || uri.length === prefix.length) return false;
+  try {
+    return !decodeURIComponent(uri.slice(prefix.length))
+      .split('/')
+      .some((segment) => segment === '.' || segment === '..');
+  } catch {
+    return false;
+  }
+}

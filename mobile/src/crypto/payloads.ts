@@ -1,0 +1,99 @@
+interface Forwardable {
+  /** Display name of the first author, on a forwarded copy. */
+  fwd?: string;
+}
+
+/** What is `unknown` here is checked by the view that shows it. */
+export interface TextPayload extends Forwardable {
+  t: 'text';
+  text: string;
+  quote?: string;
+  history?: unknown;
+  preview?: unknown;
+  /** The thread root's id, on a thread reply that is also sent to the chat. */
+  thread?: string;
+}
+
+export interface FilePayload extends Forwardable {
+  t: 'file' | 'image';
+  name: string;
+  type: string;
+  size: number;
+  key: string;
+  thumb?: unknown;
+  w?: number;
+  h?: number;
+  caption?: string;
+  secs?: number;
+  round?: boolean;
+  album?: unknown;
+}
+
+export interface PollPayload extends Forwardable {
+  t: 'poll';
+  question: string;
+  options: string[];
+  multiple: boolean;
+}
+
+export type MessagePayload = TextPayload | FilePayload | PollPayload;
+
+export const POLL_MIN = 2;
+export const POLL_MAX = 10;
+export const POLL_QUESTION_MAX = 300;
+export const POLL_OPTION_MAX = 100;
+
+const isTextUpTo = (value: unknown, most: number): boolean => typeof value === 'string' && value !== '' && [...value].length <= most;
+
+/** The rules of a received poll; lengths count whole characters. */
+export function validPoll(value: object): boolean {
+  const { question, options, multiple } = value as Partial<Record<keyof PollPayload, unknown>>;
+  return (
+    isTextUpTo(question, POLL_QUESTION_MAX) &&
+    typeof multiple === 'boolean' &&
+    Array.isArray(options) &&
+    options.length >= POLL_MIN &&
+    options.length <= POLL_MAX &&
+    options.every((option) => isTextUpTo(option, POLL_OPTION_MAX))
+  );
+}
+
+const isText = (value: unknown) => typeof value === 'string';
+const isAbove = (value: unknown) => Number.isFinite(value) && (value as number) > 0;
+
+const OPTIONAL: Readonly<Record<string, (value: unknown) => boolean>> = {
+  fwd: isText,
+  quote: isText,
+  caption: isText,
+  thread: isText,
+  secs: (value) => Number.isFinite(value) && (value as number) >= 0,
+  round: (value) => typeof value === 'boolean',
+  w: isAbove,
+  h: isAbove,
+};
+
+/** A copy without the optional fields that have the wrong form: another client's slip costs the field, not the message. */
+function clean(payload: Record<string, unknown>): MessagePayload {
+  const copy = { ...payload };
+  for (const [field, fits] of Object.entries(OPTIONAL)) if (field in copy && !fits(copy[field])) delete copy[field];
+  return copy as unknown as MessagePayload;
+}
+
+/** The payload in an opened message, or null when it is none that this client knows. */
+export function asPayload(value: unknown): MessagePayload | null {
+  if (typeof value !== 'object' || value === null) return null;
+  const payload = value as Record<string, unknown>;
+  switch (payload['t']) {
+    case 'text':
+      return isText(payload['text']) ? clean(payload) : null;
+    case 'file':
+    case 'image':
+      return isText(payload['name']) && isText(payload['type']) && isText(payload['key']) && typeof payload['size'] === 'number'
+        ? clean(payload)
+        : null;
+    case 'poll':
+      return validPoll(payload) ? clean({ ...payload }) : null;
+    default:
+      return null;
+  }
+}

@@ -1,0 +1,54 @@
+import sodium from 'libsodium-wrappers-sumo';
+
+/** The library, once it can be used. */
+export async function sodiumReady(): Promise<typeof sodium> {
+  await sodium.ready;
+  return sodium;
+}
+
+const encoder = new TextEncoder();
+// A byte-order mark belongs to the text: dropping it would change what was sealed.
+const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
+
+export const toUtf8 = (text: string): Uint8Array<ArrayBuffer> => encoder.encode(text);
+export const fromUtf8 = (bytes: Uint8Array): string => decoder.decode(bytes);
+
+/** From the source that the library uses too, but in one step: it asks for four bytes at a time. */
+export const randomBytes = (length: number): Uint8Array<ArrayBuffer> => crypto.getRandomValues(new Uint8Array(length));
+
+/** Overwrites secrets; takes null so that a `finally` needs no questions. */
+export function wipe(...secrets: readonly (Uint8Array | null | undefined)[]): void {
+  for (const secret of secrets) secret?.fill(0);
+}
+
+export function concat(...pieces: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
+  const joined = new Uint8Array(pieces.reduce((sum, piece) => sum + piece.length, 0));
+  let at = 0;
+  for (const piece of pieces) {
+    joined.set(piece, at);
+    at += piece.length;
+  }
+  return joined;
+}
+
+// The library's own default is the URL-safe alphabet: every call here names the one it means.
+
+/** Standard alphabet, padded. Works once the library is ready. */
+export const b64Encode = (bytes: Uint8Array): string => sodium.to_base64(bytes, sodium.base64_variants.ORIGINAL);
+export const b64Decode = (text: string): Uint8Array => sodium.from_base64(text, sodium.base64_variants.ORIGINAL);
+
+/** URL-safe alphabet without padding. Works once the library is ready. */
+export const b64urlEncode = (bytes: Uint8Array): string => sodium.to_base64(bytes, sodium.base64_variants.URLSAFE_NO_PADDING);
+export const b64urlDecode = (text: string): Uint8Array => sodium.from_base64(text, sodium.base64_variants.URLSAFE_NO_PADDING);
+
+/** Lets the window draw and answer between two pieces of long work. A timer would wait 4 ms each time. */
+export function breathe(): Promise<void> {
+  return new Promise((resolve) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => {
+      port1.close();
+      resolve();
+    };
+    port2.postMessage(null);
+  });
+}

@@ -1,0 +1,41 @@
+import { bridge } from './bridge';
+
+export interface AlertButton {
+  text?: string;
+  style?: 'default' | 'cancel' | 'destructive';
+  onPress?: () => void;
+}
+
+export interface AlertOptions {
+  cancelable?: boolean;
+  onDismiss?: () => void;
+}
+
+let promptReported = false;
+
+async function ask(title: string, message: string | undefined, given: readonly AlertButton[], options: AlertOptions): Promise<void> {
+  // The box is the system's own, so its one button speaks the language the shell started with.
+  const buttons = given.length > 0 ? given : [{ text: bridge().locale === 'uk' ? 'Гаразд' : 'OK' }];
+  const pressed = await bridge().ui.dialog({
+    title,
+    ...(message && { message }),
+    buttons: buttons.map(({ text = '', style = 'default' }) => ({ text, style })),
+  });
+  const button = buttons[pressed];
+  button?.onPress?.();
+  if (button?.style === 'cancel' && options.cancelable) options.onDismiss?.();
+}
+
+/** The page's one dialog, shown by the system. */
+export const Alert = {
+  alert(title: string, message?: string, buttons: readonly AlertButton[] = [], options: AlertOptions = {}): void {
+    ask(title, message, buttons, options).catch((failure: unknown) =>
+      console.error('Alert failed:', failure instanceof Error ? failure.message : 'error'),
+    );
+  },
+
+  prompt(): void {
+    if (!promptReported) console.warn('Alert.prompt is not supported on the desktop');
+    promptReported = true;
+  },
+};

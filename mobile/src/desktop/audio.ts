@@ -1,0 +1,28 @@
+let element: HTMLAudioElement | null = null;
+
+/** Plays the other side of a call. */
+export const desktopAudio = {
+  // The system chooses the loudspeaker on a desktop.
+  start(): void {},
+  speaker(_on: boolean): void {},
+
+  remote(stream: MediaStream): void {
+    if (!element) {
+      element = document.createElement('audio');
+      element.autoplay = true;
+      element.hidden = true;
+      document.body.append(element);
+    }
+    if (element.srcObject !== stream) element.srcObject = stream;
+    element.play().catch(() => {});
+  },
+
+  stop(): void {
+    if (!element) return;
+    element.srcObject = null;
+    element.remove();
+    element = null;
+  },
+};
+
+export const nativeAudio = desktopAudio;

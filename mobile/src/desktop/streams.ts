@@ -1,0 +1,12 @@
+/** Live pictures by the address under which a call screen shows them: "stream:" and the stream's id. */
+const streams = new Map<string, MediaStream>();
+
+export function showStream(stream: MediaStream): string {
+  const url = `stream:${stream.id}`;
+  streams.set(url, stream);
+  return url;
+}
+
+export const hideStream = (url: string): void => void streams.delete(url);
+export const hideStreams = (): void => streams.clear();
+export const streamFor = (previewUrl: string): MediaStream | null => streams.get(previewUrl) ?? null;

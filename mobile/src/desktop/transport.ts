@@ -1,0 +1,99 @@
+import type { FetchLike, RequestObject } from '../core/api-client';
+import { bridge, type ProxyRequest } from './bridge';
+
+// A response object refuses a body for these.
+const BODILESS = [101, 204, 205, 304];
+
+const asText = (body: string | ArrayBuffer | Uint8Array): string => (typeof body === 'string' ? body : new TextDecoder().decode(body));
+
+type FetchInput = string | URL | Request;
+
+interface FetchInit {
+  method?: string;
+  headers?: HeadersInit;
+  body?: unknown;
+}
+
+/** Fetches through the shell, which alone can reach the site and holds the session's cookies. */
+export async function bridgeFetch(input: FetchInput, init: FetchInit = {}): Promise<Response> {
+  const method = (init.method ?? 'GET').toUpperCase();
+  if (method !== 'GET' && method !== 'POST') throw new TypeError('Unsupported method');
+  const { body } = init;
+  if (body !== undefined && body !== null && typeof body !== 'string') throw new TypeError('Unsupported body');
+  const request: ProxyRequest = {
+    method,
+    url: typeof input === 'string' ? input : input instanceof URL ? input.href : input.url,
+    headers: plainHeaders(init.headers),
+    ...(typeof body === 'string' && { body }),
+  };
+  const answer = await bridge()
+    .api.request(request)
+    .catch(() => {
+      throw new TypeError('Network request failed');
+    });
+  const { status, headers } = answer;
+  if (!BODILESS.includes(status)) return new Response(asText(answer.body), { status, headers });
+  // 101 is no status that a response object can be made with.
+  return status === 101
+    ? Object.defineProperty(new Response(null, { headers }), 'status', { value: status })
+    : new Response(null, { status, headers });
+}
+
+function plainHeaders(headers: HeadersInit = {}): Record<string, string> {
+  if (headers instanceof Headers || Array.isArray(headers)) return Object.fromEntries(headers as Iterable<[string, string]>);
+  return { ...headers };
+}
+
+class BridgeRequest implements RequestObject {
+  withCredentials = false;
+  responseType: XMLHttpRequestResponseType = '';
+  status = 0;
+  response: unknown = null;
+  responseText = '';
+  readonly upload: RequestObject['upload'] = { onprogress: null };
+  onload: (() => void) | null = null;
+  onerror: (() => void) | null = null;
+  readonly #headers: Record<string, string> = {};
+  #method = 'GET';
+  #url = '';
+
+  open(method: string, url: string): void {
+    this.#method = method.toUpperCase() === 'POST' ? 'POST' : 'GET';
+    this.#url = url;
+  }
+
+  setRequestHeader(name: string, value: string): void {
+    this.#headers[name] = value;
+  }
+
+  send(body?: unknown): void {
+    const bytes = body instanceof Uint8Array ? body.slice() : null;
+    const sent = bytes?.buffer ?? (typeof body === 'string' ? body : undefined);
+    const request: ProxyRequest = {
+      method: this.#method,
+      url: this.#url,
+      headers: { ...this.#headers },
+      ...(sent !== undefined && { body: sent }),
+      ...(this.responseType === 'arraybuffer' && { responseType: 'arraybuffer' }),
+    };
+    const total = bytes?.length ?? 0;
+    const progress = (fraction: number) =>
+      this.upload.onprogress?.({ lengthComputable: true, loaded: Math.round(fraction * total), total });
+    void bridge()
+      .api.request(request, bytes ? progress : undefined)
+      .then(
+        (answer) => {
+          this.status = answer.status;
+          this.response = answer.body;
+          this.responseText = typeof answer.body === 'string' ? answer.body : '';
+          this.onload?.();
+        },
+        () => this.onerror?.(),
+      );
+  }
+}
+
+/** A request object over the shell, for what needs progress or bytes. */
+export const bridgeXhr = (): RequestObject => new BridgeRequest();
+
+export const apiTransport = (): { fetch: FetchLike; xhr: () => RequestObject } => ({ fetch: bridgeFetch, xhr: bridgeXhr });

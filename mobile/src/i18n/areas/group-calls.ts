@@ -1,0 +1,43 @@
+import type { Translation } from '../dictionary';
+
+export const en = {
+  group_call_start: 'Start a group call',
+  group_call_join: 'Join',
+  group_call_join_video: 'Join with video',
+  group_call_return: 'Back to the call',
+  group_call_ongoing: 'A group call is on',
+  group_call_members: 'In the call: :count',
+  group_call_offer: 'A group call is on in this chat. Join it?',
+  group_call_leave: 'Leave',
+  group_call_minimize: 'Back to the chat',
+  group_call_noise_on: 'Noise suppression: on',
+  group_call_noise_off: 'Noise suppression: off',
+  call_hand_raise: 'Raise your hand',
+  call_hand_lower: 'Lower your hand',
+  call_hand_raised: 'Hand raised',
+  error_group_calls_off: 'Group calls are off on this server.',
+  error_call_full: 'The call is full.',
+  error_group_only: 'Group calls are for groups.',
+  error_no_camera: 'The camera could not be turned on.',
+} as const;
+
+export const uk: Translation<typeof en> = {
+  group_call_start: 'Почати груповий дзвінок',
+  group_call_join: 'Приєднатися',
+  group_call_join_video: 'Приєднатися з відео',
+  group_call_return: 'Назад до дзвінка',
+  group_call_ongoing: 'Триває груповий дзвінок',
+  group_call_members: 'У дзвінку: :count',
+  group_call_offer: 'У цьому чаті триває груповий дзвінок. Приєднатися?',
+  group_call_leave: 'Вийти',
+  group_call_minimize: 'Назад до чату',
+  group_call_noise_on: 'Шумозаглушення: увімкнено',
+  group_call_noise_off: 'Шумозаглушення: вимкнено',
+  call_hand_raise: 'Підняти руку',
+  call_hand_lower: 'Опустити руку',
+  call_hand_raised: 'Руку піднято',
+  error_group_calls_off: 'На цьому сервері групові дзвінки вимкнено.',
+  error_call_full: 'У дзвінку вже немає місць.',
+  error_group_only: 'Групові дзвінки є лише в групах.',
+  error_no_camera: 'Не вдалося ввімкнути камеру.',
+};

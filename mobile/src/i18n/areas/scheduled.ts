@@ -1,0 +1,43 @@
+import type { Translation } from '../dictionary';
+
+export const en = {
+  send_silent: 'Send without sound',
+  send_schedule: 'Schedule…',
+  schedule_confirm: 'Schedule',
+  error_schedule_range: 'Pick a time from a minute to 30 days ahead.',
+  scheduled_count: 'Scheduled: :count',
+  scheduled_has_failed: 'Some were not sent',
+  scheduled_title: 'Scheduled messages',
+  scheduled_for: 'Goes :time',
+  scheduled_failed: 'Not sent: someone left the chat. Edit it to send it with the new key.',
+  scheduled_failed_topic: 'Not sent: the topic is closed or deleted.',
+  scheduled_send_now: 'Send now',
+  scheduled_edit: 'Edit',
+  scheduled_delete: 'Delete',
+  scheduled_save: 'Save',
+  scheduled_time: 'Time: :time',
+  scheduled_none: 'Nothing is scheduled here.',
+  scheduled_locked: 'Its key is not on this phone.',
+  error_too_many_scheduled: 'At most 50 scheduled messages per chat.',
+} as const;
+
+export const uk: Translation<typeof en> = {
+  send_silent: 'Надіслати без звуку',
+  send_schedule: 'Запланувати…',
+  schedule_confirm: 'Запланувати',
+  error_schedule_range: 'Виберіть час від однієї хвилини до 30 днів наперед.',
+  scheduled_count: 'Заплановано: :count',
+  scheduled_has_failed: 'Дещо не надіслано',
+  scheduled_title: 'Заплановані повідомлення',
+  scheduled_for: 'Буде надіслано :time',
+  scheduled_failed: 'Не надіслано: склад чату змінився. Відредагуйте повідомлення, щоб надіслати його з новим ключем.',
+  scheduled_failed_topic: 'Не надіслано: тему закрито або видалено.',
+  scheduled_send_now: 'Надіслати зараз',
+  scheduled_edit: 'Редагувати',
+  scheduled_delete: 'Видалити',
+  scheduled_save: 'Зберегти',
+  scheduled_time: 'Час: :time',
+  scheduled_none: 'Тут нічого не заплановано.',
+  scheduled_locked: 'Ключа цього повідомлення немає на цьому телефоні.',
+  error_too_many_scheduled: 'В одному чаті може бути до 50 запланованих повідомлень.',
+};

@@ -1,0 +1,43 @@
+import type { Translation } from '../dictionary';
+
+export const en = {
+  voice_hold: 'Hold to record a voice message',
+  voice_recording: 'Recording… :time',
+  voice_release_cancel: 'Release to cancel',
+  voice_slide_cancel: '← slide to cancel',
+  voice_play: 'Play',
+  voice_pause: 'Pause',
+  voice_message: 'Voice message',
+  round_open: 'Record a video message',
+  round_title: 'Video message',
+  round_start: 'Start recording',
+  round_stop: 'Stop and send',
+  round_recording: 'Recording… :time',
+  round_message: 'Video message',
+  round_denied: 'Allow the camera and microphone for Tessarine to record a round video.',
+  error_voice_no_microphone: 'Allow the microphone for Tessarine to record a voice message.',
+  round_allow: 'Allow',
+  round_open_settings: 'Open Settings',
+  media_unplayable: 'This recording cannot be played here.',
+} as const;
+
+export const uk: Translation<typeof en> = {
+  voice_hold: 'Утримуйте, щоб записати голосове повідомлення',
+  voice_recording: 'Запис… :time',
+  voice_release_cancel: 'Відпустіть, щоб скасувати',
+  voice_slide_cancel: '← проведіть, щоб скасувати',
+  voice_play: 'Відтворити',
+  voice_pause: 'Пауза',
+  voice_message: 'Голосове повідомлення',
+  round_open: 'Записати відеоповідомлення',
+  round_title: 'Відеоповідомлення',
+  round_start: 'Почати запис',
+  round_stop: 'Зупинити й надіслати',
+  round_recording: 'Запис… :time',
+  round_message: 'Відеоповідомлення',
+  round_denied: 'Щоб записати відеоповідомлення, дозвольте Tessarine камеру й мікрофон.',
+  error_voice_no_microphone: 'Щоб записати голосове повідомлення, дозвольте Tessarine мікрофон.',
+  round_allow: 'Дозволити',
+  round_open_settings: 'Відкрити налаштування',
+  media_unplayable: 'Цей запис не можна відтворити тут.',
+};

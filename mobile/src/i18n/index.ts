@@ -1,0 +1,88 @@
+import { MAX_FILE_BYTES } from '../core/limits';
+import { desktopEn, desktopUk } from './desktop';
+import type { Dictionary, Placeholders } from './dictionary';
+import { en, type TextKey } from './en';
+import { locale } from './locale';
+import { uk } from './uk';
+
+export {
+  initialSavedLocale,
+  locale,
+  parseLocale,
+  pickLocale,
+  readSavedLocale,
+  rememberLocale,
+  restoreSavedLocale,
+  setLocale,
+  writeSavedLocale,
+} from './locale';
+export type { Locale } from './locale';
+export type { TextKey };
+
+type Value = string | number;
+type IsOneOf<Key, All = Key> = Key extends unknown ? ([All] extends [Key] ? false : true) : never;
+
+/** A key written out wants exactly its placeholders; one of several possible keys takes what any of them may need. */
+type Values<Key extends TextKey> =
+  true extends IsOneOf<Key>
+    ? [params?: Readonly<Record<string, Value>>]
+    : [Placeholders<(typeof en)[Key]>] extends [never]
+      ? []
+      : [params: Readonly<Record<Placeholders<(typeof en)[Key]>, Value>>];
+
+const dictionaries: Record<'en' | 'uk', readonly [desktop: Dictionary, all: Dictionary]> = { en: [desktopEn, en], uk: [desktopUk, uk] };
+
+/** The text of a key in the interface language, its placeholders filled. */
+export function t<Key extends TextKey>(key: Key, ...[params]: Values<Key>): string {
+  const [desktop, all] = dictionaries[locale()];
+  const text = desktop[key] ?? all[key] ?? '';
+  if (!params) return text;
+  // One pass, so that a value that looks like a placeholder ("Ann :title") stays as its owner wrote it.
+  const names = Object.keys(params).sort((a, b) => b.length - a.length);
+  return text.replace(/:(\w+)/g, (placeholder, word: string) => {
+    const name = names.find((known) => word.startsWith(known));
+    return name === undefined ? placeholder : `${params[name as keyof typeof params]}${word.slice(name.length)}`;
+  });
+}
+
+/** Whether there is such a text: for keys built from what a server or Telegram sent. */
+export const isTextKey = (key: string): key is TextKey => Object.hasOwn(en, key);
+
+export type CountForm = 'one' | 'few' | 'many';
+
+/** The ending of a plural key for this many things. */
+export function countForm(count: number): CountForm {
+  if (locale() === 'en') return count === 1 ? 'one' : 'many';
+  const last = count % 10;
+  const teens = count % 100 > 10 && count % 100 < 15;
+  if (last === 1 && !teens) return 'one';
+  return last > 1 && last < 5 && !teens ? 'few' : 'many';
+}
+
+/** Telegram's own names for what went wrong, as they stand in its answer. */
+const TELEGRAM_ERRORS: readonly (readonly [found: string, key: TextKey])[] = [
+  ['PHONE_NUMBER_INVALID', 'tg_error_phone_invalid'],
+  ['CODE_INVALID', 'tg_error_code_invalid'],
+  ['PASSWORD_HASH_INVALID', 'tg_error_password_invalid'],
+  ['FLOOD_WAIT', 'tg_error_flood'],
+];
+
+const field = (value: unknown, name: string): unknown =>
+  typeof value === 'object' && value !== null ? (value as Record<string, unknown>)[name] : undefined;
+
+/** The text of any failure; empty for one that is not to be shown. */
+export function errorText(failure: unknown): string {
+  if (field(failure, 'name') === 'TdError') {
+    if (field(failure, 'quiet') === true) return '';
+    const detail = String(field(failure, 'detail'));
+    return t(TELEGRAM_ERRORS.find(([found]) => detail.includes(found))?.[1] ?? 'tg_error_generic');
+  }
+  const code = field(failure, 'code');
+  const wait = field(field(failure, 'body'), 'retry_after');
+  if (code === 'rate_limited' && typeof wait === 'number') {
+    return t('error_rate_limited_for', { minutes: Math.max(1, Math.ceil(wait / 60)) });
+  }
+  if (code === 'file_too_large') return t('error_file_too_large', { max: Math.floor(MAX_FILE_BYTES / 1_048_576) });
+  const key = `error_${String(code)}`;
+  return t(typeof code === 'string' && isTextKey(key) ? key : 'error_generic');
+}

@@ -1,0 +1,8 @@
+export interface TelegramServices {
+  availability: 'no_module';
+  hub: null;
+  accounts: null;
+}
+
+/** Telegram is not part of this build yet, and says so. */
+export const createTelegramServices = (): TelegramServices => ({ availability: 'no_module', hub: null, accounts: null });

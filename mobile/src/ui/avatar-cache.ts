@@ -1,0 +1,53 @@
+import { createObservable } from '../core/store';
+
+/** What the cache needs of the API client. */
+export interface Downloads {
+  download(path: string): Promise<Uint8Array<ArrayBuffer>>;
+}
+export type AvatarId = string | number;
+
+export const MAX_AVATARS = 200;
+
+// Avatar id to object link, least recently shown first.
+const links = new Map<string, string>();
+const pending = new Map<string, Promise<void>>();
+/** Raised by each avatar that arrives. */
+const arrived = createObservable(0);
+
+export const subscribeAvatars = arrived.subscribe;
+
+/** The picture's object link, or an empty text while it isn't here. */
+export const avatarLink = (id: AvatarId): string => links.get(String(id)) ?? '';
+
+async function fetchAvatar(api: Downloads, id: string): Promise<void> {
+  try {
+    const bytes = await api.download(`/avatars/${encodeURIComponent(id)}`);
+    links.set(id, URL.createObjectURL(new Blob([bytes])));
+  } catch {
+    // The circle stays empty; the next view that shows this avatar asks again.
+    return;
+  }
+  for (const [oldest, link] of links) {
+    if (links.size <= MAX_AVATARS) break;
+    URL.revokeObjectURL(link);
+    links.delete(oldest);
+  }
+  arrived.set((count) => count + 1);
+}
+
+/** Notes that the avatar is shown, and fetches it when it isn't here: once, however many ask. */
+export async function wantAvatar(api: Downloads, avatar: AvatarId): Promise<void> {
+  const id = String(avatar);
+  const link = links.get(id);
+  if (link !== undefined) {
+    links.delete(id);
+    links.set(id, link);
+    return;
+  }
+  if (!pending.has(id))
+    pending.set(
+      id,
+      fetchAvatar(api, id).finally(() => pending.delete(id)),
+    );
+  await pending.get(id);
+}

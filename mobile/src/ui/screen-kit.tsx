@@ -1,0 +1,167 @@
+import { useCallback, useId, useState, type ComponentProps, type CSSProperties, type ReactNode } from 'react';
+import { errorText } from '../i18n';
+import { Pressable, View } from './kit';
+import { Spinner } from './spinner';
+import { useTheme, webTransition, type Palette } from './theme';
+import { MOTION, RADIUS } from './tokens';
+
+/** A form screen: one scrolling column, standing in the middle while it is short. */
+export const Screen = ({ children }: { children?: ReactNode }) => (
+  <View style={{ flex: 1, overflowY: 'auto', backgroundColor: useTheme().panel }}>
+    <View style={{ flex: '1 0 auto', justifyContent: 'center', gap: 14, padding: 24 }}>{children}</View>
+  </View>
+);
+
+export const Title = ({ children }: { children?: ReactNode }) => (
+  <h1 style={{ margin: 0, fontSize: 24, fontWeight: 700, lineHeight: 1.25, textWrap: 'balance', color: useTheme().text }}>{children}</h1>
+);
+
+const hint: CSSProperties = { margin: 0, fontSize: 14, lineHeight: '20px', overflowWrap: 'break-word', textWrap: 'pretty' };
+
+export const Hint = ({ children }: { children?: ReactNode }) => <p style={{ ...hint, color: useTheme().muted }}>{children}</p>;
+
+/** The screen's failure, read out when it appears. The empty region takes no room, but must be there before its text is. */
+export function ErrorLine({ text }: { text: string | null }) {
+  const { danger } = useTheme();
+  return (
+    <div aria-live="polite" style={{ display: 'contents' }}>
+      {text ? <p style={{ ...hint, color: danger }}>{text}</p> : null}
+    </div>
+  );
+}
+
+type Input = Omit<ComponentProps<'input'> & ComponentProps<'textarea'>, 'value' | 'onChange' | 'onSubmit' | 'ref'>;
+export interface FieldProps extends Input {
+  label: string;
+  value: string;
+  onText: (text: string) => void;
+  /** More than one makes a field of several lines. */
+  rows?: number;
+}
+
+export function Field({ label, onText, rows = 1, ...input }: FieldProps) {
+  const { muted, text, line, panel2 } = useTheme();
+  const id = useId();
+  const own = {
+    ...input,
+    id,
+    onChange: (event: { target: { value: string } }) => onText(event.target.value),
+    style: {
+      boxSizing: 'border-box',
+      width: '100%',
+      padding: '11px 12px',
+      border: `1px solid ${line}`,
+      borderRadius: RADIUS.control,
+      backgroundColor: panel2,
+      color: text,
+      fontSize: 15,
+      resize: 'none',
+      ...input.style,
+    } satisfies CSSProperties,
+  };
+  return (
+    <View style={{ gap: 6 }}>
+      <label htmlFor={id} style={{ fontSize: 12, fontWeight: 600, color: muted }}>
+        {label}
+      </label>
+      {rows > 1 ? <textarea {...own} rows={rows} /> : <input {...own} />}
+    </View>
+  );
+}
+
+export type ButtonKind = 'primary' | 'secondary' | 'danger' | 'link';
+
+const looks = (colors: Palette): Record<ButtonKind, { fill: string; hovered?: string; color: string; border?: string }> => ({
+  primary: { fill: colors.accentFill, color: colors.onAccent },
+  danger: { fill: colors.dangerFill, color: colors.onAccent },
+  secondary: { fill: colors.panel, hovered: colors.hover, color: colors.text, border: colors.line },
+  link: { fill: 'transparent', hovered: colors.hover, color: colors.accentText },
+});
+
+export interface ButtonProps {
+  title: string;
+  onPress: () => void;
+  kind?: ButtonKind;
+  busy?: boolean;
+  disabled?: boolean;
+}
+
+export function Button({ title, onPress, kind = 'primary', busy = false, disabled = false }: ButtonProps) {
+  const { fill, hovered = fill, color, border } = looks(useTheme())[kind];
+  return (
+    <Pressable
+      disabled={disabled}
+      // A busy button keeps the keyboard's focus, so that its place isn't lost when the action fails.
+      aria-disabled={disabled || busy || undefined}
+      aria-busy={busy || undefined}
+      aria-label={title}
+      onPress={busy ? undefined : onPress}
+      style={(state) => ({
+        ...webTransition('background-color', MOTION.hover),
+        flex: 'none',
+        alignItems: 'center',
+        justifyContent: 'center',
+        minHeight: 44,
+        padding: '8px 16px',
+        border: border && `1px solid ${border}`,
+        borderRadius: RADIUS.control,
+        backgroundColor: state.hovered && !disabled && !busy ? hovered : fill,
+        color,
+        fontSize: 15,
+        fontWeight: 700,
+        textAlign: 'center',
+        userSelect: 'none',
+        opacity: disabled ? 0.5 : state.pressed && !busy ? 0.85 : 1,
+      })}
+    >
+      {busy ? <Spinner color={color} /> : title}
+    </Pressable>
+  );
+}
+
+export interface FormProps {
+  /** The button's title. */
+  title: string;
+  onSubmit: () => void;
+  /** False while something is still missing. */
+  ready: boolean;
+  busy: boolean;
+  error: string | null;
+  kind?: ButtonKind;
+  children: ReactNode;
+}
+
+/** Fields, the failure of sending them, and the button that sends them. Enter in a field presses that button. */
+export const Form = ({ title, onSubmit, ready, busy, error, kind = 'primary', children }: FormProps) => (
+  <form
+    style={{ display: 'contents' }}
+    onSubmit={(event) => event.preventDefault()}
+    onKeyDown={(event) => {
+      // Enter that ends a word composed in another script is no answer yet.
+      const answers = event.key === 'Enter' && event.target instanceof HTMLInputElement && !event.nativeEvent.isComposing;
+      if (answers && ready && !busy) onSubmit();
+    }}
+  >
+    {children}
+    <ErrorLine text={error} />
+    <Button title={title} kind={kind} busy={busy} disabled={!ready} onPress={onSubmit} />
+  </form>
+);
+
+/** The one way a screen runs an action: shows it as busy, and a failure as text until the next try. */
+export function useAction() {
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const run = useCallback(async (action: () => Promise<unknown>) => {
+    setBusy(true);
+    setError(null);
+    try {
+      await action();
+    } catch (failure) {
+      setError(errorText(failure));
+    } finally {
+      setBusy(false);
+    }
+  }, []);
+  return { busy, error, run, setError };
+}

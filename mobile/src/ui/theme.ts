@@ -1,0 +1,98 @@
+import { useSyncExternalStore, type CSSProperties } from 'react';
+import { createStore } from '../core/store';
+import { palettes, type ColorKey, type ColorScheme } from './tokens';
+import { useStore } from './use-store';
+
+export type { ColorScheme } from './tokens';
+export type ThemeChoice = 'system' | ColorScheme;
+type Alias = 'background' | 'surface' | 'border' | 'bubbleMine' | 'bubbleTheirs';
+export type Palette = Readonly<Record<ColorKey | Alias, string>>;
+
+const STORED = 'tsr.theme';
+
+export const parseThemeChoice = (value: unknown): ThemeChoice | null =>
+  value === 'system' || value === 'light' || value === 'dark' ? value : null;
+
+export function initialThemeChoice(): ThemeChoice {
+  try {
+    return parseThemeChoice(localStorage.getItem(STORED)) ?? 'system';
+  } catch {
+    return 'system';
+  }
+}
+
+export const themeChoice = createStore<ThemeChoice>(initialThemeChoice());
+
+export function setThemeChoice(choice: ThemeChoice): void {
+  themeChoice.set(choice);
+  try {
+    localStorage.setItem(STORED, choice);
+  } catch {
+    // The choice still holds for this run.
+  }
+}
+
+/** A system that reports nothing counts as dark. */
+export const schemeOf = (choice: ThemeChoice, system: string | null | undefined): ColorScheme =>
+  choice === 'system' ? (system === 'light' ? 'light' : 'dark') : choice;
+
+const built = new Map<ColorScheme, Palette>();
+
+/** Always the same object for a scheme, so that views can compare it. */
+export function colorsOf(scheme: ColorScheme): Palette {
+  const known = built.get(scheme);
+  if (known) return known;
+  const own = palettes[scheme];
+  const palette = {
+    ...own,
+    background: own.panel,
+    surface: own.panel2,
+    border: own.line,
+    bubbleMine: own.bubbleOut,
+    bubbleTheirs: own.bubbleIn,
+  };
+  built.set(scheme, palette);
+  return palette;
+}
+
+const lightSystem = () => matchMedia('(prefers-color-scheme: light)');
+const systemScheme = () => (lightSystem().matches ? 'light' : 'dark');
+function watchSystem(listener: () => void) {
+  const query = lightSystem();
+  query.addEventListener('change', listener);
+  return () => query.removeEventListener('change', listener);
+}
+
+export const useThemeChoice = (): ThemeChoice => useStore(themeChoice, (choice) => choice);
+
+/** The scheme in force; follows both the user's choice and the system while the page runs. */
+export const useScheme = (): ColorScheme => schemeOf(useThemeChoice(), useSyncExternalStore(watchSystem, systemScheme));
+
+/** The colours in force. */
+export const useTheme = (): Palette => colorsOf(useScheme());
+
+/** The scheme's colours as style variables, for the global style sheet: `bubbleIn` is "--bubble-in". */
+export const cssVariables = (scheme: ColorScheme): Record<string, string> =>
+  Object.fromEntries(
+    Object.entries(palettes[scheme]).map(([key, colour]) => [`--${key.replace(/[A-Z]/g, (c) => `-${c.toLowerCase()}`)}`, colour]),
+  );
+
+export function prefersReducedMotion(): boolean {
+  try {
+    return matchMedia('(prefers-reduced-motion: reduce)').matches;
+  } catch {
+    return false;
+  }
+}
+
+export const motionMs = (ms: number, reduce = prefersReducedMotion()): number => (reduce ? 0 : ms);
+
+/** Style of a transition of one property, at once for people who want less motion. */
+export const webTransition = (property: string, ms: number): CSSProperties => ({
+  transitionProperty: property,
+  transitionDuration: `${motionMs(ms)}ms`,
+});
+
+/** The keyboard's focus drawn inside the element, for rows whose container would clip an outer ring. */
+export const focusRing = (focused: boolean, colour: string): CSSProperties =>
+  focused ? { outlineStyle: 'solid', outlineWidth: 2, outlineColor: colour, outlineOffset: -2 } : {};

@@ -1,0 +1,82 @@
+// What a person would see and be asked by the system. Shared with the tests.
+
+export interface MenuEntry {
+  label: string;
+  role?: string;
+  type?: string;
+  enabled?: boolean;
+  checked?: boolean;
+  accelerator?: string;
+  submenu?: MenuEntry[];
+}
+
+export interface Bounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface WindowView {
+  id: number;
+  title: string;
+  visible: boolean;
+  focused: boolean;
+  minimized: boolean;
+  maximized: boolean;
+  fullScreen: boolean;
+  alwaysOnTop: boolean;
+  flashing: boolean;
+  protectedFromCapture: boolean;
+  bounds: Bounds;
+  /** The taskbar overlay's description; empty for none. */
+  overlay: string;
+  titleBarOverlay: unknown;
+}
+
+export interface Desk {
+  windows: WindowView[];
+  menu: MenuEntry[];
+  tray: { toolTip: string; image: string; menu: MenuEntry[] } | null;
+  /** The dock's badge, or the badge count as text; empty for none. */
+  badge: string;
+  clipboard: string;
+  startsAtLogin: boolean;
+  /** The schemes whose links the system hands to the app. */
+  linkSchemes: string[];
+}
+
+/** Things that happen once. Those with an answer wait for the test. */
+export interface Acts {
+  notice: { title: string; body: string; silent: boolean };
+  messageBox: { message: string; detail: string; buttons: string[]; type: string };
+  openDialog: { multiple: boolean; extensions: string[] };
+  saveDialog: { defaultPath: string };
+  popup: { menu: MenuEntry[] };
+  touchId: { reason: string };
+  mediaAccess: { kind: string };
+  openExternal: { url: string };
+  openPath: { path: string };
+}
+
+export type ActKind = keyof Acts;
+
+/** From the stand-in to the test. */
+export type Report =
+  | { type: 'started'; devtools: number; pids: number[] }
+  | { type: 'process'; pid: number }
+  | { type: 'desk'; change: Partial<Desk> }
+  | { type: 'act'; kind: ActKind; detail: Acts[ActKind]; id: number }
+  | { type: 'gone'; id: number };
+
+/** From the test to the stand-in. */
+export type Order =
+  | { type: 'go' }
+  | { type: 'answer'; id: number; answer: unknown }
+  | { type: 'quit' }
+  | { type: 'emit'; on: 'app' | 'powerMonitor'; event: string; args: unknown[] }
+  | { type: 'menu'; of: 'application' | 'tray'; path: string[] }
+  | { type: 'tray'; event: string }
+  | { type: 'window'; id: number; act: 'close' | 'minimize' | 'restore' | 'focus' | 'blur' | 'show' | 'maximize' | 'fullScreen' }
+  | { type: 'bounds'; id: number; bounds: Partial<Bounds> }
+  | { type: 'grant'; media: Record<string, string> };

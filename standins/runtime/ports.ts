@@ -1,0 +1,91 @@
+// MessageChannelMain, and ports that travel: a port handed to a page or to a worker keeps its id here,
+// and its messages go over that peer's link.
+import { EventEmitter } from 'node:events';
+
+export type Frame = { t: string; id?: number; data?: unknown; ports?: number[]; [more: string]: unknown };
+/** Sends one frame to a page or to a worker. */
+export type Link = (frame: Frame) => void;
+interface PortMessage {
+  data: unknown;
+  ports: MessagePortMain[];
+}
+
+/** The ports whose other half lives elsewhere. */
+const away = new Map<number, MessagePortMain>();
+let count = 0;
+
+export class MessagePortMain extends EventEmitter {
+  readonly id = ++count;
+  other!: MessagePortMain;
+  link: Link | null = null;
+  closed = false;
+  private queue: PortMessage[] = [];
+  private started = false;
+
+  postMessage(data: unknown, ports: MessagePortMain[] = []): void {
+    if (!this.closed) this.other.receive({ data, ports });
+  }
+
+  private receive(message: PortMessage): void {
+    if (this.link) post(this.link, { t: 'port', id: this.id, data: message.data }, message.ports);
+    else if (this.started) setImmediate(() => this.emit('message', message));
+    else this.queue.push(message);
+  }
+
+  start(): void {
+    this.started = true;
+    this.flush();
+  }
+
+  flush(): void {
+    for (const message of this.queue.splice(0)) this.receive(message);
+  }
+
+  close(): void {
+    if (this.closed) return;
+    this.closed = true;
+    if (this.link) this.link({ t: 'portClosed', id: this.id });
+    // After the messages before it.
+    else setImmediate(() => this.emit('close'));
+    away.delete(this.id);
+    this.other.close();
+  }
+}
+
+export class MessageChannelMain {
+  readonly port1 = new MessagePortMain();
+  readonly port2 = new MessagePortMain();
+
+  constructor() {
+    this.port1.other = this.port2;
+    this.port2.other = this.port1;
+  }
+}
+
+/** Sends a frame with its ports. What waited in a port follows at once, before anything newer can overtake it. */
+export function post(link: Link, frame: Frame, ports: MessagePortMain[]): void {
+  link({ ...frame, ports: ports.map((port) => port.id) });
+  for (const port of ports) {
+    port.link = link;
+    away.set(port.id, port);
+    port.flush();
+    if (port.closed) link({ t: 'portClosed', id: port.id });
+  }
+}
+
+/** Takes a frame that came over a link; true when it was about a port. */
+export function fromLink(frame: Frame): boolean {
+  if (frame.t === 'port') away.get(frame.id ?? 0)?.postMessage(frame.data);
+  else if (frame.t === 'portClosed') away.get(frame.id ?? 0)?.close();
+  else return false;
+  return true;
+}
+
+/** The peer behind a link is gone: its ports close. */
+export function dropLink(link: Link): void {
+  for (const port of away.values())
+    if (port.link === link) {
+      port.link = null;
+      port.close();
+    }
+}

@@ -1,0 +1,9 @@
+// Preloaded with `node -r`: `require('electron')` gives the stand-in.
+import Module from 'node:module';
+import * as standin from './electron';
+
+const loader = Module as unknown as { _load(request: string, ...rest: unknown[]): unknown };
+const load = loader._load;
+loader._load = function (request, ...rest) {
+  return request === 'electron' ? standin : load.call(this, request, ...rest);
+};

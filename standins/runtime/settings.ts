@@ -1,0 +1,29 @@
+// What a run on the stand-in may be told, in one environment variable. Tests write it, the stand-in reads it.
+
+export const SETTINGS = 'TESSARINE_STANDIN';
+
+export interface Settings {
+  /** The folder of all profiles, in place of the user's own. */
+  home?: string;
+  /** Hosts ("chat.example:443") and the loopback ports that answer for them. Every other host is out of reach. */
+  sites?: Record<string, number>;
+  /** What `process.platform` says. Paths stay those of this machine. */
+  platform?: string;
+  packaged?: boolean;
+  locale?: string;
+  keyStore?: boolean;
+  /** Whether a fingerprint can be asked for (macOS). */
+  touchId?: boolean;
+  /** Nothing loads before the test says so. */
+  hold?: boolean;
+  /** A window that a person looks at, with questions answered in it. */
+  person?: boolean;
+}
+
+export const settings: Settings = JSON.parse(process.env[SETTINGS] ?? '{}') as Settings;
+
+// Before any module asks.
+if (settings.platform) Object.defineProperty(process, 'platform', { value: settings.platform });
+
+/** Members that belong to one system are missing on the others. */
+export const on = (...platforms: string[]): boolean => platforms.includes(process.platform);

@@ -1,0 +1,135 @@
+// Dialogs, the clipboard, the key store and whatever else belongs to the system.
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import fs from 'node:fs';
+import path from 'node:path';
+import { app } from './app';
+import { ask, onOrder, seen, show, tell } from './native';
+import { on, settings } from './settings';
+
+const needsReady = (what: string): void => {
+  if (!app.isReady()) throw new Error(`${what} can only be used after app is ready`);
+};
+/** Dialogs take a parent window first, or none. */
+const last = <T>(args: unknown[]): T => args.at(-1) as T;
+
+interface BoxOptions {
+  message: string;
+  detail?: string;
+  buttons?: string[];
+  type?: string;
+  cancelId?: number;
+  defaultId?: number;
+}
+interface FileOptions {
+  properties?: string[];
+  filters?: { extensions: string[] }[];
+  defaultPath?: string;
+}
+
+export const dialog = {
+  async showMessageBox(...args: unknown[]): Promise<{ response: number; checkboxChecked: boolean }> {
+    needsReady('dialog module');
+    const { message, detail = '', buttons = ['OK'], type = 'none', cancelId = 0 } = last<BoxOptions>(args);
+    const response = await ask('messageBox', { message, detail, buttons, type }, cancelId);
+    return { response: response < 0 ? cancelId : response, checkboxChecked: false };
+  },
+  async showOpenDialog(...args: unknown[]): Promise<{ canceled: boolean; filePaths: string[] }> {
+    needsReady('dialog module');
+    const { properties = [], filters = [] } = last<FileOptions>(args);
+    const wanted = { multiple: properties.includes('multiSelections'), extensions: filters.flatMap(({ extensions }) => extensions) };
+    const filePaths = await ask<'openDialog', string[]>('openDialog', wanted, []);
+    return { canceled: filePaths.length === 0, filePaths };
+  },
+  async showSaveDialog(...args: unknown[]): Promise<{ canceled: boolean; filePath: string }> {
+    needsReady('dialog module');
+    const filePath = await ask('saveDialog', { defaultPath: last<FileOptions>(args).defaultPath ?? '' }, '');
+    return { canceled: !filePath, filePath };
+  },
+  showErrorBox(title: string, content: string): void {
+    void ask('messageBox', { message: title, detail: content, buttons: ['OK'], type: 'error' }, 0);
+  },
+};
+
+export const shell = {
+  openExternal(url: string): Promise<void> {
+    if (!URL.canParse(url)) return Promise.reject(new Error('Invalid URL'));
+    tell('openExternal', { url });
+    return Promise.resolve();
+  },
+  openPath(file: string): Promise<string> {
+    tell('openPath', { path: file });
+    return Promise.resolve(fs.existsSync(file) ? '' : 'Failed to open path');
+  },
+  showItemInFolder(): void {},
+  beep(): void {},
+};
+
+export const clipboard = {
+  readText: (): string => seen().clipboard,
+  writeText: (text: string): void => show({ clipboard: text }),
+  clear: (): void => show({ clipboard: '' }),
+};
+
+/** Seals with a key file in the profile: safe enough for made-up secrets, and another profile cannot unseal them. */
+export const safeStorage = {
+  isEncryptionAvailable: (): boolean => app.isReady() && settings.keyStore !== false,
+  getSelectedStorageBackend: (): string => 'gnome_libsecret',
+  encryptString(text: string): Buffer {
+    if (!safeStorage.isEncryptionAvailable())
+      throw new Error('Error while encrypting the text provided to safeStorage.encryptString. Encryption is not available.');
+    const nonce = randomBytes(12);
+    const cipher = createCipheriv('aes-256-gcm', sealingKey(), nonce);
+    const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
+    return Buffer.concat([Buffer.from('v10'), nonce, cipher.getAuthTag(), sealed]);
+  },
+  decryptString(bytes: Buffer): string {
+    try {
+      if (!safeStorage.isEncryptionAvailable() || bytes.toString('latin1', 0, 3) !== 'v10') throw new Error();
+      const decipher = createDecipheriv('aes-256-gcm', sealingKey(), bytes.subarray(3, 15));
+      decipher.setAuthTag(bytes.subarray(15, 31));
+      return Buffer.concat([decipher.update(bytes.subarray(31)), decipher.final()]).toString('utf8');
+    } catch {
+      throw new Error('Error while decrypting the ciphertext provided to safeStorage.decryptString.');
+    }
+  },
+};
+
+function sealingKey(): Buffer {
+  const file = path.join(app.getPath('userData'), 'standin-key-store');
+  if (!fs.existsSync(file)) {
+    fs.mkdirSync(path.dirname(file), { recursive: true });
+    fs.writeFileSync(file, randomBytes(32), { mode: 0o600 });
+  }
+  return fs.readFileSync(file);
+}
+
+let media: Record<string, string> = {};
+onOrder('grant', (order) => {
+  media = { ...media, ...order.media };
+});
+
+export const systemPreferences = {
+  getMediaAccessStatus: (kind: string): string => media[kind] ?? 'granted',
+  ...(on('darwin') && {
+    canPromptTouchID: (): boolean => settings.touchId === true,
+    promptTouchID: async (reason: string): Promise<void> => {
+      if (!settings.touchId || !(await ask('touchId', { reason }, false))) throw new Error('Authentication was cancelled');
+    },
+    askForMediaAccess: async (kind: string): Promise<boolean> => {
+      const may = await ask('mediaAccess', { kind }, true);
+      media = { ...media, [kind]: may ? 'granted' : 'denied' };
+      return may;
+    },
+  }),
+};
+
+export const desktopCapturer = {
+  getSources: ({ types }: { types: string[] }): Promise<{ id: string; name: string }[]> =>
+    Promise.resolve(
+      [
+        { id: 'screen:1:0', name: 'Entire screen' },
+        { id: 'window:10:0', name: 'Tessarine' },
+        { id: 'window:11:0', name: 'Notes' },
+      ].filter(({ id }) => types.includes(id.split(':')[0]!)),
+    ),
+};

@@ -1,0 +1,53 @@
+// Preloaded into a forked worker: gives it `process.parentPort` with ports that travel.
+import { EventEmitter } from 'node:events';
+import type { Frame } from './ports';
+
+const held = new Map<number, Port>();
+const send = (frame: Frame): void => {
+  process.send?.(frame);
+};
+
+class Port extends EventEmitter {
+  private queue: unknown[] = [];
+  private started = false;
+
+  constructor(private readonly id: number) {
+    super();
+    held.set(id, this);
+  }
+
+  postMessage(data: unknown): void {
+    send({ t: 'port', id: this.id, data });
+  }
+
+  receive(message: unknown): void {
+    if (this.started) this.emit('message', message);
+    else this.queue.push(message);
+  }
+
+  start(): void {
+    this.started = true;
+    for (const message of this.queue.splice(0)) this.emit('message', message);
+  }
+
+  close(): void {
+    send({ t: 'portClosed', id: this.id });
+    held.delete(this.id);
+  }
+}
+
+const parent = new Port(0);
+parent.postMessage = (data) => send({ t: 'parent', data });
+// What came before the worker listens waits for it.
+parent.once('newListener', () => setImmediate(() => parent.start()));
+Object.assign(process, { parentPort: parent });
+
+// A worker never outlives the shell.
+process.on('disconnect', () => process.exit());
+process.on('message', (frame: Frame) => {
+  const port = held.get(frame.t === 'parent' ? 0 : (frame.id ?? -1));
+  if (frame.t === 'portClosed') {
+    held.delete(frame.id ?? -1);
+    port?.emit('close');
+  } else port?.receive({ data: frame.data, ports: (frame.ports ?? []).map((id) => new Port(id)) });
+});
