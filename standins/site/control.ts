@@ -1,4 +1,5 @@
 import { announcePerson } from './chats';
+import { loseCopies } from './secrets';
 import type { Settings, Site } from './site';
 import { addConversation, addUser, type AlertRecord, type Conversation, newMembership, type State, type User } from './state';
 import type { Rule, Switches } from './switches';
@@ -73,7 +74,11 @@ export function createControl(site: Site, switches: Switches) {
       if (email !== undefined) site.alert(user.id, { type: 'account.email_changed' });
       if (disabled || closed || change.end_sessions) site.endSessions((session) => session.user === user.id);
       if (change.revoke_marks) for (const mark of site.state.device_marks) if (mark.user === user.id) mark.revoked = true;
-      if (change.reset_key) user.key = null;
+      if (change.reset_key) {
+        user.key = null;
+        loseCopies(site, user.id, 'recipient_key_reset');
+      }
+      if (disabled || closed) loseCopies(site, user.id, 'account_disabled');
       if (change.reset_key || disabled !== undefined || closed !== undefined) announcePerson(site, user.id);
     },
     /** A second factor that works now, even when the present code was used. */
