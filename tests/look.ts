@@ -95,7 +95,7 @@ async function draw(name: string, locale: Locale, { widths, themes }: Wish, fold
     for (const width of widths)
       for (const colorScheme of themes) {
         await app.resize(width, HEIGHT);
-        await app.page.emulateMedia({ colorScheme });
+        await app.page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
         await app.page.screenshot({ path: `${folder}/${name}-${width}-${colorScheme}-${locale}.png` });
       }
   } finally {
