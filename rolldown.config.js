@@ -9,8 +9,14 @@ const shell = (name, external) => ({
   output: { dir: at('desktop/dist'), format: 'cjs', entryFileNames: '[name].cjs', sourcemap: true },
 });
 
+// The pill's page has no module loader: its script is a plain one.
+const pillPage = {
+  input: { 'pill-page': at('desktop/src/pill-page.ts') },
+  output: { dir: at('desktop/dist'), format: 'iife', entryFileNames: '[name].js' },
+};
+
 // A sandboxed bridge script can load nothing but `electron`: each becomes one file.
-export const shellBuilds = [shell('main', ['electron']), shell('preload', ['electron']), shell('pill-preload', ['electron'])];
+export const shellBuilds = [shell('main', ['electron']), shell('preload', ['electron']), shell('pill-preload', ['electron']), pillPage];
 
 // The stand-ins run under plain Node: what comes from npm stays where it is.
 export const standinBuilds = [

@@ -8,11 +8,22 @@ const exclude = ['**/dist/**', '**/node_modules/**'];
 export default defineConfig({
   test: {
     projects: [
-      { resolve: { alias }, test: { name: 'unit', include: ['{desktop,mobile,standins,scripts}/**/*.test.{ts,tsx}'], exclude } },
+      {
+        resolve: { alias },
+        test: { name: 'unit', sequence: { groupOrder: 0 }, include: ['{desktop,mobile,standins,scripts}/**/*.test.{ts,tsx}'], exclude },
+      },
       {
         resolve: { alias },
         // Each file drives whole apps, each with a browser of its own.
-        test: { name: 'app', include: ['tests/**/*.test.ts'], exclude, testTimeout: 60_000, hookTimeout: 60_000, maxWorkers: 4 },
+        test: {
+          name: 'app',
+          sequence: { groupOrder: 1 },
+          include: ['tests/**/*.test.ts'],
+          exclude,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          maxWorkers: 4,
+        },
       },
     ],
   },

@@ -93,11 +93,12 @@ export function exchange(open: OpenRequest, { options, headers, body, pieces, ma
       finish(() => resolve({ status, headers: pageHeaders(answered), body: new ArrayBuffer(0) })),
     );
     request.on('response', (response) => {
+      // Before anything may abort the request: an error that nobody listens for would end the shell.
+      response.on('error', fail);
+      response.on('aborted', () => fail(new Error('net::ERR_ABORTED')));
       const declared = Number([response.headers['content-length']].flat()[0] ?? 0);
       if (declared > maxAnswer) return refuse();
       const gathered = gather(declared || 0);
-      response.on('error', fail);
-      response.on('aborted', () => fail(new Error('net::ERR_ABORTED')));
       response.on('data', (part) => {
         if (!over && gathered.add(part) > maxAnswer) refuse();
       });

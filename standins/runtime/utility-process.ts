@@ -40,11 +40,16 @@ export class UtilityProcess extends EventEmitter {
     this.child.on('message', (frame) => {
       if (!fromLink(frame as Frame)) this.emit('message', (frame as Frame).data);
     });
-    this.child.on('exit', (code, signal) => {
-      this.pid = undefined;
-      dropLink(this.link);
-      this.emit('exit', code ?? (signal === 'SIGTERM' ? 15 : 1));
+    // Its last words may still be on their way when it has ended.
+    const ended = new Promise<number>((done) => {
+      this.child.on('exit', (code, signal) => done(code ?? (signal === 'SIGTERM' ? 15 : 1)));
     });
+    this.child.on('disconnect', () => void ended.then((code) => this.gone(code)));
+  }
+  private gone(code: number): void {
+    this.pid = undefined;
+    dropLink(this.link);
+    this.emit('exit', code);
   }
   postMessage(data: unknown, ports: MessagePortMain[] = []): void {
     post(this.link, { t: 'parent', data }, ports);

@@ -44,12 +44,16 @@ export function indexFrom(messages: readonly Message[], id: Id): number {
 export const isLive = (message: Message, now: Seconds) => message.expires_at === null || message.expires_at > now;
 
 /** Whether the site still serves this row to this member. */
-export const isServed = (message: Message, me: Membership, now: Seconds) =>
-  isLive(message, now) && (me.cleared_to === null || message.id > me.cleared_to);
+export const isServed = (message: Message, { me, user }: Pick<Standing, 'me' | 'user'>, now: Seconds) =>
+  isLive(message, now) &&
+  (me.cleared_to === null || message.id > me.cleared_to) &&
+  // A secret's line stands before its first copy; until then only its author knows of it.
+  (message.copies?.length !== 0 || message.sender_id === user.id);
 
-export function findMessage(site: Site, { chat, me }: Standing, id: Id): Message | null {
-  const message = chat.messages[indexFrom(chat.messages, id)];
-  return message?.id === id && isServed(message, me, site.now()) ? message : null;
+export function findMessage(site: Site, standing: Standing, id: Id): Message | null {
+  const { messages } = standing.chat;
+  const message = messages[indexFrom(messages, id)];
+  return message?.id === id && isServed(message, standing, site.now()) ? message : null;
 }
 
 /** The row of the path, deleted or not. */
@@ -78,8 +82,8 @@ export function topicOf(chat: Conversation, id: Id): Topic {
 
 /** Erases what a row held; the row itself stays, so that every client learns of it. */
 export function emptyMessage(chat: Conversation, message: Message): { wasPinned: boolean } {
-  const blank = { ciphertext: null, nonce: null, edited_at: null, reply_to: null, mentions: [], reactions: [], poll: null, stream: null };
-  Object.assign(message, blank, { deleted: true });
+  const blank = { ciphertext: null, nonce: null, edited_at: null, reply_to: null, mentions: [], reactions: [] };
+  Object.assign(message, blank, { poll: null, stream: null, copies: null, deleted: true });
   return { wasPinned: unpin(chat, message.id) };
 }
 
@@ -94,6 +98,12 @@ export function directChat(site: Site, one: number, other: number): Conversation
   for (const chat of site.state.conversations.values())
     if (chat.type === 'direct' && chat.members.has(one) && chat.members.has(other) && chat.saved === (one === other)) return chat;
   return undefined;
+}
+
+/** By login or e-mail address, letter case ignored. */
+export function userByLogin(site: Site, given: string): User | undefined {
+  const name = given.toLowerCase();
+  return [...site.state.users.values()].find(({ login, email }) => login.toLowerCase() === name || email.toLowerCase() === name);
 }
 
 export const isActive = (user: User) => user.activated && !user.disabled && !user.closed;

@@ -1,4 +1,5 @@
-import { announcePerson } from './chats';
+import { announcePerson, userByLogin } from './chats';
+import { loseCopies } from './secrets';
 import type { Settings, Site } from './site';
 import { addConversation, addUser, type AlertRecord, type Conversation, newMembership, type State, type User } from './state';
 import type { Rule, Switches } from './switches';
@@ -17,7 +18,7 @@ export interface UserChange {
 /** Everything that tests may do to the site and clients never can. */
 export function createControl(site: Site, switches: Switches) {
   const userOf = (login: string): User => {
-    const user = [...site.state.users.values()].find((one) => one.login === login);
+    const user = userByLogin(site, login);
     if (!user) throw new Error(`Nobody is called ${login}.`);
     return user;
   };
@@ -73,13 +74,17 @@ export function createControl(site: Site, switches: Switches) {
       if (email !== undefined) site.alert(user.id, { type: 'account.email_changed' });
       if (disabled || closed || change.end_sessions) site.endSessions((session) => session.user === user.id);
       if (change.revoke_marks) for (const mark of site.state.device_marks) if (mark.user === user.id) mark.revoked = true;
-      if (change.reset_key) user.key = null;
+      if (change.reset_key) {
+        user.key = null;
+        loseCopies(site, user.id, 'recipient_key_reset');
+      }
+      if (disabled || closed) loseCopies(site, user.id, 'account_disabled');
       if (change.reset_key || disabled !== undefined || closed !== undefined) announcePerson(site, user.id);
     },
-    /** A second factor that works now, even when the present code was used. */
+    /** A second factor that works now, even when the present code was used; empty before its secret was shown. */
     code(login: string): string {
       const { second_factor: factor } = userOf(login);
-      if (!factor) throw new Error(`${login} has no second factor.`);
+      if (!factor) return '';
       const step = totpStep(site.now());
       factor.last_step = Math.min(factor.last_step, step - 1);
       return totpCode(factor.secret, step);

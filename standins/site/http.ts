@@ -139,20 +139,23 @@ export function createHttp(site: Site, groups: readonly Group[], switches: Switc
     throw new Refusal(known ? 'method_not_allowed' : 'not_found');
   }
 
-  async function answer(request: IncomingMessage, url: URL, body: { bytes: Buffer; size: number }, found: ReturnType<typeof routeOf>) {
-    const { route, params } = found;
-    const origin = request.headers.origin;
+  /** The session of a request that comes from the site's own clients; null when there is none any more. */
+  function sessionOf({ method, headers }: IncomingMessage): { hash: string | null; session: SessionRecord | null } {
+    const { origin } = headers;
     if (origin !== undefined && origin !== 'null' && origin !== site.publicOrigin) throw new Refusal('forbidden');
-
-    let hash = sessionHash(request.headers.cookie);
+    const hash = sessionHash(headers.cookie);
     let session = (hash !== null && site.state.sessions.get(hash)) || null;
     if (session && session.used_at < site.now() - site.settings.idle_seconds) {
       site.endSessions((_, other) => other === hash);
       session = null;
     }
-    if (request.method === 'POST' && !(session && sameText(String(request.headers['x-csrf-token'] ?? ''), session.csrf)))
-      throw new Refusal('csrf');
+    if (method === 'POST' && !(session && sameText(String(headers['x-csrf-token'] ?? ''), session.csrf))) throw new Refusal('csrf');
+    return { hash, session };
+  }
 
+  async function answer(request: IncomingMessage, url: URL, body: { bytes: Buffer; size: number }, found: ReturnType<typeof routeOf>) {
+    const { route, params } = found;
+    let { hash, session } = sessionOf(request);
     const user = () => {
       const who = session?.step === 'signed_in' && session.user !== null ? site.state.users.get(session.user) : undefined;
       if (!who) throw new Refusal('unauthenticated');

@@ -1,5 +1,6 @@
 import { emptyMessage, findMessage, isFromSite, livingMessage, manages, type Standing, topicOf, unpin } from './chats';
 import { Refusal } from './refusals';
+import { closeCopy, copiesOf, endCopies } from './secrets';
 import { id, optional } from './shape';
 import type { Site } from './site';
 import { type Conversation, type Id, type Message, newMessage } from './state';
@@ -72,6 +73,13 @@ function announceRoot(site: Site, chat: Conversation, reply: Message, actor: num
 }
 
 export function deleteForAll(site: Site, { chat, user }: Standing, message: Message): void {
+  if (message.copies?.length === 0) {
+    // A secret of which no copy went out: nobody else ever saw its line.
+    removeRows(site, chat, (row) => row === message);
+    site.announce(chat, 'delete', message.id, user.id, [user.id]);
+    return;
+  }
+  endCopies(site, copiesOf(site, message), user.id);
   const { wasPinned } = emptyMessage(chat, message);
   site.announce(chat, 'delete', message.id, user.id);
   announceRoot(site, chat, message, user.id);
@@ -79,8 +87,9 @@ export function deleteForAll(site: Site, { chat, user }: Standing, message: Mess
 }
 
 /** Takes rows away altogether, as expiry and the end of a topic do. */
-export function removeRows(chat: Conversation, gone: (message: Message) => boolean): { removed: boolean; wasPinned: boolean } {
+export function removeRows(site: Site, chat: Conversation, gone: (message: Message) => boolean): { removed: boolean; wasPinned: boolean } {
   const lost = chat.messages.filter(gone);
+  for (const line of lost) for (const copy of copiesOf(site, line)) closeCopy(site, copy, 'ended', 'deleted', null);
   if (lost.length > 0) chat.messages = chat.messages.filter((message) => !gone(message));
   const pins = lost.map(({ id }) => unpin(chat, id));
   return { removed: lost.length > 0, wasPinned: pins.includes(true) };

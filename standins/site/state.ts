@@ -150,6 +150,43 @@ export interface Message {
   system: { outcome: string; seconds: number; video: boolean } | null;
   /** The encrypted file of kinds `file` and `image`. */
   stream: Uint8Array | null;
+  /** On the line of a one-time secret: the copies, one for each recipient. */
+  copies: Id[] | null;
+}
+
+/** One recipient's copy of a one-time secret. */
+export interface SecretCopy {
+  id: Id;
+  sender: number;
+  recipient: number;
+  /** The chat and the line in it, when the secret was sent in one. */
+  chat: Id | null;
+  line: Id | null;
+  /** What opens with the password; null once it is erased. */
+  envelope: SecretEnvelope | null;
+  stream: Uint8Array | null;
+  claim_hash: string;
+  key_for_recipient: B64;
+  key_for_sender: B64;
+  wrong_passwords: number;
+  state: 'active' | 'expired' | 'locked' | 'ended';
+  first_opened_at: Seconds | null;
+  expires_at: Seconds;
+  end_reason: SecretEnd | null;
+  ended_by: number | null;
+}
+
+export type SecretEnd = 'deleted' | 'recipient_key_reset' | 'account_disabled';
+
+export interface SecretEnvelope {
+  ciphertext: B64;
+  nonce: B64;
+  salt: B64;
+  opslimit: number;
+  memlimit: number;
+  pwnorm: 0 | 1;
+  /** 4 for a text, 5 for a file. */
+  v: 4 | 5;
 }
 
 export interface ScheduledMessage {
@@ -199,6 +236,7 @@ export interface State {
   devices: Map<number, TrustedDeviceRecord>;
   device_marks: { mark: string; user: number; revoked: boolean }[];
   conversations: Map<Id, Conversation>;
+  secrets: Map<Id, SecretCopy>;
   /** The last number given out, for whatever is counted (users, avatars, devices, folders). */
   last_number: number;
 }
@@ -210,6 +248,7 @@ export const emptyState = (): State => ({
   devices: new Map(),
   device_marks: [],
   conversations: new Map(),
+  secrets: new Map(),
   last_number: 0,
 });
 
@@ -300,6 +339,7 @@ export const newMessage = (given: Partial<Message> & Pick<Message, 'id' | 'sende
   poll: given.kind === 'poll' ? { votes: new Map(), closed: false } : null,
   system: null,
   stream: null,
+  copies: null,
   ...given,
 });
 

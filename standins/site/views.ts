@@ -1,4 +1,5 @@
 import { findMessage, indexFrom, isActive, isLive, isServed, placeOf, type Standing } from './chats';
+import { cardOf, copiesOf } from './secrets';
 import type { Site } from './site';
 import type { Conversation, Id, Membership, Message, Place, User } from './state';
 import type { ConversationDetail, ConversationRow, LastMessage, Member, MessageRow, SessionUser } from './wire';
@@ -36,7 +37,8 @@ export interface Unread {
 }
 
 /** What a member has not read, by place. */
-export function unreadByPlace(site: Site, { chat, me, user }: Standing): Map<Place, Unread> {
+export function unreadByPlace(site: Site, standing: Standing): Map<Place, Unread> {
+  const { chat, me, user } = standing;
   const places = new Map<Place, Unread>();
   const marks = ['general', ...chat.topics.keys()].map((place) => me.read.get(place) ?? '');
   const oldest = marks.reduce((one, other) => (one < other ? one : other));
@@ -45,7 +47,7 @@ export function unreadByPlace(site: Site, { chat, me, user }: Standing): Map<Pla
     const message = chat.messages[at];
     if (!message || message.id <= oldest) break;
     const place = placeOf(message);
-    if (message.id <= (me.read.get(place) ?? '') || !countsAsUnread(message, user.id) || !isServed(message, me, now)) continue;
+    if (message.id <= (me.read.get(place) ?? '') || !countsAsUnread(message, user.id) || !isServed(message, standing, now)) continue;
     const counts = places.get(place) ?? { unread: 0, unread_quiet: 0, mentions: 0 };
     counts.unread++;
     if (message.silent) counts.unread_quiet++;
@@ -56,11 +58,13 @@ export function unreadByPlace(site: Site, { chat, me, user }: Standing): Map<Pla
 }
 
 /** The newest row of a chat, or of one of its places, that is no thread reply. */
-export function lastMessage(site: Site, { chat, me }: Standing, place?: Place): Message | null {
+export function lastMessage(site: Site, standing: Standing, place?: Place): Message | null {
+  const { chat } = standing;
   const now = site.now();
   for (let at = chat.messages.length - 1; at >= 0; at--) {
     const message = chat.messages[at];
-    if (message && message.thread_root_id === null && (!place || placeOf(message) === place) && isServed(message, me, now)) return message;
+    if (message && message.thread_root_id === null && (!place || placeOf(message) === place) && isServed(message, standing, now))
+      return message;
   }
   return null;
 }
@@ -204,8 +208,8 @@ export function messageRows(site: Site, { chat, user }: Standing, messages: read
       reactions: message.reactions.map(({ emoji, users }) => ({ emoji, count: users.length, mine: users.includes(user.id) })),
       thread: threads.get(message.id) ?? null,
       system: message.system,
-      secret: null,
-      recipients: [],
+      secret: cardOf(site, message, user.id),
+      recipients: copiesOf(site, message).map(({ first_opened_at }) => ({ opened: first_opened_at !== null })),
     };
     if (poll) {
       const counts: Record<string, number> = {};

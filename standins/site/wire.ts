@@ -1,4 +1,4 @@
-import type { B64, Id, MessageKind, Role, Seconds, SealedKey } from './state';
+import type { B64, Id, MessageKind, Role, Seconds, SealedKey, SecretEnd } from './state';
 
 /** The records of the site's answers, as clients read them. */
 export interface SessionUser {
@@ -61,8 +61,20 @@ export interface MessageRow {
   thread: { count: number; last_at: Seconds | null } | null;
   poll?: { counts: Record<string, number>; voters: number; mine: number[]; closed: boolean };
   system: { outcome: string; seconds: number; video: boolean } | null;
-  secret: null;
+  secret: SecretCard | null;
   recipients: { opened: boolean }[];
+}
+
+/** A one-time secret as one viewer stands to it. */
+export interface SecretCard {
+  id: Id;
+  state: 'active' | 'expired' | 'locked' | 'ended';
+  direction: 'in' | 'out';
+  openable: boolean;
+  first_opened_at: Seconds | null;
+  expires_at: Seconds;
+  end_reason: SecretEnd | null;
+  ended_by: 'me' | 'other' | null;
 }
 
 export interface MessagePage {

@@ -14,6 +14,7 @@ import { profile } from './profile';
 import { reactions } from './reactions';
 import { realtime } from './realtime';
 import { scheduled } from './scheduled';
+import { secrets } from './secrets';
 import { settings } from './settings';
 import { signIn } from './sign-in';
 import { topics } from './topics';
@@ -31,6 +32,7 @@ export const groups: readonly Group[] = [
   reactions,
   marks,
   settings,
+  secrets,
   members,
   topics,
   scheduled,

@@ -11,7 +11,7 @@ import type { MessagePage } from '../wire';
 export const messages: Group = (site, { get, post }) => {
   get('/api/conversations/:id/messages', (call): MessagePage => {
     const standing = chatOf(site, call);
-    const { chat, me } = standing;
+    const { chat } = standing;
     const [topic, thread, kind, before, after] = ['topic', 'thread', 'kind', 'before', 'after'].map((name) => call.query.get(name));
     if (topic && topic !== 'general') topicOf(chat, topic);
     const root = thread ? findMessage(site, standing, thread) : null;
@@ -19,7 +19,7 @@ export const messages: Group = (site, { get, post }) => {
 
     const now = site.now();
     const counts = (message: Message) =>
-      isServed(message, me, now) &&
+      isServed(message, standing, now) &&
       (thread ? message.thread_root_id === thread : kind ? message.kind === kind && !message.deleted : message.thread_root_id === null) &&
       (!topic || placeOf(message) === topic);
 
@@ -90,7 +90,7 @@ export const messages: Group = (site, { get, post }) => {
   site.regularly(() => {
     const now = site.now();
     for (const chat of site.state.conversations.values()) {
-      const { removed, wasPinned } = removeRows(chat, ({ expires_at }) => expires_at !== null && expires_at <= now);
+      const { removed, wasPinned } = removeRows(site, chat, ({ expires_at }) => expires_at !== null && expires_at <= now);
       if (removed) site.announce(chat, 'delete', null, null);
       if (wasPinned) site.announce(chat, 'settings', null, null);
     }

@@ -70,7 +70,7 @@ export const topics: Group = (site, { get, post }) => {
     const { chat, topic, user } = changing(call);
     chat.topics.delete(topic.id);
     chat.pins.delete(topic.id);
-    const { removed } = removeRows(chat, ({ topic_id }) => topic_id === topic.id);
+    const { removed } = removeRows(site, chat, ({ topic_id }) => topic_id === topic.id);
     for (const { read } of chat.members.values()) read.delete(topic.id);
     site.announce(chat, 'topic', null, user.id);
     if (removed) site.announce(chat, 'delete', null, user.id);

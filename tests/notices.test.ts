@@ -1,0 +1,98 @@
+import { expect, test } from 'vitest';
+import type { DesktopBridge } from '../desktop/src/bridge';
+import { type App, startApp } from './app';
+
+declare const tessarine: DesktopBridge;
+
+/** What the shell tells the page from now on. */
+const events = (app: App) =>
+  app.page.evaluate(() => {
+    const told: unknown[] = [];
+    tessarine.notifications.onClick((...values) => told.push(values));
+    tessarine.ui.onPill((action) => told.push(action));
+    Object.assign(globalThis, { told });
+  });
+const told = (app: App) => app.page.evaluate(() => (globalThis as unknown as { told: unknown[] }).told);
+const main = (app: App) => app.desk.windows[0];
+
+test('a click on a notice brings the window back and leads into the page', async () => {
+  await using app = await startApp();
+  await events(app);
+  expect(await app.notices.next()).toMatchObject({ title: 'Tessarine', silent: false });
+  await app.page.evaluate(() => {
+    for (const body of ['first', 'second']) tessarine.notifications.show({ id: 'a', title: 'Ann', body, data: { chat: 5 } });
+  });
+  expect(await app.notices.next()).toEqual({ title: 'Ann', body: 'first', silent: true });
+  const second = await app.notices.next();
+  app.window.minimize();
+  await expect.poll(() => main(app)?.minimized).toBe(true);
+  second.answer('click');
+  await expect.poll(() => told(app)).toEqual([['a', { chat: 5 }]]);
+  await expect.poll(() => main(app)).toMatchObject({ minimized: false, visible: true, focused: true });
+});
+
+test('a call rings above other windows while the main one is out of sight', async () => {
+  await using app = await startApp();
+  await events(app);
+  const name = 'Оля <b>O’Neil</b> & "Co" 100% +1 #?=';
+  const ring = () => app.page.evaluate((caller) => tessarine.ui.ringing({ name: caller, video: true }), name);
+  const quiet = () => app.page.evaluate(() => tessarine.ui.ringing(null));
+  const away = {
+    hidden: () => app.window.close(),
+    minimised: () => app.window.minimize(),
+    unfocused: () => app.window.blur(),
+  };
+
+  await ring();
+  // The answer to a later call: by then a panel would stand.
+  await app.page.evaluate(() => tessarine.files.roots());
+  expect(app.desk.windows).toHaveLength(1);
+  for (const leave of Object.values(away)) {
+    leave();
+    await expect.poll(() => main(app)?.focused).toBe(false);
+    await ring();
+    const panel = await app.other(/pill\.html/);
+    await expect.poll(() => panel.locator('#title').textContent()).toBe(name);
+    expect(await panel.locator('#text').textContent()).toBe('Incoming video call');
+    expect(await panel.locator('button:visible').allTextContents()).toEqual(['Decline', 'Answer']);
+    await expect
+      .poll(() => app.desk.windows[1])
+      .toMatchObject({ alwaysOnTop: true, protectedFromCapture: true, visible: true, focused: false });
+    await quiet();
+    await expect.poll(() => app.desk.windows.length).toBe(1);
+    await app.page.evaluate(() => tessarine.ui.focus());
+    await expect.poll(() => main(app)?.focused).toBe(true);
+  }
+
+  app.window.minimize();
+  await expect.poll(() => main(app)?.minimized).toBe(true);
+  await ring();
+  await (await app.other(/pill\.html/)).getByRole('button', { name: 'Decline' }).click();
+  await expect.poll(() => told(app)).toEqual(['decline-call']);
+  expect(main(app)?.minimized).toBe(true);
+  await ring();
+  await (await app.other(/pill\.html/)).getByRole('button', { name: 'Answer' }).click();
+  await expect.poll(() => told(app)).toEqual(['decline-call', 'answer-call']);
+  await expect.poll(() => app.desk.windows).toMatchObject([{ minimized: false, focused: true }]);
+});
+
+test('a screen share runs its clock in the panel until it is stopped', async () => {
+  await using app = await startApp();
+  await events(app);
+  await app.page.evaluate(() => tessarine.ui.sharing(true));
+  const panel = await app.other(/pill\.html/);
+  await expect.poll(() => panel.locator('#text').textContent()).toBe('00:01');
+  expect(await panel.locator('button:visible').allTextContents()).toEqual(['Call', 'Stop']);
+  // An hour later, by the panel's own clock.
+  await panel.evaluate(() => {
+    const now = performance.now.bind(performance);
+    performance.now = () => now() + 75 * 60_000;
+  });
+  await expect.poll(() => panel.locator('#text').textContent()).toMatch(/^75:0\d$/);
+
+  await panel.getByRole('button', { name: 'Call' }).click();
+  await expect.poll(() => app.desk.windows).toMatchObject([{ minimized: false, focused: true }, {}]);
+  await panel.getByRole('button', { name: 'Stop' }).click();
+  await expect.poll(() => told(app)).toEqual(['stop-sharing']);
+  await expect.poll(() => app.desk.windows.length).toBe(1);
+});
