@@ -6,8 +6,11 @@ export type Point = readonly [x: number, y: number];
 
 /** Reads "#rrggbb". */
 export const colour = (text: string): Colour => [1, 3, 5].map((at) => Number.parseInt(text.slice(at, at + 2), 16)) as unknown as Colour;
-export const mix = (from: Colour, to: Colour, share: number): Colour =>
-  from.map((value, at) => value + (to[at]! - value) * share) as unknown as Colour;
+export const mix = (from: Colour, to: Colour, share: number): Colour => [
+  from[0] + (to[0] - from[0]) * share,
+  from[1] + (to[1] - from[1]) * share,
+  from[2] + (to[2] - from[2]) * share,
+];
 
 /** A shape: the distance from its edge (negative inside), and the box that holds it. */
 export interface Shape {
@@ -102,13 +105,20 @@ export class Picture {
     this.#view = view;
   }
 
+  #blend(at: number, shade: Colour, cover: number): void {
+    const pixels = this.#pixels;
+    pixels[at]! += (shade[0] - pixels[at]!) * cover;
+    pixels[at + 1]! += (shade[1] - pixels[at + 1]!) * cover;
+    pixels[at + 2]! += (shade[2] - pixels[at + 2]!) * cover;
+  }
+
   /** A gradient from top to bottom. */
   sky(...colours: Colour[]): this {
     for (let row = 0; row < this.height; row++) {
       const place = (row / this.height) * (colours.length - 1);
       const at = Math.floor(place);
       const shade = mix(colours[at]!, colours[at + 1] ?? colours[at]!, place - at);
-      for (let column = 0; column < this.width; column++) this.#pixels.set(shade, (row * this.width + column) * 3);
+      for (let column = 0; column < this.width; column++) this.#blend((row * this.width + column) * 3, shade, 1);
     }
     return this;
   }
@@ -128,17 +138,17 @@ export class Picture {
         if (cover === 0) continue;
         const shade = typeof fill === 'function' ? fill(x, y) : fill;
         const at = (row * width + column) * 3;
-        for (let part = 0; part < 3; part++) this.#pixels[at + part]! += (shade[part]! - this.#pixels[at + part]!) * cover;
+        this.#blend(at, shade, cover);
       }
     return this;
   }
 
   /** Light that falls off towards the corners, and the grain of a camera. */
-  develop(random: Random, grain = 5): this {
+  develop(random: Random, grain = 6): this {
     for (let row = 0, at = 0; row < this.height; row++)
       for (let column = 0; column < this.width; column++, at += 3) {
         const away = Math.hypot(column / this.width - 0.5, row / this.height - 0.5);
-        const noise = (random.next() + random.next() - 1) * grain;
+        const noise = (random.next() - 0.5) * grain;
         for (let part = 0; part < 3; part++) this.#pixels[at + part]! = this.#pixels[at + part]! * (1.03 - away * away * 0.35) + noise;
       }
     return this;
@@ -163,7 +173,12 @@ export class Picture {
 
   jpeg(quality = 82): Uint8Array {
     const data = new Uint8ClampedArray(this.width * this.height * 4).fill(255);
-    for (let from = 0, to = 0; from < this.#pixels.length; from += 3, to += 4) data.set(this.#pixels.subarray(from, from + 3), to);
+    const pixels = this.#pixels;
+    for (let from = 0, to = 0; from < pixels.length; from += 3, to += 4) {
+      data[to] = pixels[from]!;
+      data[to + 1] = pixels[from + 1]!;
+      data[to + 2] = pixels[from + 2]!;
+    }
     return new Uint8Array(encode({ width: this.width, height: this.height, data }, quality).data);
   }
 }

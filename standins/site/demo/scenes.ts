@@ -329,7 +329,7 @@ export type SceneName = keyof typeof SCENES;
 /** A picture as a phone takes it; another seed is another moment. */
 export function photograph(scene: SceneName, seed: number): Picture {
   const random = createRandom(seed + 17);
-  const picture = new Picture(780, 520);
+  const picture = new Picture(720, 480);
   SCENES[scene](picture, random);
   return picture.develop(random);
 }
