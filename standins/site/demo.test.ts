@@ -83,6 +83,11 @@ test('people of the demo answer what is meant for them', async () => {
   };
   expect(await ask('daniel', 'Hello Daniel')).toEqual(['daniel', { t: 'text', text: 'Hello! 👋' }]);
   expect(await ask('Studio', 'Дякую, @taras')).toEqual(['taras', { t: 'text', text: 'Завжди прошу.' }]);
+  const secret = (await marcus.read(await marcus.chat('taras'))).findLast(({ kind }) => kind === 'secret')!.secret!;
+  expect(await marcus.openSecret(secret.id, 'brass-kettle-1871')).toMatchObject({
+    kind: 'text',
+    text: expect.stringContaining('31, 7, 22'),
+  });
   marcus.close();
   stop();
   await site.close();
