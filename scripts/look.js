@@ -1,0 +1,29 @@
+// Draws the app's screens into the folder "look": all of them, or those whose name begins as given.
+//   npm run look -- sign-in locked --width 420,1000 --theme dark --language uk
+import { pathToFileURL } from 'node:url';
+import { parseArgs } from 'node:util';
+import { rolldown } from 'rolldown';
+import { setupChromium, setupPackages } from './setup.js';
+
+setupPackages();
+setupChromium();
+const { build } = await import('./build.js');
+await build();
+
+const made = await rolldown({ input: 'tests/look.ts', platform: 'node', external: [/^[^./]/] });
+const { output } = await made.write({ dir: '.cache/look', format: 'es', entryFileNames: '[name].js' });
+await made.close();
+const { look, screens } = await import(pathToFileURL(`.cache/look/${output[0].fileName}`).href);
+
+const choice = (standard) => ({ type: 'string', default: standard });
+const { values, positionals } = parseArgs({
+  allowPositionals: true,
+  options: { width: choice('420,1000,1440'), theme: choice('light,dark'), language: choice('en,uk') },
+});
+const names = Object.keys(screens).filter((name) => positionals.length === 0 || positionals.some((wanted) => name.startsWith(wanted)));
+if (names.length === 0) {
+  console.error(`No such screen. There are: ${Object.keys(screens).join(', ')}.`);
+  process.exit(1);
+}
+const [widths, themes, languages] = [values.width, values.theme, values.language].map((list) => list.split(','));
+await look({ names, widths: widths.map(Number), themes, languages }, 'look');
