@@ -16,6 +16,7 @@ import { createStore } from '../../desktop/src/sealed-store';
 import { ClientRequest } from '../../standins/runtime/net-client';
 import { settings } from '../../standins/runtime/settings';
 import { type App, SITE, startApp } from '../app';
+import { quiet } from '../quiet';
 import { type Bench, type Measured, median, timed } from './bench';
 
 declare const tessarine: DesktopBridge;
@@ -74,7 +75,7 @@ const throughBridge = (
   name,
   run: () =>
     withSite(async (port): Promise<Measured> => {
-      const app = await startApp({ site: port });
+      const app = await quiet(await startApp({ site: port }));
       const other = await startApp({ main: path.resolve('tests/bench/bare-shell/main.cjs') });
       try {
         const [figure, limit] = await beside(
