@@ -1,0 +1,59 @@
+/** What a person does at the window to get in. */
+import type { Page } from 'playwright-core';
+import { onTestFinished } from 'vitest';
+import { startSite, type RunningSite } from '../standins/site/server';
+import { addUser, emptyState } from '../standins/site/state';
+
+export const PASSWORD = 'a good old password';
+
+/** A site where Olena has an account and has never signed in. */
+export async function siteWithOlena(): Promise<RunningSite> {
+  const state = emptyState();
+  addUser(state, { login: 'olena', name: 'Olena', password: PASSWORD });
+  const site = await startSite({ state });
+  onTestFinished(() => site.close());
+  return site;
+}
+
+export const press = (page: Page, name: string): Promise<void> => page.getByRole('button', { name, exact: true }).click();
+export const sees = (page: Page, text: string): Promise<void> => page.getByText(text, { exact: true }).first().waitFor();
+export const inside = (page: Page): Promise<void> => page.getByTestId('desktop-shell').waitFor();
+
+export async function typePassword(page: Page, password = PASSWORD, login = 'olena'): Promise<void> {
+  await page.getByLabel('Email or login').fill(login);
+  await page.getByLabel('Password').fill(password);
+  await press(page, 'Sign in');
+}
+
+export async function typeCode(page: Page, code: string): Promise<void> {
+  await page.getByLabel('Code', { exact: true }).fill(code);
+  await press(page, 'Continue');
+}
+
+export async function unlock(page: Page, password = PASSWORD): Promise<void> {
+  await page.getByLabel('Password').fill(password);
+  await press(page, 'Unlock');
+}
+
+/** All the way in, on a device without Touch ID. Yields the recovery codes of a first sign-in. */
+export async function signIn(page: Page, site: RunningSite, login = 'olena', password = PASSWORD): Promise<string[]> {
+  await typePassword(page, password, login);
+  const setup = page.getByText('Set up two-step sign-in');
+  const code = page.getByLabel('Code', { exact: true });
+  await code.waitFor();
+  const first = await setup.isVisible();
+  // The key appears with the site's answer, and only from then on has the site a code to check.
+  if (first) await page.getByTestId('qr-code').waitFor();
+  await typeCode(page, site.control.code(login));
+  const codes = first ? await recoveryCodes(page) : [];
+  await inside(page);
+  return codes;
+}
+
+/** Reads the new codes and says that they are safe. */
+export async function recoveryCodes(page: Page): Promise<string[]> {
+  await sees(page, 'Your recovery codes');
+  const codes = await page.getByText(/^([a-z0-9]{12}\s?){10}$/).textContent();
+  await press(page, 'Done');
+  return codes?.split('\n') ?? [];
+}

@@ -1,0 +1,101 @@
+import { expect, test } from 'vitest';
+import { totpCode, totpStep } from '../standins/site/totp';
+import { startApp } from './app';
+import { inside, PASSWORD, press, recoveryCodes, sees, signIn, siteWithOlena, typeCode, typePassword, unlock } from './person';
+
+test('a new colleague signs in, keeps her codes, and comes back with one touch', async () => {
+  const site = await siteWithOlena();
+  await using app = await startApp({ site, platform: 'darwin', touchId: true });
+  const { page } = app;
+
+  // A token that went stale on the way is no business of hers.
+  site.control.rule({ path: '/api/auth/login', status: 419, body: { error: 'csrf' } });
+  await typePassword(page);
+  await sees(page, 'Set up two-step sign-in');
+  const secret = (await page.getByText(/^([A-Z2-7]{4} ?){8}$/).textContent())!.replace(/\s/g, '');
+  const now = totpCode(secret, totpStep(Date.now() / 1000));
+  await typeCode(page, `${now.slice(0, 3)} ${now.slice(3)}`);
+
+  expect(await recoveryCodes(page)).toHaveLength(10);
+  await press(page, 'Turn on');
+  await inside(page);
+  const record = [...site.state.users.values()][0]!.key!;
+  expect([record.key_opslimit, record.key_memlimit]).toEqual([3, 256 * 1024 * 1024]);
+
+  app.lockScreen();
+  await press(page, 'Unlock with Touch ID');
+  (await app.fingerprints.next()).answer(false);
+  await press(page, 'Unlock with Touch ID');
+  const prompt = await app.fingerprints.next();
+  expect(prompt).toMatchObject({ reason: 'Sign in to Tessarine' });
+  prompt.answer(true);
+  await inside(page);
+
+  site.control.changeUser('olena', { end_sessions: true });
+  await sees(page, 'You were signed out after a long break.');
+  await press(page, 'Sign in as Olena with Touch ID');
+  (await app.fingerprints.next()).answer(true);
+  await inside(page);
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('later sign-ins say what is wrong, and a recovery code helps once', async () => {
+  const site = await siteWithOlena();
+  await using app = await startApp({ site });
+  const { page } = app;
+  const [recovery] = await signIn(page, site);
+  const signOut = async () => {
+    app.lockScreen();
+    await press(page, 'Sign out');
+  };
+  await signOut();
+
+  await typePassword(page, 'not her password');
+  await sees(page, 'The email, login or password is not correct.');
+  await typePassword(page);
+  await typeCode(page, '000 000');
+  await sees(page, 'The code is not correct. Check the time on your computer and try again.');
+  await typeCode(page, site.control.code('olena'));
+  await inside(page);
+  for (const helps of [true, false]) {
+    await signOut();
+    await typePassword(page);
+    await press(page, 'Use a recovery code');
+    await page.getByLabel('Recovery code').fill(` ${recovery} `);
+    await press(page, 'Continue');
+    if (helps) await inside(page);
+  }
+  await sees(page, 'The code is not correct. Check the time on your computer and try again.');
+  await press(page, 'Back');
+
+  site.control.rule({ path: '/api/auth/login', status: 429, body: { error: 'rate_limited', retry_after: 130 } });
+  await typePassword(page);
+  await sees(page, 'Too many attempts. Try again in 3 min.');
+});
+
+test('a demanded password change keeps her messages readable with the new password', async () => {
+  const site = await siteWithOlena();
+  await using app = await startApp({ site });
+  const { page } = app;
+  await signIn(page, site);
+  const key = () => ({ ...[...site.state.users.values()][0]!.key! });
+  const before = key();
+  site.control.changeUser('olena', { password_expired: true });
+  app.lockScreen();
+  await unlock(page);
+
+  await sees(page, 'Choose a new password');
+  const next = 'a much better password';
+  await page.getByLabel('Current password').fill(PASSWORD);
+  await page.getByLabel('New password', { exact: true }).fill(next);
+  await page.getByLabel('Repeat the new password').fill(next);
+  await press(page, 'Save the password');
+  await inside(page);
+  expect([key().public_key, key().wrapped_secret_key === before.wrapped_secret_key]).toEqual([before.public_key, false]);
+
+  app.lockScreen();
+  await unlock(page);
+  await sees(page, 'This password does not open your key.');
+  await unlock(page, next);
+  await inside(page);
+});
