@@ -14,6 +14,9 @@ interface Screen {
   steps?: readonly Step[];
 }
 
+const HEIGHT = 760;
+/** Each is an app with a browser of its own. */
+const AT_ONCE = 3;
 const USER = { login: 'olena', name: 'Olena Kovalenko', password: 'correct horse battery' };
 
 const press =
@@ -30,7 +33,7 @@ const shown =
   (app) =>
     app.page.getByText(t(key), { exact: true }).first().waitFor();
 const restart: Step = (app) => app.restart();
-const code: Step = async (app, site) => app.page.getByLabel(t('code_label')).fill(site.code(USER.login));
+const code: Step = (app, site) => type('code_label', site.code(USER.login))(app, site);
 
 const page =
   (id: string): Step =>
@@ -80,30 +83,39 @@ interface Wish {
   languages: readonly Locale[];
 }
 
-/** Draws screens into the folder, each as "name-width-theme-language.png". */
-export async function look({ names, widths, themes, languages }: Wish, folder: string) {
-  mkdirSync(folder, { recursive: true });
-  for (const name of names)
-    for (const locale of languages) {
-      const { site: prepare, app: options, steps = [] } = screens[name]!;
-      const state = emptyState();
-      addUser(state, { ...USER, locale });
-      const site = await startSite({ state, publicOrigin: `https://${SITE}` });
-      setLocale(locale);
-      prepare?.(site.control);
-      const app = await startApp({ site, locale, platform: 'darwin', ...options });
-      try {
-        for (const step of steps) await step(app, site.control);
-        for (const width of widths)
-          for (const colorScheme of themes) {
-            await app.resize(width, 760);
-            await app.page.emulateMedia({ colorScheme });
-            await app.page.screenshot({ path: `${folder}/${name}-${width}-${colorScheme}-${locale}.png` });
-          }
-      } finally {
-        await app[Symbol.asyncDispose]();
-        await site.close();
+async function draw(name: string, locale: Locale, { widths, themes }: Wish, folder: string) {
+  const { site: prepare, app: options, steps = [] } = screens[name]!;
+  const state = emptyState();
+  addUser(state, { ...USER, locale });
+  const site = await startSite({ state, publicOrigin: `https://${SITE}` });
+  prepare?.(site.control);
+  const app = await startApp({ site, locale, platform: 'darwin', ...options });
+  try {
+    for (const step of steps) await step(app, site.control);
+    for (const width of widths)
+      for (const colorScheme of themes) {
+        await app.resize(width, HEIGHT);
+        await app.page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
+        await app.page.screenshot({ path: `${folder}/${name}-${width}-${colorScheme}-${locale}.png` });
       }
-      console.log(`${name} ${locale}`);
-    }
+  } finally {
+    await app[Symbol.asyncDispose]();
+    await site.close();
+  }
+}
+
+/** Draws screens into the folder, each as "name-width-theme-language.png". */
+export async function look(wish: Wish, folder: string) {
+  mkdirSync(folder, { recursive: true });
+  for (const locale of wish.languages) {
+    setLocale(locale);
+    const left = [...wish.names];
+    const drawer = async () => {
+      for (let name = left.shift(); name !== undefined; name = left.shift()) {
+        await draw(name, locale, wish, folder);
+        console.log(`${name} (${locale})`);
+      }
+    };
+    await Promise.all(Array.from({ length: AT_ONCE }, drawer));
+  }
 }

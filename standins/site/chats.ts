@@ -100,6 +100,12 @@ export function directChat(site: Site, one: number, other: number): Conversation
   return undefined;
 }
 
+/** By login or e-mail address, letter case ignored. */
+export function userByLogin(site: Site, given: string): User | undefined {
+  const name = given.toLowerCase();
+  return [...site.state.users.values()].find(({ login, email }) => login.toLowerCase() === name || email.toLowerCase() === name);
+}
+
 export const isActive = (user: User) => user.activated && !user.disabled && !user.closed;
 
 /** Somebody to whom a key can be sealed. */

@@ -1,4 +1,4 @@
-import { announcePerson } from './chats';
+import { announcePerson, userByLogin } from './chats';
 import { loseCopies } from './secrets';
 import type { Settings, Site } from './site';
 import { addConversation, addUser, type AlertRecord, type Conversation, newMembership, type State, type User } from './state';
@@ -18,7 +18,7 @@ export interface UserChange {
 /** Everything that tests may do to the site and clients never can. */
 export function createControl(site: Site, switches: Switches) {
   const userOf = (login: string): User => {
-    const user = [...site.state.users.values()].find((one) => one.login === login);
+    const user = userByLogin(site, login);
     if (!user) throw new Error(`Nobody is called ${login}.`);
     return user;
   };
@@ -81,10 +81,10 @@ export function createControl(site: Site, switches: Switches) {
       if (disabled || closed) loseCopies(site, user.id, 'account_disabled');
       if (change.reset_key || disabled !== undefined || closed !== undefined) announcePerson(site, user.id);
     },
-    /** A second factor that works now, even when the present code was used. */
+    /** A second factor that works now, even when the present code was used; empty before its secret was shown. */
     code(login: string): string {
       const { second_factor: factor } = userOf(login);
-      if (!factor) throw new Error(`${login} has no second factor.`);
+      if (!factor) return '';
       const step = totpStep(site.now());
       factor.last_step = Math.min(factor.last_step, step - 1);
       return totpCode(factor.secret, step);

@@ -1,12 +1,19 @@
 import { useEffect } from 'react';
+import { startLifecycle } from '../core/lifecycle';
 import { AvatarSource } from '../ui/avatar';
+import { startPush } from './push';
 import { Root } from './root';
 import { services } from './services';
 
 /** The whole page, and the owner of everything that runs as long as it is shown. */
 export default function AppRoot() {
   useEffect(() => {
+    // Both must see every phase of the session, so they stand before it starts.
+    const stops = [startLifecycle(services()), startPush(services())];
     void services().session.start();
+    return () => {
+      for (const stop of stops.toReversed()) stop();
+    };
   }, []);
   return (
     <AvatarSource value={services().api}>

@@ -50,6 +50,10 @@ export function Root() {
 }
 
 function PhaseScreen({ phase }: { phase: SessionPhase }) {
+  useEffect(() => {
+    // The last screen took the focus along: a screen reader would stay silent about the new one.
+    if (document.activeElement === document.body) document.querySelector('h1')?.focus();
+  }, []);
   switch (phase) {
     case 'starting':
       return <Starting />;

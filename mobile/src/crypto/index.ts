@@ -11,6 +11,7 @@ export * from './safety-code';
 export { b64Decode, b64Encode, b64urlDecode, b64urlEncode, fromUtf8, sodiumReady, toUtf8, wipe } from './sodium';
 export * from './unlocked-key';
 export {
+  type KdfLimits,
   type KeyApi,
   type PasswordChange,
   type UnlockedKey,
@@ -22,5 +23,6 @@ export {
   rewrapForPasswordChange,
   unwrapUserKey,
   wrapSecretKey,
+  wrapSecretKeyAt,
 } from './user-key';
 export * from './wipe-epoch';

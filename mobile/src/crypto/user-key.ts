@@ -30,14 +30,15 @@ export class WrongKeyPassword extends Error {
 }
 const notOpened = () => new WrongKeyPassword('The password does not open the key.');
 
-interface WrapLimits {
-  salt: Uint8Array;
+export interface KdfLimits {
   opslimit: number;
   memlimit: number;
-  pwnorm: number;
 }
 
-async function wrappingKey(password: string, { salt, opslimit, memlimit, pwnorm }: WrapLimits): Promise<Uint8Array> {
+async function wrappingKey(
+  password: string,
+  { salt, opslimit, memlimit, pwnorm }: KdfLimits & { salt: Uint8Array; pwnorm: number },
+): Promise<Uint8Array> {
   const hashed = await derivePasswordKey(normalizePassword(password, pwnorm), salt, opslimit, memlimit);
   try {
     return await hkdf(hashed, toUtf8(USER_KEY_WRAP_LABEL));
@@ -50,7 +51,7 @@ async function wrappingKey(password: string, { salt, opslimit, memlimit, pwnorm 
 const wrapContext = (userId: number, publicKey: Uint8Array) => concat(toUtf8(`${USER_KEY_TAG}:${userId}:`), publicKey);
 
 /** Runs at the moderate limits, or, where they can't be had, once more at the interactive ones. */
-export async function withFallbackLimits<T>(task: (limits: { opslimit: number; memlimit: number }) => Promise<T>): Promise<T> {
+export async function withFallbackLimits<T>(task: (limits: KdfLimits) => Promise<T>): Promise<T> {
   const sodium = await sodiumReady();
   try {
     return await task({ opslimit: sodium.crypto_pwhash_OPSLIMIT_MODERATE, memlimit: sodium.crypto_pwhash_MEMLIMIT_MODERATE });
@@ -61,27 +62,34 @@ export async function withFallbackLimits<T>(task: (limits: { opslimit: number; m
 }
 
 export async function wrapSecretKey(key: UnlockedKey, password: string): Promise<WrappedKey> {
+  const salt = randomBytes(16);
+  return withFallbackLimits((limits) => wrapSecretKeyAt(key, password, limits, salt));
+}
+
+/** Wraps at chosen limits: the record carries them, and opens at them alone. */
+export async function wrapSecretKeyAt(
+  key: UnlockedKey,
+  password: string,
+  { opslimit, memlimit }: KdfLimits,
+  salt: Uint8Array = randomBytes(16),
+): Promise<WrappedKey> {
   const sodium = await sodiumReady();
-  const salt = randomBytes(sodium.crypto_pwhash_SALTBYTES);
   const pwnorm = PASSWORD_NORMALIZATION_VERSION;
-  const made = await withFallbackLimits(async (limits) => ({
-    ...limits,
-    wrapping: await wrappingKey(password, { salt, pwnorm, ...limits }),
-  }));
+  const wrapping = await wrappingKey(password, { salt, opslimit, memlimit, pwnorm });
   try {
     const nonce = randomBytes(sodium.crypto_aead_xchacha20poly1305_ietf_NPUBBYTES);
     const context = wrapContext(key.userId, key.publicKey);
-    const wrapped = sodium.crypto_aead_xchacha20poly1305_ietf_encrypt(key.secretKey, context, null, nonce, made.wrapping);
+    const wrapped = sodium.crypto_aead_xchacha20poly1305_ietf_encrypt(key.secretKey, context, null, nonce, wrapping);
     return {
       wrapped_secret_key: b64Encode(wrapped),
       key_nonce: b64Encode(nonce),
       key_salt: b64Encode(salt),
-      key_opslimit: made.opslimit,
-      key_memlimit: made.memlimit,
+      key_opslimit: opslimit,
+      key_memlimit: memlimit,
       key_pwnorm: pwnorm,
     };
   } finally {
-    wipe(made.wrapping);
+    wipe(wrapping);
   }
 }
 

@@ -13,7 +13,13 @@ export const Screen = ({ children }: { children?: ReactNode }) => (
 );
 
 export const Title = ({ children }: { children?: ReactNode }) => (
-  <h1 style={{ margin: 0, fontSize: 24, fontWeight: 700, lineHeight: 1.25, textWrap: 'balance', color: useTheme().text }}>{children}</h1>
+  // Takes the keyboard's place on a new screen that has no field for it.
+  <h1
+    tabIndex={-1}
+    style={{ margin: 0, outline: 'none', fontSize: 24, fontWeight: 700, lineHeight: 1.25, textWrap: 'balance', color: useTheme().text }}
+  >
+    {children}
+  </h1>
 );
 
 const hint: CSSProperties = { margin: 0, fontSize: 14, lineHeight: '20px', overflowWrap: 'break-word', textWrap: 'pretty' };
@@ -110,6 +116,7 @@ export function Button({ title, onPress, kind = 'primary', busy = false, disable
         fontSize: 15,
         fontWeight: 700,
         textAlign: 'center',
+        textWrap: 'balance',
         userSelect: 'none',
         opacity: disabled ? 0.5 : state.pressed && !busy ? 0.85 : 1,
       })}

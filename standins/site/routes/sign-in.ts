@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto';
-import { isActive } from '../chats';
+import { isActive, userByLogin } from '../chats';
 import type { Call, Group } from '../http';
 import { checkNewPassword, createTries, passwordFits } from '../passwords';
 import { Refusal } from '../refusals';
@@ -54,7 +54,7 @@ export const signIn: Group = (site, { get, post }) => {
       const { login, password } = call.read({ login: text(1, 200), password: text(1, 1000) });
       const name = login.toLowerCase();
       tries.check(name);
-      const user = [...site.state.users.values()].find((one) => one.login.toLowerCase() === name || one.email.toLowerCase() === name);
+      const user = userByLogin(site, name);
       const fits = await passwordFits(user, password);
       if (!user || !fits || !isActive(user)) {
         tries.failed(name);

@@ -1,0 +1,106 @@
+import type { SiteSocket } from './client';
+import type { ColleagueLine, OpenedMessage } from './colleague-line';
+import type { Id } from './state';
+
+export type Heard = OpenedMessage;
+
+interface ChatEvent {
+  conversation_id: Id;
+  what: string;
+  message_id: Id | null;
+  actor_id: number | null;
+}
+
+const BEAT_MS = 30_000;
+
+/** Follows the realtime channel, opens what others write, and shows when its owner types. */
+export class ColleagueEars {
+  #socket: SiteSocket | null = null;
+  #closed = false;
+  readonly #joined = new Set<Id>();
+  readonly #unheard: Heard[] = [];
+  readonly #waiting = new Set<() => void>();
+  readonly #listeners = new Set<(message: Heard) => Promise<void>>();
+
+  constructor(private readonly line: ColleagueLine) {}
+
+  /** Resolves once the first connection stands. */
+  async open(): Promise<void> {
+    // Signs in again where the session ended: the socket itself asks for none.
+    await this.line.get('/api/me');
+    const socket = await this.line.socket();
+    await this.line.join(socket, `private-user.${this.line.user.id}`);
+    if (this.#closed) return socket.close();
+    this.#socket = socket;
+    this.#joined.clear();
+    void this.#follow(socket);
+  }
+
+  async #follow(socket: SiteSocket): Promise<void> {
+    // The site closes sockets that fall silent.
+    const beat = setInterval(() => socket.say('pusher:ping', {}), BEAT_MS).unref();
+    try {
+      for (;;) await this.#take((await socket.next('chat')).data as ChatEvent);
+    } catch {
+      // The connection is gone: a new one follows below.
+    } finally {
+      clearInterval(beat);
+    }
+    while (!this.#closed) {
+      try {
+        return await this.open();
+      } catch {
+        await new Promise((done) => setTimeout(done, 500).unref());
+      }
+    }
+  }
+
+  async #take({ what, conversation_id: chat, message_id, actor_id }: ChatEvent): Promise<void> {
+    if (what !== 'message' || message_id === null || actor_id === this.line.user.id) return;
+    // A message that was deleted at once, or lies in a thread, is not on the page.
+    const message = (await this.line.read(chat)).find(({ id }) => id === message_id);
+    if (!message) return;
+    this.#unheard.push(message);
+    for (const wake of this.#waiting) wake();
+    for (const listener of this.#listeners) void listener(message).catch((failure: Error) => this.#complain(failure));
+  }
+
+  #complain(failure: Error): void {
+    if (!this.#closed) console.error(`${this.line.user.login} could not answer: ${failure.message}`);
+  }
+
+  async hear(matches: (message: Heard) => boolean = () => true): Promise<Heard> {
+    for (;;) {
+      const at = this.#unheard.findIndex(matches);
+      if (at >= 0) return this.#unheard.splice(at, 1)[0]!;
+      await new Promise<void>((done) => {
+        const wake = () => {
+          this.#waiting.delete(wake);
+          done();
+        };
+        this.#waiting.add(wake);
+      });
+    }
+  }
+
+  listen(listener: (message: Heard) => Promise<void>): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  async typing(chat: Id): Promise<void> {
+    const channel = `presence-conversation.${chat}`;
+    const socket = this.#socket;
+    if (!socket) throw new Error('There is no connection.');
+    if (!this.#joined.has(chat)) {
+      await this.line.join(socket, channel);
+      this.#joined.add(chat);
+    }
+    socket.say('client-typing', { id: this.line.user.id }, channel);
+  }
+
+  close(): void {
+    this.#closed = true;
+    this.#socket?.close();
+  }
+}

@@ -1,0 +1,276 @@
+import {
+  type AlbumRef,
+  type Attachment,
+  type MessageExtras,
+  type Place,
+  attachmentPayload,
+  fileMeta,
+  fitEdit,
+  forwardPayload,
+  forwardRequest,
+  messageBody,
+  textPayload,
+} from '../../mobile/src/chats/payload';
+import { type OpenedSecret, openSecret, sendFile, sendText } from '../../mobile/src/chats/secrets';
+import { recipientsOf } from '../../mobile/src/chats/send-secret';
+import {
+  FILE_SECRET_CONTENT_TYPE,
+  type MessagePayload,
+  type SealedChatKey,
+  b64Encode,
+  decryptFile,
+  encryptFile,
+  fileFrame,
+  newChatKey,
+  sealForAll,
+} from '../../mobile/src/crypto';
+import { ColleagueEars, type Heard } from './colleague-ears';
+import { ColleagueLine, type ColleagueOptions, type OpenedMessage } from './colleague-line';
+import { document, recording } from './demo/documents';
+import { type SceneName, photograph } from './demo/scenes';
+import type { Id } from './state';
+import type { ConversationDetail } from './wire';
+
+export interface SayOptions extends MessageExtras {
+  topic?: Id;
+  /** The root of the thread that this belongs to; `also` shows it in the chat too. */
+  thread?: Id;
+  also?: boolean;
+  quote?: string;
+}
+
+const placeOf = ({ topic, thread, also }: SayOptions): Place => ({
+  ...(topic ? { topic_id: topic } : {}),
+  ...(thread ? { thread_root_id: thread } : {}),
+  ...(also ? { also_to_chat: true } : {}),
+});
+
+interface Person {
+  id: number;
+  login: string;
+  public_key: string | null;
+}
+
+/** A second person in code: signs in like everybody, holds a key of their own, and reads, writes and answers sealed messages. */
+export class Colleague {
+  readonly #ears: ColleagueEars;
+
+  private constructor(readonly line: ColleagueLine) {
+    this.#ears = new ColleagueEars(line);
+  }
+
+  static async signIn(options: ColleagueOptions): Promise<Colleague> {
+    const colleague = new Colleague(await ColleagueLine.open(options));
+    await colleague.#ears.open();
+    return colleague;
+  }
+
+  get id(): number {
+    return this.line.user.id;
+  }
+
+  /** A chat by its title, or by the login of the other person. */
+  async chat(name: string): Promise<Id> {
+    const found = (await this.line.chats()).find(({ title, peer }) => title === name || peer?.login === name);
+    if (!found) throw new Error(`${this.line.user.login} has no chat "${name}".`);
+    return found.id;
+  }
+
+  read = (chat: Id, query?: string): Promise<OpenedMessage[]> => this.line.read(chat, query);
+
+  /** The next message of somebody else, past ones since signing in included. */
+  hear = (matches?: (message: Heard) => boolean): Promise<Heard> => this.#ears.hear(matches);
+
+  async #post(chat: Id, payload: MessagePayload, options: SayOptions = {}): Promise<Id> {
+    const path = `/api/conversations/${chat}/messages`;
+    const { id } = await this.line.sealed(chat, payload, (detail, sealed) => {
+      const text = payload.t === 'text' ? payload.text : '';
+      const mentions = detail.members.filter(({ login }) => text.includes(`@${login}`)).map((member) => member.id);
+      return this.line.post<{ id: Id }>(path, messageBody(detail.epoch, sealed, payload, placeOf(options), { mentions, ...options }));
+    });
+    return id;
+  }
+
+  say(chat: Id, text: string, options: SayOptions = {}): Promise<Id> {
+    const { quote, also, thread } = options;
+    return this.#post(chat, textPayload(text, { quote, thread: also ? thread : null }), options);
+  }
+
+  poll = (chat: Id, question: string, options: string[], multiple = false): Promise<Id> =>
+    this.#post(chat, { t: 'poll', question, options, multiple });
+
+  /** Any file, as it is. */
+  async file(chat: Id, bytes: Uint8Array, file: Omit<Attachment, 'size' | 'key'>, options: SayOptions = {}): Promise<Id> {
+    const { key, stream } = await encryptFile(bytes);
+    const payload = attachmentPayload({ ...file, size: bytes.length, key });
+    const { id } = await this.line.sealed(chat, payload, (detail, sealed) => {
+      const head = fileMeta(payload.t as 'image' | 'file', detail.epoch, sealed, placeOf(options), options.replyTo);
+      return this.line.upload<{ id: Id }>(`/api/conversations/${chat}/files`, fileFrame(head, stream), FILE_SECRET_CONTENT_TYPE);
+    });
+    return id;
+  }
+
+  photo(chat: Id, scene: SceneName, caption = '', album?: AlbumRef): Promise<Id> {
+    const picture = photograph(scene, this.id);
+    const thumb = `data:image/jpeg;base64,${b64Encode(picture.shrink(320).jpeg(70))}`;
+    const size = { w: picture.width, h: picture.height };
+    return this.file(chat, picture.jpeg(), {
+      name: `${scene}.jpg`,
+      type: 'image/jpeg',
+      image: true,
+      thumb: { thumb, ...size },
+      caption,
+      album,
+    });
+  }
+
+  async album(chat: Id, scenes: readonly SceneName[], caption = ''): Promise<Id[]> {
+    const id = Buffer.from(crypto.getRandomValues(new Uint8Array(8))).toString('hex');
+    const sent: Id[] = [];
+    for (const [i, scene] of scenes.entries())
+      sent.push(await this.photo(chat, scene, i === 0 ? caption : '', { id, i, n: scenes.length }));
+    return sent;
+  }
+
+  document(chat: Id, name: string, caption = ''): Promise<Id> {
+    const { type, bytes } = document(name);
+    return this.file(chat, bytes, { name, type, image: false, caption });
+  }
+
+  voice = (chat: Id, seconds: number): Promise<Id> =>
+    this.file(chat, recording(seconds), { name: 'voice.wav', type: 'audio/wav', image: false, secs: seconds });
+
+  /** The decrypted file of a message. */
+  async open({ conversation_id, id, payload }: OpenedMessage): Promise<Uint8Array> {
+    if (payload?.t !== 'file' && payload?.t !== 'image') throw new Error('The message holds no file.');
+    return decryptFile(await this.line.download(`/api/conversations/${conversation_id}/files/${id}`), payload.key, payload.size);
+  }
+
+  async forward(message: OpenedMessage, to: Id, author: string): Promise<Id> {
+    if (!message.payload) throw new Error('Nobody can forward what they cannot read.');
+    const payload = forwardPayload(message.payload, author);
+    const source = { conversationId: message.conversation_id, messageId: message.id };
+    const { id } = await this.line.sealed(to, payload, (detail, sealed) => {
+      const { path, body } = forwardRequest(detail, source, payload, sealed);
+      return this.line.post<{ id: Id }>(path, body);
+    });
+    return id;
+  }
+
+  async edit({ conversation_id: chat, id, payload, edited_at, created_at }: OpenedMessage, text: string): Promise<void> {
+    if (payload?.t !== 'text') throw new Error('Only texts can be edited.');
+    const { quote, thread } = payload;
+    const next = textPayload(text, { quote, thread, ...fitEdit(payload, edited_at ?? created_at, text, { quote }) });
+    await this.line.sealed(chat, next, ({ epoch }, sealed) =>
+      this.line.post(`/api/conversations/${chat}/messages/${id}/edit`, { epoch, ...sealed }),
+    );
+  }
+
+  #change = async (chat: Id, message: Id, what: string, body: object = {}): Promise<void> => {
+    await this.line.post(`/api/conversations/${chat}/messages/${message}/${what}`, body);
+  };
+  delete = (chat: Id, message: Id) => this.#change(chat, message, 'delete');
+  react = (chat: Id, message: Id, emoji: string) => this.#change(chat, message, 'react', { emoji });
+  vote = (chat: Id, message: Id, options: number[]) => this.#change(chat, message, 'vote', { options });
+  closePoll = (chat: Id, message: Id) => this.#change(chat, message, 'close-poll');
+
+  async markRead(chat: Id, message: Id): Promise<void> {
+    await this.line.post(`/api/conversations/${chat}/read`, { message_id: message });
+  }
+
+  async pin(chat: Id, message: Id | null): Promise<void> {
+    await this.line.post(`/api/conversations/${chat}/pin`, { message_id: message });
+  }
+
+  /** Shows the others of the chat that this person is writing. */
+  typing = (chat: Id): Promise<void> => this.#ears.typing(chat);
+
+  /** Reads every new message and answers it; without a function of its own with the same text. */
+  answer(reply: (message: Heard) => string | null = ({ payload }) => (payload?.t === 'text' ? payload.text : null), pause = 0): () => void {
+    return this.#ears.listen(async (message) => {
+      await this.markRead(message.conversation_id, message.id);
+      const text = reply(message);
+      if (text === null) return;
+      await this.typing(message.conversation_id);
+      await new Promise((done) => setTimeout(done, pause));
+      await this.say(message.conversation_id, text, message.topic_id ? { topic: message.topic_id } : {});
+    });
+  }
+
+  async #people(logins: readonly string[]): Promise<Person[]> {
+    return Promise.all(
+      logins.map(async (login) => {
+        const { data } = await this.line.get<{ data: Person[] }>(`/api/users?q=${encodeURIComponent(login)}&page=1&per_page=25`);
+        const found = data.find((person) => person.login === login);
+        if (!found) throw new Error(`Nobody is called ${login}.`);
+        return found;
+      }),
+    );
+  }
+
+  #me = () => ({ id: this.id, public_key: b64Encode(this.line.key().publicKey) });
+
+  async #newKeys(epoch: number, members: readonly { id: number; public_key: string | null }[]): Promise<SealedChatKey[]> {
+    const key = await newChatKey();
+    try {
+      return await sealForAll(key, epoch, members);
+    } finally {
+      key.fill(0);
+    }
+  }
+
+  async newDirect(login: string): Promise<Id> {
+    const [person] = await this.#people([login]);
+    const keys = await this.#newKeys(1, [this.#me(), person!]);
+    return (await this.line.post<{ id: Id }>('/api/conversations/direct', { user_id: person!.id, keys })).id;
+  }
+
+  async newGroup(title: string, logins: readonly string[]): Promise<Id> {
+    const people = await this.#people(logins);
+    const keys = await this.#newKeys(1, [this.#me(), ...people]);
+    const member_ids = people.map(({ id }) => id);
+    return (await this.line.post<{ id: Id }>('/api/conversations/group', { title, member_ids, keys })).id;
+  }
+
+  /** Adds people to a group: they get the present key, and none of the older ones. */
+  async addMembers(chat: Id, logins: readonly string[]): Promise<void> {
+    const [detail, people] = await Promise.all([this.line.detail(chat), this.#people(logins)]);
+    const keys = await sealForAll(this.line.chatKey(detail), detail.epoch, people);
+    await this.line.post(`/api/conversations/${chat}/members`, { add: people.map(({ id }) => id), remove: [], epoch: detail.epoch, keys });
+  }
+
+  /** Takes people out of a group, which gives the others a new key. */
+  async removeMembers(chat: Id, logins: readonly string[]): Promise<void> {
+    const detail: ConversationDetail = await this.line.detail(chat);
+    const [leaving, staying] = [true, false].map((leaves) => detail.members.filter(({ login }) => logins.includes(login) === leaves));
+    const epoch = detail.epoch + 1;
+    const keys = await this.#newKeys(epoch, staying!);
+    await this.line.post(`/api/conversations/${chat}/members`, { add: [], remove: leaving!.map(({ id }) => id), epoch, keys });
+  }
+
+  /** Posts what no client would: damaged or misplaced payloads. */
+  async raw(chat: Id, body: object): Promise<Id> {
+    const { epoch } = await this.line.detail(chat);
+    const sealed = { epoch, ciphertext: b64Encode(new Uint8Array(40)), nonce: b64Encode(new Uint8Array(24)) };
+    return (await this.line.post<{ id: Id }>(`/api/conversations/${chat}/messages`, { ...sealed, ...body })).id;
+  }
+
+  /** Sends everybody in the chat a one-time secret, and gives its line. */
+  async secret(chat: Id, password: string, content: string | { name: string; type: string; bytes: Uint8Array }): Promise<Id> {
+    const detail = await this.line.detail(chat);
+    const { id: line } = await this.line.post<{ id: Id }>(`/api/conversations/${chat}/secret-line`);
+    for (const recipient of recipientsOf(detail, this.id)) {
+      const options = { ttl: 3600, line };
+      if (typeof content === 'string') await sendText(this.line, content, password, recipient, this.line.key(), options);
+      else await sendFile(this.line, content.bytes, content, password, recipient, this.line.key(), options);
+    }
+    return line;
+  }
+
+  openSecret = (secretId: Id, password: string): Promise<OpenedSecret> => openSecret(this.line, secretId, password, this.line.key());
+
+  close(): void {
+    this.#ears.close();
+    this.line.close();
+  }
+}

@@ -1,0 +1,145 @@
+import { createHash } from 'node:crypto';
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import { deserialize, serialize } from 'node:v8';
+import * as labels from '../../mobile/src/crypto/labels';
+import { GROUPS } from './demo/chats-groups';
+import { DIRECT } from './demo/chats-people';
+import { PEOPLE, passwordOf, secretOf } from './demo/people';
+import { portrait } from './demo/portraits';
+import { newKeyRecord, sealChat } from './demo/seal';
+import { ENGLISH } from './demo/talk-english';
+import { UKRAINIAN } from './demo/talk-ukrainian';
+import { createIds } from './ids';
+import { shiftTimes } from './snapshot';
+import { type AlertRecord, type Seconds, type State, type User, addUser, emptyState } from './state';
+
+export interface DemoLogin {
+  login: string;
+  password: string;
+  /** Base32; null for somebody who has yet to set up the second factor. */
+  secret: string | null;
+  about: string;
+}
+
+/** Colleagues at other stages of signing in. */
+const OTHERS = [
+  { login: 'noah', name: 'Noah Berg', role: 'Trainee', about: 'signs in for the first time: second factor and key are still to come' },
+  { login: 'vira', name: 'Віра Пилипенко', role: 'Archive', locale: 'uk', about: 'must choose a new password' },
+  { login: 'oscar', name: 'Oscar Lund', role: 'Engineering', disabled: true, about: 'left: the account is disabled' },
+  { login: 'lina', name: 'Lina Weber', role: 'Design', activated: false, about: 'was invited, and has not accepted yet' },
+] as const;
+
+const ABOUT: Readonly<Record<string, string>> = {
+  marcus: 'English, in every chat: the one to look around with',
+  olena: 'Ukrainian, runs the studio',
+};
+
+export const demoLogins: readonly DemoLogin[] = [
+  ...PEOPLE.map(({ login, speaks, role }) => ({ login, about: ABOUT[login] ?? `${speaks === 'uk' ? 'Ukrainian' : 'English'}, ${role}` })),
+  ...OTHERS,
+].map(({ login, about }) => ({
+  login,
+  about,
+  password: passwordOf(login),
+  secret: login === 'noah' || login === 'lina' ? null : secretOf(login),
+}));
+
+async function addPeople(state: State, now: Seconds): Promise<void> {
+  const factor = (login: string) => ({ secret: secretOf(login), confirmed: true, last_step: 0 });
+  for (const { id, login, name, role, speaks, look } of PEOPLE) {
+    const password = passwordOf(login);
+    const key = await newKeyRecord(id, password);
+    const last_seen_at = now - ((id * 977) % 5400);
+    const user = addUser(state, { id, login, name, role, locale: speaks, password, key, last_seen_at, second_factor: factor(login) });
+    user.avatar = 100 + id;
+    state.avatars.set(user.avatar, portrait(look, id));
+  }
+  for (const [at, { about: _, ...other }] of OTHERS.entries()) {
+    const id = PEOPLE.length + at + 1;
+    const password = passwordOf(other.login);
+    const ready = other.login === 'vira' || other.login === 'oscar';
+    const began = ready
+      ? { key: await newKeyRecord(id, password), second_factor: factor(other.login), password_expired: other.login === 'vira' }
+      : {};
+    addUser(state, { id, password, ...other, ...began });
+  }
+  state.last_number = 200;
+}
+
+function addAlerts(user: User, chats: ReadonlyMap<string, string>, now: Seconds): void {
+  const newId = createIds();
+  const alert = (ago: number, type: string, actor: number | null, chat: string | null, body: string | null = null): AlertRecord => ({
+    id: newId((now - ago) * 1000),
+    type,
+    actor,
+    body,
+    read: ago > 20_000,
+    created_at: now - ago,
+    conversation_id: chat && chats.get(chat)!,
+  });
+  user.alerts.push(
+    alert(9 * 86_400, 'chat.added', 5, 'station'),
+    alert(3 * 86_400, 'system.message', null, null, 'The site was updated on Sunday. Nothing is asked of you.'),
+    alert(14_400, 'call.missed', 5, 'marcus-andrii'),
+    alert(540, 'chat.mention', 4, 'mill'),
+  );
+}
+
+async function sealDemo(now: Seconds): Promise<State> {
+  const state = emptyState();
+  await addPeople(state, now);
+  const chats = new Map<string, string>();
+  for (const [at, plan] of [...GROUPS, ...DIRECT].entries()) chats.set(plan.key, (await sealChat(state, plan, now, at + 1)).id);
+  const marcus = state.users.get(1)!;
+  const ids = (...keys: string[]) => keys.map((key) => chats.get(key)!);
+  marcus.folders.push(
+    { id: ++state.last_number, name: 'Buildings', conversation_ids: ids('mill', 'station', 'photos', 'theatre') },
+    { id: ++state.last_number, name: 'After work', conversation_ids: ids('football', 'books', 'lunch') },
+  );
+  addAlerts(marcus, chats, now);
+  return state;
+}
+
+/** Raised whenever the same people and texts would be sealed into something else. */
+const FORMAT = 1;
+const stamp = createHash('sha256')
+  .update(JSON.stringify([FORMAT, labels, PEOPLE, OTHERS, GROUPS, DIRECT, ENGLISH, UKRAINIAN]))
+  .digest('hex')
+  .slice(0, 16);
+
+interface Snapshot {
+  sealedAt: Seconds;
+  state: State;
+}
+
+async function readSnapshot(file: string): Promise<Snapshot | null> {
+  try {
+    return deserialize(await readFile(file)) as Snapshot;
+  } catch {
+    // Missing or damaged: it is made anew.
+    return null;
+  }
+}
+
+const DAY = 86_400;
+const RECENT = 8 * 3600;
+
+/**
+ * The demo organisation, sealed once and then kept under `.cache`. Older days move by whole days, so that people
+ * still work in office hours; the last hours move up to now.
+ */
+export async function demoState(now: Seconds = Math.floor(Date.now() / 1000)): Promise<State> {
+  const file = path.join('.cache', 'demo', `${stamp}.bin`);
+  let snapshot = await readSnapshot(file);
+  if (!snapshot) {
+    snapshot = { sealedAt: now, state: await sealDemo(now) };
+    await mkdir(path.dirname(file), { recursive: true });
+    const part = `${file}.${process.pid}`;
+    await writeFile(part, serialize(snapshot));
+    await rename(part, file);
+  }
+  const { sealedAt, state } = snapshot;
+  const passed = now - sealedAt;
+  return shiftTimes(state, (time) => time + (time > sealedAt - RECENT ? passed : Math.floor(passed / DAY) * DAY));
+}

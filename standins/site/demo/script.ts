@@ -1,0 +1,122 @@
+import { type Content, type Row, newRow } from './chats';
+import type { Random } from './random';
+import type { SceneName } from './scenes';
+
+export interface Script {
+  rows: Row[];
+  pinned: Row[];
+  /** The first row that each of these people has not read. */
+  unread: Map<string, Row[]>;
+}
+
+const startOfDay = (now: number): number => new Date(now * 1000).setHours(0, 0, 0, 0) / 1000;
+
+/** "2d 09:10" is a time of day; "5h" and "20m" count back from now. */
+function timeOf(text: string, now: number): number {
+  const [, count, unit, hours, minutes] = /^(\d+)([dhm])(?: (\d\d):(\d\d))?$/.exec(text) ?? [];
+  if (!count) throw new Error(`No time: ${text}`);
+  if (unit === 'd') return startOfDay(now) - Number(count) * 86_400 + Number(hours) * 3600 + Number(minutes) * 60;
+  return now - Number(count) * (unit === 'h' ? 3600 : 60);
+}
+
+const albumId = (random: Random) => Array.from({ length: 16 }, () => random.between(0, 15).toString(16)).join('');
+
+/** What a line says; an album is several messages. */
+function contentsOf(text: string, random: Random): Content[] {
+  const [, kind, given = '', rest = ''] = /^\[(photo|album|file|voice|poll|call|was:)\s*([^\]]*)\]\s*([^]*)$/.exec(text) ?? [];
+  const words = given.split(' ');
+  switch (kind) {
+    case 'photo':
+      return [{ kind, scene: words[0] as SceneName, seed: Number(words[1]), caption: rest }];
+    case 'album': {
+      const id = albumId(random);
+      return words.map((word, i) => {
+        const [scene, seed] = word.split(':');
+        return {
+          kind: 'photo',
+          scene: scene as SceneName,
+          seed: Number(seed),
+          caption: i === 0 ? rest : '',
+          album: { id, i, n: words.length },
+        };
+      });
+    }
+    case 'file':
+      return [{ kind, name: given, caption: rest }];
+    case 'voice':
+      return [{ kind, seconds: Number(given) }];
+    case 'poll': {
+      const [question = '', ...options] = rest.split('|').map((part) => part.trim());
+      return [{ kind, question, options, multiple: given === 'multiple' }];
+    }
+    case 'call': {
+      const seconds = Number(words.at(-1)) || 0;
+      return [{ kind, outcome: seconds ? 'answered' : 'missed', seconds, video: words[0] === 'video' }];
+    }
+    case 'was:':
+      return [{ kind: 'text', text: rest, was: given }];
+    default:
+      return [{ kind: 'text', text }];
+  }
+}
+
+const searchable = ({ content }: Row): string =>
+  ('text' in content ? content.text : 'caption' in content ? content.caption : '').toLowerCase();
+
+/**
+ * Reads what was said last in a chat:
+ *
+ *     @ 1d 10:02                 the time of what follows; `@ 20m` counts back from now
+ *     # topic KEY, # pin, # unread LOGIN …
+ *     anna: Hello [photo harbour 3], [file plan.pdf], [voice 8] …, and more lines
+ *     ben ^hello: an answer to the last message with this word; `>hello` is a reply in its thread
+ *     eve: Yes! {👍 anna ben; ❤️ anna}
+ */
+export function readScript(script: string, now: number, random: Random): Script {
+  const rows: Row[] = [];
+  const pinned: Row[] = [];
+  const unread = new Map<string, Row[]>();
+  let waiting: string[] = [];
+  let at = 0;
+  let topic: string | undefined;
+
+  const said = (word: string): Row => {
+    const found = rows.findLast((row) => !row.thread && searchable(row).includes(word.toLowerCase()));
+    if (!found) throw new Error(`Nobody said "${word}".`);
+    return found;
+  };
+
+  const add = (from: string, mark: string, line: string): void => {
+    const [, body = '', braces = ''] = /^([^]*?)(?:\s*\{([^}]*)\})?$/.exec(line) ?? [];
+    const marks = braces
+      .split(';')
+      .map((part) => part.trim().split(' '))
+      .filter(([name]) => name);
+    for (const content of contentsOf(body, random)) {
+      const row = newRow({ at, from, content, topic });
+      if (mark.startsWith('^')) row.replyTo = said(mark.slice(1));
+      if (mark.startsWith('>')) row.thread = said(mark.slice(1));
+      if (content.kind === 'poll')
+        for (const [option, ...logins] of marks)
+          for (const login of logins) row.votes.set(login, [...(row.votes.get(login) ?? []), Number(option)]);
+      else row.reactions = marks.map(([emoji = '', ...logins]) => [emoji, logins]);
+      rows.push(row);
+      for (const login of waiting) unread.set(login, [...(unread.get(login) ?? []), row]);
+      waiting = [];
+      at = Math.min(now - 5, at + 12 + Math.round(body.length / 4) + random.between(0, 30));
+    }
+  };
+
+  for (const line of script.trim().split(/\n(?=@ |# |\w+(?: [\^>][^:\s]+)?: |\w+: ?\[)/)) {
+    const [, order, given = ''] = /^([@#]) (.*)$/.exec(line) ?? [];
+    const [word, ...names] = given.split(' ');
+    const [, from = '', mark = '', text = ''] = /^(\w+)(?: ([\^>][^:\s]+))?: ?([^]*)$/.exec(line) ?? [];
+    if (order === '@') at = Math.max(at, timeOf(given, now));
+    else if (word === 'pin') pinned.push(rows.at(-1)!);
+    else if (word === 'topic') topic = names[0] === 'general' ? undefined : names[0];
+    else if (word === 'unread') waiting = names;
+    else if (from) add(from, mark, text);
+    else throw new Error(`Not understood: ${line}`);
+  }
+  return { rows, pinned, unread };
+}

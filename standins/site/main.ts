@@ -1,0 +1,69 @@
+import { mkdir } from 'node:fs/promises';
+import { dirname, resolve } from 'node:path';
+import { type RunningSite, startSite } from './server';
+import { loadState, saveState } from './snapshot';
+
+const SAVE_MS = 2000;
+const { TESSARINE_SITE_FILE = '.cache/site.state', TESSARINE_SITE_PORT = '0', TESSARINE_SITE_ORIGIN, TESSARINE_CONTROL_KEY } = process.env;
+
+/** Keeps the file up to date; the result writes what is still missing. */
+function keepStored(site: RunningSite, file: string): () => Promise<void> {
+  let stored = -1;
+  let writing = Promise.resolve();
+  const store = () => {
+    writing = writing
+      .catch(() => {})
+      .then(async () => {
+        const { changes } = site;
+        if (stored === changes) return;
+        await saveState(file, site.state);
+        stored = changes;
+      });
+    return writing;
+  };
+  setInterval(() => store().catch((error: unknown) => console.error(`The organisation could not be stored: ${String(error)}`)), SAVE_MS);
+  return store;
+}
+
+/** In place of an authenticator app: who sees this terminal may have the code. */
+function showCodes({ control }: RunningSite): void {
+  let seen = 0;
+  let login = '';
+  setInterval(() => {
+    for (const { n, path, status, body } of control.log(seen)) {
+      seen = n;
+      const isLogin = path === '/api/auth/login';
+      if (status !== 200 || !(isLogin || path === '/api/auth/2fa/setup')) continue;
+      if (isLogin) login = (body as { login: string }).login;
+      const code = control.code(login);
+      if (code) console.log(`Code for ${login}: ${code}`);
+    }
+  }, 200);
+}
+
+const file = resolve(TESSARINE_SITE_FILE);
+await mkdir(dirname(file), { recursive: true });
+// The demo organisation brings the encryption along: a stored one starts without it.
+const state = (await loadState(file)) ?? (await (await import('./demo')).demoState());
+const site = await startSite({
+  state,
+  port: Number(TESSARINE_SITE_PORT),
+  ...(TESSARINE_SITE_ORIGIN ? { publicOrigin: TESSARINE_SITE_ORIGIN } : {}),
+  ...(TESSARINE_CONTROL_KEY ? { controlKey: TESSARINE_CONTROL_KEY } : {}),
+});
+process.send?.({ port: site.port, controlPort: site.controlPort });
+
+const store = keepStored(site, file);
+for (const event of ['SIGINT', 'SIGTERM', 'disconnect'] as const)
+  process.once(event, () => {
+    const failed = (error: unknown) => {
+      console.error(error);
+      process.exit(1);
+    };
+    store().then(() => process.exit(0), failed);
+  });
+
+showCodes(site);
+const { demoLogins } = await import('./demo');
+console.log(`${site.publicOrigin} is served on 127.0.0.1:${site.port}. Sign in as (codes appear here when you do):`);
+for (const { login, password, about } of demoLogins) console.log(`  ${login.padEnd(8)} ${password.padEnd(24)} ${about}`);
