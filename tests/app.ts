@@ -227,7 +227,6 @@ export class App {
   }
 
   private hear(report: Report): void {
-    if (report.type === 'started') for (const pid of report.pids) this.processes.add(pid);
     if (report.type === 'process') this.processes.add(report.pid);
     if (report.type === 'desk') this.desk = { ...this.desk, ...report.change };
     if (report.type !== 'act') return;
@@ -326,10 +325,12 @@ export class App {
     await this.allGone();
     return code;
   }
-  /** Quits as the user does, and yields the exit code. */
-  async quit(): Promise<number | string> {
-    if (this.shell?.connected) this.order({ type: 'quit' });
-    return this.exit();
+  /** Quits as the user does. */
+  async quit(): Promise<void> {
+    if (!this.shell?.connected) return this.allGone();
+    this.order({ type: 'quit' });
+    const code = await this.exit();
+    if (code !== 0) throw new Error(`the app ended badly (${code}):\n${this.output}`);
   }
   /** Ends the app at once, as a power cut would. */
   async kill(): Promise<void> {

@@ -81,7 +81,8 @@ export class Chromium extends EventEmitter {
       '--use-fake-ui-for-media-stream',
       '--password-store=basic',
       '--use-mock-keychain',
-      '--app=about:blank',
+      // A person gets a window without a browser's bars; with nobody there, every page is made when it is asked for.
+      headless ? '--no-startup-window' : '--app=about:blank',
     ];
     // Without a PATH no link can start a program of this machine.
     this.process = spawn(findChromium(), flags, {
