@@ -96,20 +96,28 @@ test('the window stays alive while a key is derived', async () => {
   await signIn(page, site);
   app.lockScreen();
   await sees(page, LOCKED);
-  await page.getByLabel('Password').fill('a wrong password, long enough');
-  await page.evaluate(() => {
-    const gaps: number[] = [];
-    let last = performance.now();
-    const frame = (now: number) => {
-      gaps.push(now - last);
-      last = now;
+  const longestFrame = async () => {
+    await page.getByLabel('Password').fill('a wrong password, long enough');
+    const watching = await page.evaluateHandle(() => {
+      const seen = { longest: 0, frames: 0 };
+      let last = performance.now();
+      const frame = (now: number) => {
+        seen.longest = Math.max(seen.longest, now - last);
+        seen.frames++;
+        last = now;
+        requestAnimationFrame(frame);
+      };
       requestAnimationFrame(frame);
-    };
-    requestAnimationFrame(frame);
-    Object.assign(globalThis, { gaps });
-  });
-  await press(page, 'Unlock');
-  await sees(page, 'This password does not open your key.');
-  const gaps = await page.evaluate(() => (globalThis as unknown as { gaps: number[] }).gaps);
-  expect(Math.max(...gaps)).toBeLessThan(50);
+      return seen;
+    });
+    await press(page, 'Unlock');
+    await sees(page, 'This password does not open your key.');
+    const { longest, frames } = await watching.jsonValue();
+    expect(frames).toBeGreaterThan(10);
+    return longest;
+  };
+  // A busy machine may hold up one frame; a derivation in the page would hold up every try for a second.
+  let longest = Number.POSITIVE_INFINITY;
+  for (let attempt = 0; attempt < 5 && longest >= 50; attempt++) longest = Math.min(longest, await longestFrame());
+  expect(longest).toBeLessThan(50);
 });

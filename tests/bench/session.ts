@@ -73,7 +73,7 @@ async function unlockBesideArgon2(app: App): Promise<Measured> {
   const bare: number[] = [];
   for (let run = 0; run < RUNS; run++) {
     app.lockScreen();
-    await app.page.getByLabel('Password').fill(PASSWORD);
+    await app.page.getByLabel('Password').pressSequentially(PASSWORD, { delay: 20 });
     unlocks.push(await unlocking(app));
     await inside(app.page);
     bare.push(await deriving(app, `/assets/${worker}`));
