@@ -31,14 +31,15 @@ function runtime({ worker = false, installing = false, failing = false } = {}) {
   return { log, quit, finish, stopped: () => (worker = false) };
 }
 
-test('the decrypted files go first, then the worker, then the app', async () => {
+test('the decrypted files go first, then the worker, then what came meanwhile, then the app', async () => {
   for (const failing of [false, true]) {
     const app = runtime({ worker: true, failing });
     app.quit();
     await app.finish();
     app.stopped();
     await app.finish();
-    expect(app.log).toEqual(['empty', 'held', 'stop', 'held', 'ended']);
+    await app.finish();
+    expect(app.log).toEqual(['empty', 'held', 'stop', 'held', 'empty', 'ended']);
   }
 });
 

@@ -25,6 +25,8 @@ export function createQuitPasses({ isInstallingUpdate, clearOpened, running, sto
   async function stop() {
     stopping = true;
     await stopWorker().catch(() => {});
+    // Meanwhile the page may have finished another download.
+    await clearOpened().catch(() => {});
     stopping = false;
     quit();
   }

@@ -18,15 +18,16 @@ const IMAGES =
     : { plain: 'tray.png', dotted: 'tray-unread.png' };
 
 let tray: Tray | null = null;
-let dotted = false;
+let unread: UnreadBadge | null = null;
 let buildMenu = (): void => {};
 
-const image = () => path.join(__dirname, 'assets', dotted ? IMAGES.dotted : IMAGES.plain);
+const image = () => path.join(__dirname, 'assets', unread ? IMAGES.dotted : IMAGES.plain);
+const toolTip = () => (unread ? `${PRODUCT_NAME} — ${t('unread', { count: unread.label })}` : PRODUCT_NAME);
 
 export function createTray(actions: TrayActions): void {
   const made = new Tray(image());
   tray = made;
-  made.setToolTip(PRODUCT_NAME);
+  made.setToolTip(toolTip());
   buildMenu = () =>
     made.setContextMenu(
       Menu.buildFromTemplate([
@@ -53,13 +54,16 @@ export function createTray(actions: TrayActions): void {
   if (process.platform !== 'darwin') made.on('click', () => actions.open());
 }
 
-/** Builds the menu again, in the current language. */
-export const refreshTray = (): void => buildMenu();
+/** Says everything again, in the current language. */
+export function refreshTray(): void {
+  buildMenu();
+  if (tray && !tray.isDestroyed()) tray.setToolTip(toolTip());
+}
 
-export function showUnreadInTray(unread: UnreadBadge | null): void {
+export function showUnreadInTray(now: UnreadBadge | null): void {
   if (!tray || tray.isDestroyed()) return;
-  tray.setToolTip(unread ? `${PRODUCT_NAME} — ${t('unread', { count: unread.label })}` : PRODUCT_NAME);
-  if (dotted === (unread !== null)) return;
-  dotted = unread !== null;
-  tray.setImage(image());
+  const dotChanges = (now === null) !== (unread === null);
+  unread = now;
+  tray.setToolTip(toolTip());
+  if (dotChanges) tray.setImage(image());
 }

@@ -117,7 +117,10 @@ export class BrowserWindow extends EventEmitter {
     else if (this.state.maximized) this.unmaximize();
   }
   maximize(): void {
-    if (!this.state.maximized) this.place({ ...WORK_AREA }, { maximized: true, minimized: false, visible: true }, 'maximize');
+    if (this.state.maximized) return;
+    // Maximising shows a hidden window.
+    this.show();
+    this.place({ ...WORK_AREA }, { maximized: true, minimized: false }, 'maximize');
   }
   unmaximize(): void {
     if (this.state.maximized) this.place(this.normal, { maximized: false }, 'unmaximize');

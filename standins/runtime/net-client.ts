@@ -76,6 +76,8 @@ const failure = (text: string): Error => new Error(`net::${text}`);
 export class ClientRequest extends Writable {
   private readonly headers = new Map<string, [string, string]>();
   private out: Promise<NodeRequest> | undefined;
+  private readonly gathered: Buffer[] = [];
+  chunkedEncoding = false;
   private readonly url: URL;
   private over = false;
 
@@ -147,19 +149,23 @@ export class ClientRequest extends Writable {
       this.emit('redirect', status, this.options.method ?? 'GET', new URL(location, this.url).href, headers);
       return this.die(new Error('Redirect was cancelled'));
     }
-    answer.on('aborted', () => answer.emit('error', failure('ERR_CONNECTION_CLOSED')));
     answer.on('end', () => {
       this.over = true;
     });
     this.emit('response', answer);
   }
 
+  /** Unless it is chunked, a body is gathered first, and its length goes ahead of it. */
   override _write(chunk: Buffer, _encoding: string, done: (error?: Error | null) => void): void {
-    void this.opened((out) => (out ? void out.write(chunk, () => done()) : done()));
+    if (this.chunkedEncoding) return void this.opened((out) => (out ? void out.write(chunk, () => done()) : done()));
+    this.gathered.push(chunk);
+    done();
   }
 
   override _final(done: (error?: Error | null) => void): void {
+    if (this.gathered.length) this.setHeader('Content-Length', String(this.gathered.reduce((sum, { length }) => sum + length, 0)));
     void this.opened((out) => {
+      for (const chunk of this.gathered.splice(0)) out?.write(chunk);
       out?.end();
       done();
     });
@@ -167,12 +173,8 @@ export class ClientRequest extends Writable {
 
   private async opened(then: (out: NodeRequest | null) => void): Promise<void> {
     this.out ??= this.open();
-    try {
-      then(await this.out);
-    } catch (error) {
-      this.die(error as Error);
-      then(null);
-    }
+    const out = await this.out.catch((error: Error) => this.die(error));
+    then(out ?? null);
   }
 }
 

@@ -86,14 +86,16 @@ function mainWorld({ token, files }: Shared): void {
   const { keep } = peer(`${token}m`, `${token}i`);
   let askMedia: Fn | undefined;
   let askWindow: Fn | undefined;
+  let askCopy: Fn | undefined;
   // Function 1: exposeInMainWorld. Function 2: who answers for the shell's handlers.
   keep((name, value) => {
     if (String(name) in window) throw new Error('Cannot bind an API on top of an existing property on the window object');
     Object.defineProperty(window, String(name), { value, enumerable: true });
   });
-  keep((media, open) => {
+  keep((media, open, copy) => {
     askMedia = media as Fn;
     askWindow = open as Fn;
+    askCopy = copy as Fn;
   });
 
   const real = window.open.bind(window);
@@ -102,6 +104,11 @@ function mainWorld({ token, files }: Shared): void {
     askWindow?.(new URL(String(url ?? 'about:blank'), document.baseURI).href, target ?? '');
     return null;
   };
+
+  if (navigator.clipboard)
+    navigator.clipboard.writeText = async (text) => {
+      if (!(await askCopy?.(String(text)))) throw new DOMException('Write permission denied.', 'NotAllowedError');
+    };
 
   const devices = navigator.mediaDevices as unknown as Record<string, Fn> | undefined;
   for (const name of devices ? ['getUserMedia', 'getDisplayMedia'] : []) {
@@ -221,7 +228,8 @@ function isolatedWorld({ token, bridge, app, real }: Shared, script: BridgeScrip
 
   const page = peer(`${token}i`, `${token}m`);
   const openWindow = (url: string, name: string): void => void ipcRenderer.invoke('standin:open', toApp(url), name);
-  page.call(2, (name: string, wish: unknown) => ipcRenderer.invoke('standin:media', name, wish), openWindow);
+  const askMedia = (name: string, wish: unknown): unknown => ipcRenderer.invoke('standin:media', name, wish);
+  page.call(2, askMedia, openWindow, (text: string) => ipcRenderer.invoke('standin:copy', text));
   const contextBridge = { exposeInMainWorld: (name: string, value: unknown) => page.call(1, name, value) };
 
   // Clicks that would open a window ask the shell, after the page's own listeners had their say.

@@ -1,5 +1,4 @@
 // Web sessions: scheme handlers, request filters, permissions and the session's own requests.
-import type { Session as RealSession, WebContents as RealContents } from 'electron';
 import { app } from './app';
 import { browser } from './browser';
 import { ClientRequest, fetchFile, fetchWith } from './net-client';
@@ -189,11 +188,3 @@ export const net = {
     return session.defaultSession.fetch(input, init);
   },
 };
-
-// The real runtime's definitions hold for what the shell uses.
-type Same<Own, Real> = Own extends Real ? true : never;
-export const checked: Same<
-  keyof Pick<Session, 'fetch' | 'getUserAgent' | 'setUserAgent' | 'setPermissionRequestHandler'>,
-  keyof RealSession
-> = true;
-export type { RealContents };

@@ -65,15 +65,15 @@ export const shell = {
 };
 
 export const clipboard = {
-  readText: (): string => seen().clipboard,
-  writeText: (text: string): void => show({ clipboard: text }),
+  readText: (): Promise<string> => Promise.resolve(seen().clipboard),
+  writeText: (text: string): Promise<void> => Promise.resolve(show({ clipboard: text })),
   clear: (): void => show({ clipboard: '' }),
 };
 
 /** Seals with a key file in the profile: safe enough for made-up secrets, and another profile cannot unseal them. */
 export const safeStorage = {
   isEncryptionAvailable: (): boolean => app.isReady() && settings.keyStore !== false,
-  getSelectedStorageBackend: (): string => 'gnome_libsecret',
+  getSelectedStorageBackend: () => 'gnome_libsecret' as const,
   encryptString(text: string): Buffer {
     if (!safeStorage.isEncryptionAvailable())
       throw new Error('Error while encrypting the text provided to safeStorage.encryptString. Encryption is not available.');
@@ -103,13 +103,14 @@ function sealingKey(): Buffer {
   return fs.readFileSync(file);
 }
 
-let media: Record<string, string> = {};
+type Access = 'not-determined' | 'granted' | 'denied' | 'restricted' | 'unknown';
+let media: Record<string, Access> = {};
 onOrder('grant', (order) => {
-  media = { ...media, ...order.media };
+  media = { ...media, ...(order.media as typeof media) };
 });
 
 export const systemPreferences = {
-  getMediaAccessStatus: (kind: string): string => media[kind] ?? 'granted',
+  getMediaAccessStatus: (kind: string): Access => media[kind] ?? 'granted',
   ...(on('darwin') && {
     canPromptTouchID: (): boolean => settings.touchId === true,
     promptTouchID: async (reason: string): Promise<void> => {

@@ -8,6 +8,7 @@ import { secret, toApp, toReal } from './edge';
 import type { PageLink } from './edge';
 import { ipcMain } from './ipc-main';
 import { bridgeSource, mainSource } from './page';
+import { show } from './native';
 import { dropLink, fromLink, post } from './ports';
 import type { Frame, Link, MessagePortMain } from './ports';
 import { session } from './session';
@@ -131,6 +132,11 @@ export class WebContents extends EventEmitter {
   /** What the stand-in's own page code asks. */
   private readonly questions: Record<string, (...args: unknown[]) => unknown> = {
     'standin:media': (name, wish) => this.session.media(this, String(name), wish as { audio: boolean; video: boolean }),
+    'standin:copy': async (text) => {
+      const may = await this.session.mayUse(this, 'clipboard-sanitized-write');
+      if (may) show({ clipboard: String(text) });
+      return may;
+    },
     'standin:open': (url, name) => this.asked(String(url), String(name)),
     'standin:context-menu': (spot) => void this.emit('context-menu', {}, spot),
   };

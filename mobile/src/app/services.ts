@@ -1,5 +1,5 @@
 import { CallController, GroupCallController } from '../calls';
-import { ChatService } from '../chats';
+import { bindStores, ChatService, clearFolderStore, clearTopicStores, waitingTexts } from '../chats';
 import { ApiClient } from '../core/api-client';
 import { BiometricStore } from '../core/biometric-store';
 import { PushRegistration } from '../core/push-registration';
@@ -47,7 +47,8 @@ function build() {
   const api = new ApiClient({ baseUrl: BASE_URL, userAgent: userAgent(), ...apiTransport() });
   const biometric = buildBiometric();
   const session = new Session(api, undefined, biometric);
-  const chats = new ChatService(api);
+  const chats = new ChatService(api, () => session.unlockedKey());
+  bindStores({ api, chats });
   const realtime = new Realtime(api);
   const push = new PushRegistration();
   const calls = new CallController();
@@ -57,12 +58,19 @@ function build() {
   session.onBeforeSignOut(() => calls.reset());
   session.onBeforeSignOut(() => groupCalls.reset());
   session.onBeforeSignOut(() => push.disable());
-  session.onLock(() => nativeFiles.clear());
+  session.onLock(() => {
+    chats.forgetKeys();
+    clearTopicStores();
+    nativeFiles.clear();
+  });
   session.onReset(() => {
     void calls.reset();
     void groupCalls.reset();
     realtime.disconnect();
     chats.reset();
+    clearTopicStores();
+    clearFolderStore();
+    waitingTexts.clear();
     push.forget();
     nativeFiles.clear();
   });

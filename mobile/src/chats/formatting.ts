@@ -1,0 +1,155 @@
+export type StyleType = 'bold' | 'strike' | 'spoiler' | 'italic';
+
+export type FormatNode = { type: 'text' | 'code' | 'pre'; text: string } | { type: StyleType; children: FormatNode[] };
+
+/** Every web address of a text, with whatever punctuation stands at its end. */
+export const URL_PATTERN = /(?<![A-Za-z0-9_])https?:\/\/[^\s<>"']+/g;
+
+const MARKERS: readonly (readonly [marker: string, type: StyleType])[] = [
+  ['**', 'bold'],
+  ['~~', 'strike'],
+  ['||', 'spoiler'],
+  ['_', 'italic'],
+];
+
+/** Styled spans nest this deep; below it markers are plain text. */
+const MAX_DEPTH = 6;
+const FENCE = '```';
+const LANGUAGE = /(?:[A-Za-z0-9+#.-]{1,20})?\n/y;
+const SPOILER_TEXT = '•••';
+
+const markerAt = (text: string, at: number) => MARKERS.find(([marker]) => text.startsWith(marker, at));
+
+const isSpace = (character: string | undefined) => character === undefined || /\s/.test(character);
+
+const isWord = (character: string) => /[\p{L}\p{N}_]/u.test(character);
+/** A letter outside the basic plane takes two units of the text. */
+const wordBefore = (text: string, at: number) => isWord(text.slice(/[\uDC00-\uDFFF]/.test(text.charAt(at - 1)) ? at - 2 : at - 1, at));
+const wordAfter = (text: string, at: number) => at < text.length && isWord(String.fromCodePoint(text.codePointAt(at)!));
+
+/** Answers, for positions asked from left to right, where the link around a position ends, or 0. */
+function linkEnds(text: string): (at: number) => number {
+  const spans = Array.from(text.matchAll(URL_PATTERN), ({ index, 0: link }) => {
+    let end = index + link.length;
+    // Markup around a link isn't part of it. A pattern for this would take seconds on a long run of such signs.
+    while ('*_~|`'.includes(text.charAt(end - 1))) end--;
+    return [index, end] as const;
+  });
+  let next = 0;
+  return (at) => {
+    while (next < spans.length && spans[next]![1] <= at) next++;
+    const span = spans[next];
+    return span && span[0] <= at ? span[1] : 0;
+  };
+}
+
+/** Where the inline code that begins here ends, or 0 when none does. */
+function codeEnd(text: string, at: number): number {
+  if (text[at] !== '`') return 0;
+  const closing = text.indexOf('`', at + 1);
+  return closing > at + 1 ? closing + 1 : 0;
+}
+
+/**
+ * Where each marker could close a span, from left to right; nothing inside links and inline code does. One walk finds them for
+ * the whole text: to look ahead from every opening marker would take minutes on a long text made of them.
+ */
+function closings(text: string): Record<StyleType, number[]> {
+  const found: Record<StyleType, number[]> = { bold: [], strike: [], spoiler: [], italic: [] };
+  const linkEnd = linkEnds(text);
+  for (let at = 0; at < text.length;) {
+    const skipTo = linkEnd(at) || codeEnd(text, at);
+    const [marker, type] = (!skipTo && markerAt(text, at)) || [];
+    if (marker && type && !isSpace(text[at - 1]) && !(marker === '_' && wordAfter(text, at + 1))) found[type].push(at);
+    at = skipTo || at + 1;
+  }
+  return found;
+}
+
+function canOpen(text: string, at: number, marker: string): boolean {
+  const next = text[at + marker.length];
+  if (isSpace(next)) return false;
+  return marker !== '_' || (next !== '_' && !(at > 0 && wordBefore(text, at)));
+}
+
+function parseInline(text: string, depth: number): FormatNode[] {
+  const nodes: FormatNode[] = [];
+  const linkEnd = linkEnds(text);
+  const ends = closings(text);
+  const passed: Record<StyleType, number> = { bold: 0, strike: 0, spoiler: 0, italic: 0 };
+  let plainFrom = 0;
+  let at = 0;
+  const add = (node: FormatNode, end: number) => {
+    if (at > plainFrom) nodes.push({ type: 'text', text: text.slice(plainFrom, at) });
+    nodes.push(node);
+    at = plainFrom = end;
+  };
+  /** Openings come from left to right too, so a closing left behind is never needed again. */
+  const closingAfter = (type: StyleType, start: number) => {
+    while (ends[type][passed[type]]! <= start) passed[type]++;
+    return ends[type][passed[type]];
+  };
+
+  while (at < text.length) {
+    const link = linkEnd(at);
+    const code = link ? 0 : codeEnd(text, at);
+    const [marker, type] = (!link && !code && depth < MAX_DEPTH && markerAt(text, at)) || [];
+    if (link) at = link;
+    else if (code) add({ type: 'code', text: text.slice(at + 1, code - 1) }, code);
+    else if (marker && type && canOpen(text, at, marker)) {
+      const start = at + marker.length;
+      const end = closingAfter(type, start);
+      if (end === undefined) at++;
+      else add({ type, children: parseInline(text.slice(start, end), depth + 1) }, end + marker.length);
+    } else at++;
+  }
+  if (plainFrom < text.length) nodes.push({ type: 'text', text: text.slice(plainFrom) });
+  return nodes;
+}
+
+/** A message text's own markup: code blocks, inline code, bold, strike-through, spoilers and italics. */
+export function parseFormatting(text: string): FormatNode[] {
+  const parts: FormatNode[][] = [];
+  let inlineFrom = 0;
+  let open = text.indexOf(FENCE);
+  while (open >= 0) {
+    LANGUAGE.lastIndex = open + FENCE.length;
+    const start = LANGUAGE.test(text) ? LANGUAGE.lastIndex : open + FENCE.length;
+    const close = text.indexOf(FENCE, start);
+    if (close < 0) break;
+    const end = close + FENCE.length;
+    const body = text.slice(start, text[close - 1] === '\n' && close > start ? close - 1 : close);
+    if (body.trim() !== '') {
+      parts.push(parseInline(text.slice(inlineFrom, open), 0), [{ type: 'pre', text: body }]);
+      inlineFrom = end;
+    }
+    open = text.indexOf(FENCE, end);
+  }
+  parts.push(parseInline(text.slice(inlineFrom), 0));
+  return parts.flat();
+}
+
+/** The text of the nodes; what a spoiler hides stays hidden. */
+export const plainText = (nodes: readonly FormatNode[]): string =>
+  nodes.map((node) => ('text' in node ? node.text : node.type === 'spoiler' ? SPOILER_TEXT : plainText(node.children))).join('');
+
+export const stripFormatting = (text: string): string => plainText(parseFormatting(text));
+
+export interface Selection {
+  value: string;
+  start: number;
+  end: number;
+}
+
+/** Puts the marker around the selection, or takes it away when it stands there. */
+export function wrapSelection(value: string, start: number, end: number, marker: string): Selection {
+  const block = marker === '`' && value.slice(start, end).includes('\n');
+  const opening = block ? `${FENCE}\n` : marker;
+  const closing = block ? `\n${FENCE}` : marker;
+  const [before, selected, after] = [value.slice(0, start), value.slice(start, end), value.slice(end)];
+  if (before.endsWith(opening) && after.startsWith(closing)) {
+    const shift = -opening.length;
+    return { value: before.slice(0, shift) + selected + after.slice(closing.length), start: start + shift, end: end + shift };
+  }
+  return { value: before + opening + selected + closing + after, start: start + opening.length, end: end + opening.length };
+}

@@ -1,0 +1,79 @@
+import { URL_PATTERN } from './formatting';
+import { trimLink } from './links';
+import type { Member } from './records';
+
+type Named = Pick<Member, 'id' | 'login' | 'name'>;
+
+export type TextRun =
+  | { type: 'text' | 'link'; text: string }
+  /** `text` is the login as stored, with its at sign; `me` when it is the user's own. */
+  | { type: 'mention'; text: string; member: Named; me: boolean };
+
+const LOGIN = /(?<![A-Za-z0-9._-])@[A-Za-z0-9._-]{2,80}/g;
+const LINK_OR_LOGIN = new RegExp(`${URL_PATTERN.source}|${LOGIN.source}`, 'g');
+
+/** The login itself: full stops at its end belong to the sentence. */
+function loginOf(token: string): string {
+  let end = token.length;
+  while (token[end - 1] === '.') end--;
+  return token.slice(1, end).toLowerCase();
+}
+
+/** The members whose login the text mentions, without the user. */
+export function mentionedIn(text: string, members: readonly Named[], me: number): number[] {
+  const logins = new Set(Array.from(text.matchAll(LOGIN), ([token]) => loginOf(token)));
+  return members.filter(({ id, login }) => id !== me && logins.has(login.toLowerCase())).map(({ id }) => id);
+}
+
+/** Cuts a text into plain runs, links and mentions. */
+export function linkRuns(text: string, members: readonly Named[], me: number): TextRun[] {
+  const byLogin = new Map(members.map((member) => [member.login.toLowerCase(), member]));
+  const runs: TextRun[] = [];
+  let from = 0;
+  const plainUpTo = (end: number) => {
+    if (end > from) runs.push({ type: 'text', text: text.slice(from, end) });
+    from = end;
+  };
+  for (const { index, 0: token } of text.matchAll(LINK_OR_LOGIN)) {
+    if (token.startsWith('@')) {
+      const login = loginOf(token);
+      const member = byLogin.get(login);
+      if (!member) continue;
+      plainUpTo(index);
+      runs.push({ type: 'mention', text: `@${member.login}`, member, me: member.id === me });
+      from = index + 1 + login.length;
+    } else {
+      plainUpTo(index);
+      const link = trimLink(token);
+      runs.push({ type: 'link', text: link });
+      from = index + link.length;
+    }
+    // Punctuation that closes the sentence, not the link or the login.
+    plainUpTo(index + token.length);
+  }
+  plainUpTo(text.length);
+  return runs;
+}
+
+export interface MentionQuery {
+  /** Where the at sign stands. */
+  from: number;
+  q: string;
+}
+
+/** What is typed of a mention right before the caret. */
+export function mentionQuery(text: string, caret: number): MentionQuery | null {
+  const typed = /(?<!\S)@([A-Za-z0-9._-]{0,40})$/.exec(text.slice(Math.max(0, caret - 42), caret));
+  return typed && { from: caret - typed[0].length, q: typed[1]!.toLowerCase() };
+}
+
+/** Whom to offer for it. */
+export const mentionMatches = <T extends Named>(members: readonly T[], me: number, query: string, limit = 6): T[] =>
+  members
+    .filter(({ id, login, name }) => id !== me && (login.toLowerCase().startsWith(query) || name.toLowerCase().includes(query)))
+    .slice(0, limit);
+
+export const insertMention = (text: string, from: number, to: number, login: string): { value: string; caret: number } => ({
+  value: `${text.slice(0, from)}@${login} ${text.slice(to)}`,
+  caret: from + login.length + 2,
+});

@@ -1,0 +1,44 @@
+import type { SiteApi } from './site-api';
+import type { ChatService } from './chat-service';
+import { FolderStore } from './folders';
+import { TopicStore } from './topics';
+
+interface Source {
+  api: SiteApi;
+  chats: ChatService;
+}
+
+let source: Source | null = null;
+const topicStores = new Map<string, TopicStore>();
+let folders: FolderStore | null = null;
+
+/** Names the services that the shared stores work over. */
+export function bindStores(services: Source): void {
+  source = services;
+}
+
+function bound(): Source {
+  if (!source) throw new Error('The chat stores have no services yet.');
+  return source;
+}
+
+/** The one store of a conversation's topics. */
+export function topicStoreOf(conversationId: string): TopicStore {
+  const { api, chats } = bound();
+  const store = topicStores.get(conversationId) ?? new TopicStore(api, chats, conversationId);
+  topicStores.set(conversationId, store);
+  return store;
+}
+
+/** Their previews hold decrypted text, so they go with every lock. */
+export function clearTopicStores(): void {
+  for (const store of topicStores.values()) store.reset();
+  topicStores.clear();
+}
+
+export const folderStore = (): FolderStore => (folders ??= new FolderStore(bound().api));
+
+export function clearFolderStore(): void {
+  folders?.reset();
+  folders = null;
+}

@@ -1,0 +1,34 @@
+// Never run, only type-checked: what the stand-in yields must fit the real runtime's own definitions.
+import type * as Real from 'electron';
+import type * as Standin from './electron';
+
+/** Members may be missing at any depth: the shell's own compilation and its runs tell which it needs. */
+type Some<T> = T extends (...args: never[]) => infer Result
+  ? (...args: never[]) => Some<Result>
+  : T extends Promise<infer Value>
+    ? Promise<Some<Value>>
+    : T extends object
+      ? { [Key in keyof T]?: Some<T[Key]> | undefined }
+      : T;
+declare function fits<T>(part: Some<T>): void;
+
+export function check(own: typeof Standin): void {
+  fits<Real.App>(own.app);
+  fits<Real.Dialog>(own.dialog);
+  fits<Real.Shell>(own.shell);
+  fits<Real.Clipboard>(own.clipboard);
+  fits<Real.SafeStorage>(own.safeStorage);
+  fits<Real.SystemPreferences>(own.systemPreferences);
+  fits<Real.DesktopCapturer>(own.desktopCapturer);
+  fits<Real.Screen>(own.screen);
+  fits<Real.IpcMain>(own.ipcMain);
+  fits<Real.Net>(own.net);
+  fits<Real.Protocol>(own.protocol);
+  fits<Real.Session>(own.session.defaultSession);
+  fits<Real.BrowserWindow>(new own.BrowserWindow());
+  fits<Real.Notification>(new own.Notification());
+  fits<Real.Tray>(new own.Tray(''));
+  fits<Real.NativeImage>(own.nativeImage.createEmpty());
+  fits<Real.UtilityProcess>(own.utilityProcess.fork(''));
+  fits<Real.MessageChannelMain>(new own.MessageChannelMain());
+}
