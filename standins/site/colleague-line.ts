@@ -12,6 +12,9 @@ import { type Answer, SiteClient, type SiteSocket } from './client';
 import type { Id } from './state';
 import type { ConversationDetail, ConversationRow, MessagePage, MessageRow, SessionUser } from './wire';
 
+/** Tells their requests from those of a window. */
+export const COLLEAGUE_AGENT = 'Scripted colleague';
+
 /** What the site answered instead of doing it. */
 export class Refused extends Error {
   constructor(
@@ -49,6 +52,7 @@ export class ColleagueLine implements SecretApi {
 
   private constructor(private readonly options: ColleagueOptions) {
     this.#client = new SiteClient(options.port, options.publicOrigin);
+    this.#client.agent = COLLEAGUE_AGENT;
   }
 
   static async open(options: ColleagueOptions): Promise<ColleagueLine> {
