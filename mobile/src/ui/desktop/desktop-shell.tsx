@@ -4,7 +4,6 @@ import { onNavigationReady } from '../../app/push';
 import { useLocale } from '../../i18n/use-locale';
 import { View } from '../kit';
 import { startPointerTracking } from '../pointer';
-import { useTheme } from '../theme';
 import { useWindowSize } from '../window-size';
 import { handleHotkey, listenHotkeys } from './hotkeys';
 import { shellLayout, usePanelShown } from './layout';
@@ -16,6 +15,7 @@ import { openChatOf } from './routes';
 import { resetShell, setOpenChat, setScreens } from './shell-store';
 import { SettingsHost } from './settings-modal';
 import { isMac } from './shortcuts';
+import { SidebarColumn } from './sidebar-column';
 import { Stack } from './stack';
 
 /** Everything that reaches the whole window, for as long as its body is there. */
@@ -38,14 +38,13 @@ function wireWindow(): () => void {
 /** The body of the window while the user is signed in and the key is open. */
 export function DesktopShell() {
   useLocale();
-  const { panel, line } = useTheme();
   const { width } = useWindowSize();
   const layout = shellLayout(width, usePanelShown());
   // The pane's own effect has run by then, so there is a stack to navigate.
   useLayoutEffect(wireWindow, []);
   return (
     <View data-testid="desktop-shell" style={{ flex: 1, flexDirection: 'row', overflow: 'hidden' }}>
-      <View style={{ flex: 'none', width: layout.sidebar, borderRight: `1px solid ${line}`, backgroundColor: panel }} />
+      <SidebarColumn rail={layout.rail} width={layout.sidebar} />
       <View role="main" style={{ flex: 1 }}>
         <Stack
           stack={navigationRef}
