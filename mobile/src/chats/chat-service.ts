@@ -100,7 +100,7 @@ export class ChatService {
       this.list.set({ ...read, avatars: answer.avatars, loaded: true, failed: false, archivedCount: answer.archived_count });
     } catch (failure) {
       if (generation !== this.#generation) return this.#dropStale(keys);
-      this.list.set((old) => ({ ...old, failed: true }));
+      if (asked > this.#applied) this.list.set((old) => ({ ...old, failed: true }));
       if (!poll) throw failure;
     }
   }

@@ -2,7 +2,9 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import { becomes, type Organisation, startOrganisation } from '../../../tests/people';
 import { encryptPayload, type MessagePayload } from '../crypto';
 import { type MessageFeed, readByOthers } from './feed';
+import { loadArchived, setArchived } from './chat-settings';
 import { timeline } from './feed-rows';
+import { forwardAuthor, forwardMessage } from './forward-message';
 import { closePoll, pollView, sendPoll, vote } from './poll-votes';
 import type { MessageRow } from './records';
 import { threadLinkRoot } from './topic-rules';
@@ -219,4 +221,22 @@ it('hands a message for later to the site', async () => {
   expect([hers.scheduledVersion.get(), texts(hers.feed.get())]).toEqual([1, []]);
   expect(org.site.state.conversations.get(hers.id)!.scheduled).toMatchObject([{ silent: true }]);
   expect(await hers.sendText(' \n ')).toBeNull();
+});
+
+it('forwards a message, with its author, into a chat that lies in the archive', async () => {
+  const { anna, boris, vera } = org.people;
+  const hers = anna.conversation(await org.group(anna, boris));
+  const target = await org.group(anna, vera);
+  await setArchived(vera.api, target, true);
+  await boris.conversation(hers.id).sendText('**Mind** the gap');
+  await hers.open();
+  const message = newest(hers.feed.get())!;
+  const from = forwardAuthor(message.sender_id, anna.id, hers.info.get().detail!.members, []);
+  await forwardMessage(anna.api, anna.chats, { conversationId: hers.id, message, from }, target);
+
+  const { rows, previews } = await loadArchived(vera.api, vera.chats);
+  expect([rows.map((row) => row.id), previews]).toEqual([[target], { [target]: 'Anna: Mind the gap' }]);
+  const copy = vera.conversation(target);
+  await copy.open();
+  expect(newest(copy.feed.get())!.payload).toEqual({ t: 'text', text: '**Mind** the gap', fwd: 'Boris' });
 });

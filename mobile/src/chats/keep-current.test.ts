@@ -20,7 +20,6 @@ const row = (id: string, given: Partial<SealedMessage> = {}) =>
 /** An open conversation over a site that holds these rows, and the requests it makes from then on. */
 async function setUp(rows: SealedMessage[], detail: object = {}) {
   const requests: string[] = [];
-  const site = { rows, fails: (_request: string): boolean => false };
   const answer = async (method: string, path: string, body?: object) => {
     const request = [method, path.replace('/api/conversations/c', ''), ...(body ? [JSON.stringify(body)] : [])].join(' ');
     requests.push(request);
@@ -34,6 +33,7 @@ async function setUp(rows: SealedMessage[], detail: object = {}) {
     get: (path: string) => answer('GET', path) as Promise<never>,
     post: (path: string, body: object = {}) => answer('POST', path, body) as Promise<never>,
   };
+  const site = { rows, api, fails: (_request: string): boolean => false };
   const chats = new ChatService(api, () => null);
   const conversation = new Conversation(api, chats, 'c', 1);
   await conversation.open();
@@ -42,10 +42,23 @@ async function setUp(rows: SealedMessage[], detail: object = {}) {
   return { site, conversation, chats, took };
 }
 
+/** A connection that stands or doesn't, and what it tells once events arrive. */
+function realtimeThat(isUp: boolean) {
+  const listening = new Set<() => void>();
+  return {
+    up: createStore(isUp),
+    onListening: (listener: () => void) => {
+      listening.add(listener);
+      return () => void listening.delete(listener);
+    },
+    listen: () => listening.forEach((listener) => listener()),
+  };
+}
+
 it('asks by itself while no events come, and looks for what it missed', async () => {
   const { conversation, took } = await setUp([row('a'), row('b')]);
-  const [up, shown] = [createStore(false), createStore(true)];
-  const stop = keepCurrent(conversation, { up, shown, topmost: () => 'b' });
+  const realtime = realtimeThat(false);
+  const stop = keepCurrent(conversation, { realtime, shown: createStore(true), topmost: () => 'b' });
   expect(took()).toEqual(['POST /read {"message_id":"b"}']);
   await vi.advanceTimersByTimeAsync(5000);
   expect(took()).toContain('GET /messages?after=b');
@@ -53,24 +66,40 @@ it('asks by itself while no events come, and looks for what it missed', async ()
   took();
   await vi.advanceTimersByTimeAsync(5000);
   expect(took()).toEqual(['GET /messages', 'GET /messages?after=a']);
-  up.set(true);
+  realtime.up.set(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(took()).toEqual(['GET /messages?after=b']);
+  realtime.listen();
   await vi.advanceTimersByTimeAsync(0);
   expect(took()).toEqual(['GET /messages', 'GET /messages?after=a']);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(took()).toEqual([]);
-  up.set(false);
+  realtime.up.set(false);
   stop();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(took()).toEqual([]);
 });
 
+it('opens by itself what could not be opened without a network', async () => {
+  const { chats, site, took } = await setUp([row('a')]);
+  const conversation = new Conversation(site.api, chats, 'c', 1);
+  site.fails = () => true;
+  await expect(conversation.open()).rejects.toMatchObject({ code: 'network' });
+  const stop = keepCurrent(conversation, { realtime: realtimeThat(false), shown: createStore(false), topmost: () => null });
+  site.fails = () => false;
+  took();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(conversation.feed.get().messages).toHaveLength(1);
+  stop();
+});
+
 it('reports as read only what was seen', async () => {
   const { conversation, site, took } = await setUp([row('a'), row('b', { sender_id: 1 })]);
   const shown = createStore(false);
-  const stop = keepCurrent(conversation, { up: createStore(true), shown, topmost: () => null });
+  const stop = keepCurrent(conversation, { realtime: realtimeThat(true), shown, topmost: () => null });
   site.rows.push(row('c'));
   await conversation.loadNewer();
-  expect(took()).toEqual(['GET /messages?after=b']);
+  expect(took().filter((request) => request.startsWith('POST'))).toEqual([]);
   site.fails = (request) => request.startsWith('POST');
   shown.set(true);
   await vi.advanceTimersByTimeAsync(0);
@@ -86,7 +115,7 @@ it('reports as read only what was seen', async () => {
 });
 
 it('takes a change for made when only the look at it fails, and looks again', async () => {
-  const { conversation, site, took } = await setUp([row('a')]);
+  const { conversation, site, chats, took } = await setUp([row('a')]);
   site.fails = (request) => request.startsWith('GET');
   await conversation.react(row('a'), '👍');
   site.rows = [row('a', { reactions: [{ emoji: '👍', count: 1, mine: true }] })];
@@ -95,6 +124,15 @@ it('takes a change for made when only the look at it fails, and looks again', as
   expect(took()).toEqual(['POST /messages/a/react {"emoji":"👍"}', 'GET /messages', 'GET /messages']);
   await vi.advanceTimersByTimeAsync(2000);
   expect(conversation.feed.get().messages[0]!.reactions).toHaveLength(1);
+
+  // The same for what an event announces.
+  site.fails = (request) => request.startsWith('GET');
+  site.rows.push(row('b'));
+  chats.handleEvent({ conversation_id: 'c', what: 'message', message_id: 'b', actor_id: 2 });
+  await vi.advanceTimersByTimeAsync(0);
+  site.fails = () => false;
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(conversation.feed.get().messages).toHaveLength(2);
 
   site.fails = (request) => request.includes('/b/delete');
   await expect(conversation.removeAll([row('a'), row('b'), row('c')])).rejects.toMatchObject({ code: 'network' });
