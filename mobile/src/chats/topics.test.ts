@@ -5,6 +5,7 @@ import { FolderStore } from './folders';
 import type { LastMessage } from './records';
 import {
   opensTopicList,
+  topicGone,
   placeTitle,
   refreshesTopics,
   sortTopics,
@@ -74,6 +75,17 @@ it('knows who may do what', () => {
     false,
     false,
   ]);
+});
+
+it('knows when a topic is gone', () => {
+  const gone = new ApiFailure(404, 'not_found');
+  const cases = [
+    topicGone(gone, 't'),
+    topicGone(gone, 'general'),
+    topicGone(gone, null),
+    topicGone(new ApiFailure(403, 'topic_closed'), 't'),
+  ];
+  expect(cases).toEqual([true, false, false, false]);
 });
 
 /** Answers each request when the test says so. */
