@@ -59,8 +59,7 @@ export class Session extends SessionLock {
     this.update({ phase: 'starting', notice: null });
     try {
       if (!this.user()) await restoreSavedLocale();
-      await this.refreshBiometric();
-      await this.#api.refreshCsrf();
+      await Promise.all([this.refreshBiometric(), this.#api.refreshCsrf()]);
       await this.#site.inTurn(() => this.#site.settle());
       const { state } = await this.#api.get<{ state: string }>('/api/auth/state', AUTH);
       const signedIn = state === 'signed_in' || state === 'password_expired';
