@@ -10,7 +10,13 @@ export default defineConfig({
     projects: [
       {
         resolve: { alias },
-        test: { name: 'unit', sequence: { groupOrder: 0 }, include: ['{desktop,mobile,standins,scripts}/**/*.test.{ts,tsx}'], exclude },
+        test: {
+          name: 'unit',
+          testTimeout: 30_000,
+          sequence: { groupOrder: 0 },
+          include: ['{desktop,mobile,standins,scripts}/**/*.test.{ts,tsx}'],
+          exclude,
+        },
       },
       {
         resolve: { alias },

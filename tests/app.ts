@@ -222,7 +222,8 @@ export class App {
     if (colorScheme) await page.emulateMedia({ colorScheme });
     if (time !== undefined) await page.clock.install({ time });
     this.order({ type: 'go' });
-    await page.waitForURL((url) => url.protocol !== 'about:', { waitUntil: 'domcontentloaded' });
+    // The address changes before the old document is gone: only the document itself tells.
+    await page.waitForFunction(() => location.protocol !== 'about:' && document.readyState !== 'loading');
     if (size) await this.resize(size.width, size.height);
   }
 

@@ -2,7 +2,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { app } from './app';
-import { Chromium } from './chromium';
+import { Chromium, EMPTY_PAGE } from './chromium';
 import type { Params } from './chromium';
 import { startEdge } from './edge';
 import type { Edge, EdgeHost } from './edge';
@@ -68,7 +68,7 @@ async function start(): Promise<Browser> {
   chromium.on('Target.targetCreated', ({ targetInfo }: Params) => void stray(chromium, targetInfo as Target));
   while (!headless && !first) {
     const { targetInfos } = await chromium.send<{ targetInfos: Target[] }>('Target.getTargets');
-    first = targetInfos.find(({ type, url }) => type === 'page' && url === 'about:blank')?.targetId;
+    first = targetInfos.find(({ type, url }) => type === 'page' && url === EMPTY_PAGE)?.targetId;
   }
   if (first) ours.add(first);
   await chromium.send('Target.setDiscoverTargets', { discover: true });

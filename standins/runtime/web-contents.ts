@@ -8,6 +8,7 @@ import { secret, toApp, toReal } from './edge';
 import type { PageLink } from './edge';
 import { ipcMain } from './ipc-main';
 import { bridgeSource, mainSource } from './page';
+import type { WindowView } from './desk';
 import { show } from './native';
 import { dropLink, fromLink, post } from './ports';
 import type { Frame, Link, MessagePortMain } from './ports';
@@ -48,7 +49,7 @@ function frame(url: string, parent: FrameView | null): FrameView {
 }
 
 interface Owner extends EventEmitter {
-  contentSize(): { width: number; height: number };
+  view(): WindowView;
 }
 
 let count = 0;
@@ -166,6 +167,10 @@ export class WebContents extends EventEmitter {
       chromium.on(name, (params: Params, sessionId: string) => {
         if (sessionId === this.sessionId && !this.destroyed) hear(params);
       });
+    chromium.on('Target.targetDestroyed', ({ targetId }: Params) => {
+      // A person closed the window. There is no tray here to bring it back from.
+      if (targetId === this.targetId && !this.destroyed) app.quit();
+    });
     // Not the Network domain: it would copy every socket frame to us.
     await this.cdp('Page.enable');
     await this.cdp('Emulation.setUserAgentOverride', { userAgent: this.session.getUserAgent(), acceptLanguage: app.getLocale() });
@@ -187,10 +192,18 @@ export class WebContents extends EventEmitter {
     await mayLoad();
   }
 
-  /** A person's window has its own size; a test's is exactly as big as the shell says. */
+  /** A test's page is exactly as big as the shell says; a person's window goes where the shell puts it. */
   async resize(): Promise<void> {
-    if (settings.person) return;
-    await this.cdp('Emulation.setDeviceMetricsOverride', { ...this.owner.contentSize(), deviceScaleFactor: 0, mobile: false });
+    const { visible, minimized, fullScreen, maximized, bounds } = this.owner.view();
+    const { width, height, x: left, y: top } = bounds;
+    if (!settings.person) {
+      await this.cdp('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false });
+      return;
+    }
+    const { windowId } = await this.cdp<{ windowId: number }>('Browser.getWindowForTarget');
+    const windowState = !visible || minimized ? 'minimized' : fullScreen ? 'fullscreen' : maximized ? 'maximized' : 'normal';
+    await this.cdp('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+    if (windowState === 'normal') await this.cdp('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } });
   }
 
   private readonly events: Record<string, (params: Params) => void> = {
@@ -216,7 +229,7 @@ export class WebContents extends EventEmitter {
       );
     },
     'Page.loadEventFired': () => {
-      if (/^(about:blank|chrome-error:)/.test(this.mainFrame.url)) return;
+      if (/^(about|chrome|chrome-error):/.test(this.mainFrame.url)) return;
       this.owner.emit('ready-to-show');
       this.emit('did-finish-load');
     },
