@@ -42,12 +42,12 @@ function Layer({ anchor, onClose, children }: Omit<PopoverProps, 'visible'>) {
         role="button"
         aria-label={t('cancel')}
         style={{ position: 'absolute', inset: 0 }}
-        onPointerDown={(event) => {
-          // The press closes the box and does nothing else, like the system's own menus.
+        // Not before the press has ended, or its end would reach what lies underneath.
+        onClick={onClose}
+        onContextMenu={(event) => {
           event.preventDefault();
           onClose();
         }}
-        onContextMenu={(event) => event.preventDefault()}
       />
       <View
         ref={box}
