@@ -68,3 +68,25 @@ export function setupChromium(extra = []) {
   console.error('Chromium is missing: install it (for instance "sudo apt install chromium"), or name one in TESSARINE_CHROMIUM.');
   process.exit(1);
 }
+
+const RUNTIME = 'node_modules/electron';
+
+/** The desktop runtime's program, or null. Loading the package to find out would start a download. */
+export function desktopRuntime() {
+  if (!existsSync(`${RUNTIME}/path.txt`)) return null;
+  const program = path.resolve(RUNTIME, 'dist', readFileSync(`${RUNTIME}/path.txt`, 'utf8').trim());
+  return existsSync(program) ? program : null;
+}
+
+/** On macOS and Windows the app runs on the real desktop runtime, fetched once. Yields null where the stand-in takes its place. */
+export function setupDesktopRuntime() {
+  if (process.platform !== 'darwin' && process.platform !== 'win32') return null;
+  if (!desktopRuntime()) {
+    console.log('Fetching the desktop runtime …');
+    // Its own installer checks what it fetched against the checksums in the package.
+    run(process.execPath, [`${RUNTIME}/install.js`], { shell: false });
+  }
+  const program = desktopRuntime();
+  if (!program) console.log('The desktop runtime could not be fetched: the app runs on its stand-in, in a window of Chromium.');
+  return program;
+}

@@ -222,12 +222,12 @@ export class App {
     if (colorScheme) await page.emulateMedia({ colorScheme });
     if (time !== undefined) await page.clock.install({ time });
     this.order({ type: 'go' });
-    await page.waitForURL((url) => url.protocol !== 'about:', { waitUntil: 'domcontentloaded' });
+    // The address changes before the old document is gone: only the document itself tells.
+    await page.waitForFunction(() => location.protocol !== 'about:' && document.readyState !== 'loading');
     if (size) await this.resize(size.width, size.height);
   }
 
   private hear(report: Report): void {
-    if (report.type === 'started') for (const pid of report.pids) this.processes.add(pid);
     if (report.type === 'process') this.processes.add(report.pid);
     if (report.type === 'desk') this.desk = { ...this.desk, ...report.change };
     if (report.type !== 'act') return;
@@ -326,10 +326,12 @@ export class App {
     await this.allGone();
     return code;
   }
-  /** Quits as the user does, and yields the exit code. */
-  async quit(): Promise<number | string> {
-    if (this.shell?.connected) this.order({ type: 'quit' });
-    return this.exit();
+  /** Quits as the user does. */
+  async quit(): Promise<void> {
+    if (!this.shell?.connected) return this.allGone();
+    this.order({ type: 'quit' });
+    const code = await this.exit();
+    if (code !== 0) throw new Error(`the app ended badly (${code}):\n${this.output}`);
   }
   /** Ends the app at once, as a power cut would. */
   async kill(): Promise<void> {

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { DesktopBridge } from '../desktop/src/bridge';
 import { startApp } from './app';
+import { quiet } from './quiet';
 
 declare const tessarine: DesktopBridge;
 
@@ -29,7 +30,7 @@ async function longRecording(file: string, bytes: number): Promise<void> {
 }
 
 test('the page keeps its files in two folders and reaches nothing else', async () => {
-  await using app = await startApp();
+  await using app = await quiet(await startApp());
   const { page } = app;
   const secret = path.join(app.profile, 'secret.txt');
   await writeFile(secret, 'secret');
@@ -66,7 +67,7 @@ test('the page keeps its files in two folders and reaches nothing else', async (
 });
 
 test('a recording of a gigabyte plays and seeks at once; what lies elsewhere stays dark', async () => {
-  await using app = await startApp();
+  await using app = await quiet(await startApp());
   const { page } = app;
   const { telegram } = await page.evaluate(() => tessarine.files.roots());
   await mkdir(telegram, { recursive: true });
@@ -113,7 +114,7 @@ test('a recording of a gigabyte plays and seeks at once; what lies elsewhere sta
 });
 
 test('picks, saves and opens files through the system', async () => {
-  await using app = await startApp();
+  await using app = await quiet(await startApp());
   const { page } = app;
   const source = path.join(app.profile, 'holiday.wav');
   await longRecording(source, 176_400 + 44);
@@ -152,7 +153,7 @@ test('picks, saves and opens files through the system', async () => {
 });
 
 test('no decrypted file outlives a quit or a crash', async () => {
-  await using app = await startApp();
+  await using app = await quiet(await startApp());
   const writeSome = () =>
     app.page.evaluate(async () => {
       const write = (name: string) => tessarine.files.write('uploads', name, new Uint8Array([1]));
@@ -166,6 +167,7 @@ test('no decrypted file outlives a quit or a crash', async () => {
   expect(await readdir(opened)).toEqual([]);
 
   await app.start();
+  await quiet(app);
   await writeSome();
   await app.kill();
   expect(await readdir(opened, { recursive: true })).toEqual(['uploads', path.join('uploads', 'kept')]);
@@ -174,13 +176,14 @@ test('no decrypted file outlives a quit or a crash', async () => {
 });
 
 test('secrets are unreadable on disk, last, and need a key store', async () => {
-  await using app = await startApp();
+  await using app = await quiet(await startApp());
   const secret = 'correct horse battery staple';
   await app.page.evaluate(async (value) => {
     await tessarine.store.set('secret', 'tessarine.a', value);
     await tessarine.store.set('plain', 'tessarine.b', 'plain');
   }, secret);
   await app.restart();
+  await quiet(app);
   const read = () =>
     app.page.evaluate(async () => [await tessarine.store.get('secret', 'tessarine.a'), await tessarine.store.get('plain', 'tessarine.b')]);
   expect(await read()).toEqual([
@@ -189,6 +192,7 @@ test('secrets are unreadable on disk, last, and need a key store', async () => {
   ]);
 
   await app.restart({ keyStore: false });
+  await quiet(app);
   const refused = app.page.evaluate((value) => tessarine.store.set('secret', 'tessarine.c', value), secret);
   await expect(refused).rejects.toThrow('Sealed storage is not available.');
   await app.quit();

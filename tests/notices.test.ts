@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { DesktopBridge } from '../desktop/src/bridge';
 import { type App, startApp } from './app';
+import { quiet } from './quiet';
 
 declare const tessarine: DesktopBridge;
 
@@ -19,7 +20,7 @@ const told = (app: App) => app.page.evaluate(() => (globalThis as unknown as { t
 const main = (app: App) => app.desk.windows[0];
 
 test('a click on a notice brings the window back and leads into the page', async () => {
-  await using app = await startApp();
+  await using app = await quiet(await startApp());
   await events(app);
   expect(await app.notices.next()).toMatchObject({ title: 'Tessarine', silent: false });
   await app.page.evaluate(() => {
@@ -35,11 +36,11 @@ test('a click on a notice brings the window back and leads into the page', async
 });
 
 test('a call rings above other windows while the main one is out of sight', async () => {
-  await using app = await startApp();
+  await using app = await quiet(await startApp());
   await events(app);
   const name = 'Оля <b>O’Neil</b> & "Co" 100% +1 #?=';
   const ring = () => app.page.evaluate((caller) => tessarine.ui.ringing({ name: caller, video: true }), name);
-  const quiet = () => app.page.evaluate(() => tessarine.ui.ringing(null));
+  const hangUp = () => app.page.evaluate(() => tessarine.ui.ringing(null));
   const away = {
     hidden: () => app.window.close(),
     minimised: () => app.window.minimize(),
@@ -61,7 +62,7 @@ test('a call rings above other windows while the main one is out of sight', asyn
     await expect
       .poll(() => app.desk.windows[1])
       .toMatchObject({ alwaysOnTop: true, protectedFromCapture: true, visible: true, focused: false });
-    await quiet();
+    await hangUp();
     await soon(() => app.desk.windows.length).toBe(1);
     await app.page.evaluate(() => tessarine.ui.focus());
     await soon(() => main(app)?.focused).toBe(true);
@@ -80,7 +81,7 @@ test('a call rings above other windows while the main one is out of sight', asyn
 });
 
 test('a screen share runs its clock in the panel until it is stopped', async () => {
-  await using app = await startApp();
+  await using app = await quiet(await startApp());
   await events(app);
   await app.page.evaluate(() => tessarine.ui.sharing(true));
   const panel = await app.other(/pill\.html/);

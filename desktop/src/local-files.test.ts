@@ -1,5 +1,5 @@
 import * as disk from 'node:fs/promises';
-import { mkdir, mkdtemp, readdir, readFile, realpath, rename, rm, stat as status, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, realpath, rename, rm, stat as status, symlink, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join, win32 } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -38,6 +38,8 @@ test('reads, measures and lists what lies in the two folders', async () => {
   expect(await files.list(roots, join(roots.telegram, 'u1'))).toEqual(['files']);
   expect(await files.list(roots, path)).toEqual([]);
   await expect(files.read(roots, dirname(path))).rejects.toThrow('not a file');
+  await truncate(path, 2 ** 30);
+  await expect(files.read(roots, path)).rejects.toThrow('too large');
 });
 
 test('refuses every path that leads out, whatever it looks like', async () => {

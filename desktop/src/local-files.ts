@@ -7,12 +7,16 @@ import { codeOf, confine, confineTo, openChecked, OUTSIDE, realish, safeName } f
 
 const FOLDERS: readonly OpenedFolder[] = ['opened', 'forward', 'uploads', 'recordings'];
 
+/** Well above what the page ever reads. One more gigabyte in memory could end the shell. */
+const MAX_READ = 512 * 1024 * 1024;
+
 export const roots = (profile: string): FileRoots => ({ opened: join(profile, 'opened'), telegram: join(profile, TDLIB_DIR) });
 
 export async function read(roots: FileRoots, path: unknown): Promise<Uint8Array> {
   const handle = await openChecked(await confine(roots, path));
   try {
     const { size } = await handle.stat();
+    if (size > MAX_READ) throw new Error('file too large to read whole');
     const bytes = new Uint8Array(size);
     let done = 0;
     while (done < size) {

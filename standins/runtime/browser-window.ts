@@ -6,7 +6,7 @@ import { allowed, app } from './app';
 import type { Bounds, WindowView } from './desk';
 import { onOrder, show } from './native';
 import { WORK_AREA } from './screen';
-import { on } from './settings';
+import { on, settings } from './settings';
 import { WebContents } from './web-contents';
 import type { WebPreferences } from './web-contents';
 
@@ -70,14 +70,11 @@ export class BrowserWindow extends EventEmitter {
   view(): WindowView {
     return { ...this.state };
   }
-  contentSize(): { width: number; height: number } {
-    const { width, height } = this.state.bounds;
-    return { width, height };
-  }
 
   private set(change: Partial<WindowView>, ...events: string[]): void {
     Object.assign(this.state, change);
     tell();
+    if (settings.person) this.redraw();
     for (const event of events) this.emit(event);
   }
 
@@ -86,7 +83,10 @@ export class BrowserWindow extends EventEmitter {
     const resized = bounds.width !== width || bounds.height !== height;
     const moved = bounds.x !== x || bounds.y !== y;
     this.set({ ...change, bounds }, ...events, ...(resized ? ['resize', 'resized'] : []), ...(moved ? ['move', 'moved'] : []));
-    if (resized) void this.webContents.attached.then(() => this.webContents.resize()).catch(() => {});
+    if (resized) this.redraw();
+  }
+  private redraw(): void {
+    this.webContents.attached.then(() => this.webContents.resize()).catch(() => {});
   }
 
   show(): void {

@@ -2,7 +2,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { app } from './app';
-import { Chromium } from './chromium';
+import { Chromium, EMPTY_PAGE } from './chromium';
 import type { Params } from './chromium';
 import { startEdge } from './edge';
 import type { Edge, EdgeHost } from './edge';
@@ -20,18 +20,37 @@ export const setHost = (serving: EdgeHost): void => {
   host = serving;
 };
 
-/** A test attaches its own client before any page loads, so that it misses nothing. */
 const released = settings.hold ? new Promise<void>((go) => onOrder('go', () => go())) : Promise.resolve();
-export const mayLoad = (): Promise<void> => released;
+let announced = false;
+/** A test attaches its own client before the first page loads, so that it misses nothing. */
+export async function mayLoad(): Promise<void> {
+  if (watched() && !announced) {
+    announced = true;
+    report({ type: 'started', devtools: await devtoolsPort() });
+  }
+  return released;
+}
+
+const folder = (): string => path.join(app.getPath('userData'), 'chromium');
+const portFile = (): string => path.join(folder(), 'DevToolsActivePort');
+/** Chromium writes its port a moment after it answers. */
+async function devtoolsPort(): Promise<number> {
+  for (;;) {
+    const [port] = fs.existsSync(portFile()) ? fs.readFileSync(portFile(), 'utf8').split('\n') : [];
+    if (port) return Number(port);
+    await new Promise((done) => setTimeout(done, 5));
+  }
+}
 
 const ours = new Set<string>();
 const making = new Set<Promise<unknown>>();
 
 async function start(): Promise<Browser> {
   const edge = await startEdge(host);
-  const folder = path.join(app.getPath('userData'), 'chromium');
+  // Of an earlier run.
+  fs.rmSync(portFile(), { force: true });
   const headless = !settings.person;
-  const chromium = new Chromium({ folder, edgePort: edge.port, spki: edge.spki, debugPort: watched(), headless });
+  const chromium = new Chromium({ folder: folder(), edgePort: edge.port, spki: edge.spki, debugPort: watched(), headless });
   app.closeBrowser = async () => {
     await chromium.close();
     edge.close();
@@ -43,17 +62,16 @@ async function start(): Promise<Browser> {
     console.error('Chromium ended');
     process.exit(1);
   });
+  report({ type: 'process', pid: chromium.pid });
   await chromium.send('Browser.getVersion');
   // A page that opens another one past all our questions loses it again at once.
   chromium.on('Target.targetCreated', ({ targetInfo }: Params) => void stray(chromium, targetInfo as Target));
-  const { targetInfos } = await chromium.send<{ targetInfos: Target[] }>('Target.getTargets');
-  first = targetInfos.find(({ type }) => type === 'page')?.targetId;
+  while (!headless && !first) {
+    const { targetInfos } = await chromium.send<{ targetInfos: Target[] }>('Target.getTargets');
+    first = targetInfos.find(({ type, url }) => type === 'page' && url === EMPTY_PAGE)?.targetId;
+  }
   if (first) ours.add(first);
   await chromium.send('Target.setDiscoverTargets', { discover: true });
-  if (watched()) {
-    const devtools = Number(fs.readFileSync(path.join(folder, 'DevToolsActivePort'), 'utf8').split('\n')[0]);
-    report({ type: 'started', devtools, pids: [chromium.pid] });
-  }
   return { chromium, edge };
 }
 
@@ -71,7 +89,7 @@ async function stray(chromium: Chromium, { targetId, type }: Target): Promise<vo
 
 export const browser = (): Promise<Browser> => (started ??= start());
 
-/** The first page is there with the browser; later ones are made. */
+/** A person's first page is there with the browser; all others are made. */
 let first: string | undefined;
 export async function newTarget(): Promise<string> {
   const { chromium } = await browser();

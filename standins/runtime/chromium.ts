@@ -30,6 +30,9 @@ export function findChromium(): string {
   throw new Error('Chromium is missing: install it, or name one in TESSARINE_CHROMIUM.');
 }
 
+/** Of the app's own origin: a window of Chromium shows an address for any other. */
+export const EMPTY_PAGE = 'http://tessarine.localhost/.empty';
+
 export interface ChromiumOptions {
   folder: string;
   edgePort: number;
@@ -81,12 +84,15 @@ export class Chromium extends EventEmitter {
       '--use-fake-ui-for-media-stream',
       '--password-store=basic',
       '--use-mock-keychain',
-      '--app=about:blank',
+      // A person gets a window without a browser's bars; with nobody there, every page is made when it is asked for.
+      ...(headless ? ['--no-startup-window'] : [`--app=${EMPTY_PAGE}`, '--test-type']),
     ];
     // Without a PATH no link can start a program of this machine.
     this.process = spawn(findChromium(), flags, {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
       env: { ...process.env, PATH: '' },
+      // Ctrl+C in the terminal is for the shell, which then quits in order. It ends by itself when its pipe closes.
+      detached: true,
     });
     this.pid = this.process.pid ?? 0;
     const rest: Buffer[] = [];

@@ -63,7 +63,7 @@ export type ActKind = keyof Acts;
 
 /** From the stand-in to the test. */
 export type Report =
-  | { type: 'started'; devtools: number; pids: number[] }
+  | { type: 'started'; devtools: number }
   | { type: 'process'; pid: number }
   | { type: 'desk'; change: Partial<Desk> }
   | { type: 'act'; kind: ActKind; detail: Acts[ActKind]; id: number }

@@ -65,7 +65,6 @@ function run(name: string, ...args: string[]): Run {
   let output = '';
   for (const stream of [child.stdout, child.stderr]) stream!.on('data', (text) => (output += String(text)));
   child.on('message', (report: Report) => {
-    if (report.type === 'started') pids.push(...report.pids);
     if (report.type === 'process') pids.push(report.pid);
   });
   const end = (async () => {

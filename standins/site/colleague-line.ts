@@ -8,7 +8,7 @@ import {
   ensureUserKey,
 } from '../../mobile/src/crypto';
 import type { SecretApi } from '../../mobile/src/chats/secrets';
-import { type Answer, SiteClient, type SiteSocket } from './client';
+import { type Answer, COLLEAGUE_AGENT, SiteClient, type SiteSocket } from './client';
 import type { Id } from './state';
 import type { ConversationDetail, ConversationRow, MessagePage, MessageRow, SessionUser } from './wire';
 
@@ -49,6 +49,7 @@ export class ColleagueLine implements SecretApi {
 
   private constructor(private readonly options: ColleagueOptions) {
     this.#client = new SiteClient(options.port, options.publicOrigin);
+    this.#client.agent = COLLEAGUE_AGENT;
   }
 
   static async open(options: ColleagueOptions): Promise<ColleagueLine> {

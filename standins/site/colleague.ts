@@ -31,6 +31,8 @@ import { type SceneName, photograph } from './demo/scenes';
 import type { Id } from './state';
 import type { ConversationDetail } from './wire';
 
+export type { ColleagueOptions };
+
 export interface SayOptions extends MessageExtras {
   topic?: Id;
   /** The root of the thread that this belongs to; `also` shows it in the chat too. */

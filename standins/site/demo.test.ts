@@ -1,7 +1,10 @@
 import { serialize } from 'node:v8';
 import { beforeAll, expect, test } from 'vitest';
 import { ChatKeys, type MessagePayload, decryptFile, decryptPayload, unwrapUserKey } from '../../mobile/src/crypto';
+import { Colleague } from './colleague';
 import { demoLogins, demoState } from './demo';
+import { startColleagues } from './demo/live';
+import { startSite } from './server';
 import type { Conversation, Message, State } from './state';
 
 const NOW = Math.floor(Date.now() / 1000);
@@ -67,3 +70,25 @@ test('the demo lives until now, whenever it is started', async () => {
   const hour = (of: State) => new Date([...of.conversations.values()][0]!.messages[5000]!.created_at * 1000).getHours();
   expect(hour(later)).toBe(hour(state));
 });
+
+test('people of the demo answer what is meant for them', async () => {
+  const site = await startSite({ state });
+  const stop = await startColleagues(site, (login) => site.control.code(login), 0);
+  const { login, password } = demoLogins[0]!;
+  const marcus = await Colleague.signIn({ ...site, login, password, code: () => site.control.code(login) });
+  const ask = async (chat: string, text: string) => {
+    await marcus.say(await marcus.chat(chat), text);
+    const { sender_id, payload } = await marcus.hear();
+    return [site.state.users.get(sender_id!)!.login, payload];
+  };
+  expect(await ask('daniel', 'Hello Daniel')).toEqual(['daniel', { t: 'text', text: 'Hello! 👋' }]);
+  expect(await ask('Studio', 'Дякую, @taras')).toEqual(['taras', { t: 'text', text: 'Завжди прошу.' }]);
+  const secret = (await marcus.read(await marcus.chat('taras'))).findLast(({ kind }) => kind === 'secret')!.secret!;
+  expect(await marcus.openSecret(secret.id, 'brass-kettle-1871')).toMatchObject({
+    kind: 'text',
+    text: expect.stringContaining('31, 7, 22'),
+  });
+  marcus.close();
+  stop();
+  await site.close();
+}, 60_000);

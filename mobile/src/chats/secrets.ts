@@ -57,7 +57,7 @@ export interface CopyOptions {
 }
 
 /** The client key, for the recipient and for oneself: without one of their user keys the password opens nothing. */
-export async function sealClientKey(clientKey: string, recipient: Recipient, key: UnlockedKey) {
+export async function sealClientKey(clientKey: string, recipient: Recipient, key: Pick<UnlockedKey, 'publicKey'>) {
   const sodium = await sodiumReady();
   const raw = b64urlDecode(clientKey);
   try {

@@ -2,6 +2,7 @@ import {
   b64Decode,
   b64Encode,
   ensureUserKey,
+  prepareDerivation,
   rewrapForPasswordChange,
   sodiumReady,
   unwrapUserKey,
@@ -97,6 +98,7 @@ export class Session extends SessionLock {
     const since = this.begin();
     const path = mode === 'setup' ? '/api/auth/2fa/confirm' : '/api/auth/2fa';
     const body = mode === 'recovery' ? { recovery_code: code.trim() } : { code: code.replace(/\s/g, '') };
+    prepareDerivation();
     const answer = await this.#site.inTurn(() => this.#enter(path, body, since));
     if (!answer) return;
     this.#welcome(answer, answer.recovery_codes ?? []);

@@ -6,9 +6,37 @@ export class KdfUnavailableError extends Error {
   override name = 'KdfUnavailableError';
 }
 
+const PREPARED_MS = 60_000;
+
+const startWorker = () => new Worker(new URL('./argon2-worker.ts', import.meta.url), { type: 'module' });
+
+/** A worker that started early and waits for its one task. */
+let prepared: { worker: Worker; timer: ReturnType<typeof setTimeout> } | null = null;
+
+/** Starts the worker while the password is still being typed. It ends by itself when nobody needs it within a minute. */
+export function prepareDerivation(): void {
+  if (prepared || typeof Worker === 'undefined') return;
+  const worker = startWorker();
+  const end = () => {
+    if (prepared?.worker === worker) prepared = null;
+    worker.terminate();
+  };
+  // One that could not start would leave the next derivation without an answer.
+  worker.onerror = end;
+  prepared = { worker, timer: setTimeout(end, PREPARED_MS) };
+}
+
+function takeWorker(): Worker {
+  if (!prepared) return startWorker();
+  const { worker, timer } = prepared;
+  clearTimeout(timer);
+  prepared = null;
+  return worker;
+}
+
 /** In the page it would freeze the window for a second and keep 235 MB for good: the worker takes both with it. */
 async function argon2InWorker(task: Argon2Task): Promise<Argon2Answer> {
-  const worker = new Worker(new URL('./argon2-worker.ts', import.meta.url), { type: 'module' });
+  const worker = takeWorker();
   try {
     return await new Promise<Argon2Answer>((resolve) => {
       worker.onmessage = ({ data }: MessageEvent<Argon2Answer>) => resolve(data);

@@ -29,6 +29,9 @@ sofia: I still have the napkin.
 sofia: [album street:4 harbour:9 stairs:2] And this is what we get to work with
 priya: The staircase!! {😮 marcus helen}
 grace >napkin: I need about an hour with whoever wrote the cost estimate. In a good way.
+andrii >napkin: That was me. Bring coffee.
+olena >napkin: Серветку треба повісити в рамці в касовій залі.
+helen: [link We won the river station | One building, two cities and a clock that stands still: how the studio will bring it back. | Tessarine News | harbour] It's out! https://news.tessarine.example/river-station
 @ 1d 15:40
 iryna: [poll] When do we celebrate? | Thursday evening | Friday lunch | Friday evening {0 marcus tom; 1 grace priya iryna; 2 olena sofia andrii taras daniel helen}
 taras: П'ятниця, вечір. Я принесу колонку.
@@ -48,6 +51,7 @@ sofia: The first colour test for the ticket hall is up on the wall, come and arg
 sofia: [photo paint 3] Second from the left is my favourite, but I won't influence anybody {👍 helen; ❤️ olena iryna}
 grace: Second from the left.
 tom: Second from the left.
+helen: [deleted]
 @ 4m
 olena: Маркусе, коли матимеш хвилинку, зайди на дзвінок щодо даху млина
 `,
@@ -124,7 +128,7 @@ maksym: Ми всередині. Годинник на вежі стоїть н�
 maksym: [photo stairs 6] А це парадні сходи. Мармур цілий!
 sofia: Я не дихаю {❤️ iryna andrii; 😮 taras}
 olena: Обережно з поруччям, воно ще від першого архітектора.
-marcus: Is that the original handrail?
+marcus ^поруччям: [quote поруччям] Is that the original handrail?
 andrii ^rail: Yes, 1961, one piece of oak. We checked twice.
 @ 48m
 # unread marcus
@@ -223,7 +227,10 @@ grace: Nothing.
 taras: [was: Then I am happpy] Then I am happy. {👏 grace marcus iryna helen}
 @ 28h
 helen: My screen is upside down.
-taras: Ctrl, Alt and the arrow up.
+taras: Ctrl, Alt and the arrow up. If it happens again, run this:
+\`\`\`
+display --rotate normal --save
+\`\`\`
 helen: You're a wizard. {😂 tom priya}
 `,
   },

@@ -20,6 +20,7 @@ marcus: **Packing for Kyiv**
 2. Passport
 3. Tom's folding rule (give it back this time!)
 @ 20h
+marcus: Taras on the phone: brass-kettle-1871
 marcus: Quote for the talk: "An old building is a letter to people who weren't born yet."
 `,
   },
@@ -118,6 +119,8 @@ taras: It was off. I switched it on now.
 marcus: Is there a safe way to send somebody the code of the safe?
 taras: Here, as a secret: it opens with a password and disappears. Tell the password on the phone, never in writing.
 marcus: Thank you! {👍 taras}
+@ 5h
+taras: [secret brass-kettle-1871] The safe in the corn exchange: 31, 7, 22, then turn back once.
 `,
   },
   {
@@ -132,7 +135,7 @@ priya: For 28 years. And nobody ever wrote about her.
 marcus: Until now. {❤️ priya}
 priya: [photo books 7] Archive, third shelf, behind everything else
 @ 7h
-priya: Helen wants to make it the story of the opening
+priya: [from Helen Moore] A woman ran this mill for 28 years. That is our opening story, and I will hear no other.
 marcus: Please say yes.
 `,
   },

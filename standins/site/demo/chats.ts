@@ -31,14 +31,24 @@ export interface ChatPlan {
   script: string;
 }
 
+/** What stands below a text with a link. */
+export interface PreviewPlan {
+  title: string;
+  description: string;
+  site: string;
+  scene: SceneName;
+}
+
 export type Content =
-  | { kind: 'text'; text: string; was?: string }
+  | { kind: 'text'; text: string; was?: string; quote?: string; author?: string; preview?: PreviewPlan }
   | { kind: 'photo'; scene: SceneName; seed: number; caption: string; album?: { id: string; i: number; n: number } }
   | { kind: 'file'; name: string; caption: string }
   | { kind: 'voice'; seconds: number }
   | { kind: 'poll'; question: string; options: string[]; multiple: boolean }
   | { kind: 'call'; outcome: 'answered' | 'missed'; seconds: number; video: boolean }
-  | { kind: 'update' };
+  | { kind: 'secret'; text: string; password: string }
+  | { kind: 'update' }
+  | { kind: 'deleted' };
 
 /** One message before it is sealed. */
 export interface Row {

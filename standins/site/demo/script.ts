@@ -23,7 +23,8 @@ const albumId = (random: Random) => Array.from({ length: 16 }, () => random.betw
 
 /** What a line says; an album is several messages. */
 function contentsOf(text: string, random: Random): Content[] {
-  const [, kind, given = '', rest = ''] = /^\[(photo|album|file|voice|poll|call|was:)\s*([^\]]*)\]\s*([^]*)$/.exec(text) ?? [];
+  const [, kind, given = '', rest = ''] =
+    /^\[(photo|album|file|voice|poll|call|was:|quote|from|link|secret|deleted)\s*([^\]]*)\]\s*([^]*)$/.exec(text) ?? [];
   const words = given.split(' ');
   switch (kind) {
     case 'photo':
@@ -55,6 +56,18 @@ function contentsOf(text: string, random: Random): Content[] {
     }
     case 'was:':
       return [{ kind: 'text', text: rest, was: given }];
+    case 'quote':
+      return [{ kind: 'text', text: rest, quote: given }];
+    case 'from':
+      return [{ kind: 'text', text: rest, author: given }];
+    case 'link': {
+      const [title = '', description = '', site = '', scene = ''] = given.split('|').map((part) => part.trim());
+      return [{ kind: 'text', text: rest, preview: { title, description, site, scene: scene as SceneName } }];
+    }
+    case 'secret':
+      return [{ kind, password: given, text: rest }];
+    case 'deleted':
+      return [{ kind }];
     default:
       return [{ kind: 'text', text }];
   }

@@ -1,17 +1,22 @@
-import { type Attachment, attachmentPayload, textPayload } from '../../../mobile/src/chats/payload';
+import { sealClientKey } from '../../../mobile/src/chats/secrets';
 import {
   type MessagePayload,
   type UnlockedKey,
+  b64Decode,
   b64Encode,
-  encryptFile,
+  b64urlEncode,
+  deriveKeys,
   encryptPayload,
   newChatKey,
+  sealEnvelope,
   sealForAll,
   sodiumReady,
+  toUtf8,
   wipe,
   wrapSecretKeyAt,
 } from '../../../mobile/src/crypto';
 import { createIds } from '../ids';
+import { hashOf } from '../sessions';
 import {
   type Conversation,
   type Id,
@@ -23,12 +28,12 @@ import {
   newMessage,
   newTopic,
 } from '../state';
-import type { ChatPlan, Content, Row } from './chats';
-import { document, recording } from './documents';
+import { type ChatPlan, type Content, type Row, newRow } from './chats';
+import { payloadOf } from './contents';
 import { pastOf } from './past';
 import { byLogin } from './people';
 import { type Random, createRandom } from './random';
-import { emblem, photograph } from './scenes';
+import { emblem } from './scenes';
 import { readScript } from './script';
 
 const INTERACTIVE = { opslimit: 2, memlimit: 64 * 1024 * 1024 };
@@ -42,61 +47,47 @@ export async function newKeyRecord(userId: number, password: string) {
   return { ...record, key_pwnorm: 1 as const };
 }
 
-const photos = new Map<string, { bytes: Uint8Array; thumb: string; w: number; h: number }>();
-
-function photo(scene: (Content & { kind: 'photo' })['scene'], seed: number) {
-  const name = `${scene} ${seed}`;
-  const made = photos.get(name);
-  if (made) return made;
-  const picture = photograph(scene, seed);
-  const thumb = `data:image/jpeg;base64,${Buffer.from(picture.shrink(320).jpeg(70)).toString('base64')}`;
-  const taken = { bytes: picture.jpeg(), thumb, w: picture.width, h: picture.height };
-  photos.set(name, taken);
-  return taken;
-}
-
-type Sealable = { payload: MessagePayload; stream: Uint8Array | null };
-
-async function attach(bytes: Uint8Array, file: Omit<Attachment, 'size' | 'key'>): Promise<Sealable> {
-  const { key, stream } = await encryptFile(bytes);
-  return { payload: attachmentPayload({ ...file, size: bytes.length, key }), stream: new Uint8Array(Buffer.concat(stream)) };
-}
-
-async function payloadOf(content: Content, at: number): Promise<Sealable | null> {
-  switch (content.kind) {
-    case 'text': {
-      const history = content.was ? [{ text: content.was, at: at - 40 }] : [];
-      return { payload: textPayload(content.text, { history }), stream: null };
-    }
-    case 'photo': {
-      const { bytes, thumb, w, h } = photo(content.scene, content.seed);
-      const name = `IMG_${2000 + content.seed * 37}.jpg`;
-      return attach(bytes, {
-        name,
-        type: 'image/jpeg',
-        image: true,
-        thumb: { thumb, w, h },
-        caption: content.caption,
-        album: content.album,
-      });
-    }
-    case 'file': {
-      const { type, bytes } = document(content.name);
-      return attach(bytes, { name: content.name, type, image: false, caption: content.caption });
-    }
-    case 'voice':
-      return attach(recording(content.seconds), { name: 'voice.wav', type: 'audio/wav', image: false, secs: content.seconds });
-    case 'poll':
-      return { payload: { t: 'poll', question: content.question, options: content.options, multiple: content.multiple }, stream: null };
-    default:
-      return null;
-  }
-}
-
 const kindOf = ({ kind }: Content, payload: MessagePayload | undefined): Message['kind'] =>
-  kind === 'call' ? 'call' : kind === 'update' ? 'system' : payload?.t === 'text' ? 'text' : (payload?.t ?? 'text');
+  kind === 'call' || kind === 'secret' ? kind : kind === 'update' ? 'system' : (payload?.t ?? 'text');
 
 const idOf = (login: string) => byLogin(login).id;
+
+const SECRET_SECONDS = 604_800;
+
+/** The other person's copy of a one-time secret, active for a week. */
+async function sealSecret(
+  state: State,
+  chat: Conversation,
+  line: Message,
+  { text, password }: Content & { kind: 'secret' },
+): Promise<void> {
+  const sender = line.sender_id!;
+  const recipient = [...chat.members.keys()].find((id) => id !== sender)!;
+  const publicKey = (id: number) => state.users.get(id)!.key!.public_key;
+  const clientKey = b64urlEncode(crypto.getRandomValues(new Uint8Array(32)));
+  const params = { salt: b64Encode(crypto.getRandomValues(new Uint8Array(16))), ...INTERACTIVE, pwnorm: 1 as const };
+  const { encryptionKey, claimToken } = await deriveKeys(params, clientKey, password);
+  const sealed = await sealEnvelope(toUtf8(text), { params, encryptionKey });
+  const id = line.id.replace(/.$/, (last) => (last === 'z' ? 'y' : 'z'));
+  state.secrets.set(id, {
+    id,
+    sender,
+    recipient,
+    chat: chat.id,
+    line: line.id,
+    envelope: { ...sealed, ...params, v: 4 },
+    stream: null,
+    claim_hash: hashOf(claimToken),
+    ...(await sealClientKey(clientKey, { id: recipient, public_key: publicKey(recipient) }, { publicKey: b64Decode(publicKey(sender)) })),
+    wrong_passwords: 0,
+    state: 'active',
+    first_opened_at: null,
+    expires_at: line.created_at + SECRET_SECONDS,
+    end_reason: null,
+    ended_by: null,
+  });
+  line.copies = [id];
+}
 
 /** Everybody's own places in a chat: what they muted, pinned and put away. */
 function membersOf(plan: ChatPlan, since: number): Map<number, Membership> {
@@ -151,13 +142,49 @@ function planRows(plan: ChatPlan, now: number, random: Random) {
     pastOf(plan, general, start, undefined, random),
   ];
   const rows = [...past.flat(), ...script.rows].sort((one, other) => one.at - other.at);
-  return { ...script, rows };
+  // Long chats have changed their key once, as when somebody leaves.
+  const change = rows.length > 200 ? newRow({ at: rows[Math.floor(rows.length / 3)]!.at, from: null, content: { kind: 'update' } }) : null;
+  if (change) rows.splice(Math.floor(rows.length / 3), 0, change);
+  return { ...script, rows, change };
+}
+
+interface Place {
+  plan: ChatPlan;
+  chat: Conversation;
+  key: Uint8Array;
+  id: Id;
+  ids: ReadonlyMap<Row, Id>;
+  topics: ReadonlyMap<string, Id>;
+}
+
+async function sealRow({ at, from, content, ...row }: Row, { plan, chat, key, id, ids, topics }: Place): Promise<Message> {
+  const sealable = await payloadOf(content, at);
+  const votes = new Map([...row.votes].map(([login, options]) => [idOf(login), options]));
+  const mentioned = content.kind === 'text' && plan.title ? plan.people.filter((login) => content.text.includes(`@${login}`)) : [];
+  return newMessage({
+    id,
+    sender_id: from === null ? null : idOf(from),
+    created_at: at,
+    kind: kindOf(content, sealable?.payload),
+    deleted: content.kind === 'deleted',
+    epoch: chat.epoch,
+    ...(sealable ? await encryptPayload(key, chat.id, chat.epoch, sealable.payload) : {}),
+    stream: sealable?.stream ?? null,
+    edited_at: content.kind === 'text' && content.was ? at + 20 : null,
+    reply_to: row.replyTo ? ids.get(row.replyTo)! : null,
+    thread_root_id: row.thread ? ids.get(row.thread)! : null,
+    topic_id: row.topic ? topics.get(row.topic)! : null,
+    mentions: mentioned.map(idOf),
+    reactions: row.reactions.map(([emoji, logins]) => ({ emoji, users: logins.map(idOf) })),
+    poll: content.kind === 'poll' ? { votes, closed: false } : null,
+    system: content.kind === 'call' ? { outcome: content.outcome, seconds: content.seconds, video: content.video } : null,
+  });
 }
 
 /** Puts a chat into the state, sealed as its members' own clients would. */
 export async function sealChat(state: State, plan: ChatPlan, now: number, seed: number): Promise<Conversation> {
   const random = createRandom(seed);
-  const { rows, pinned, unread } = planRows(plan, now, random);
+  const { rows, pinned, unread, change } = planRows(plan, now, random);
   const since = (rows[0]?.at ?? now) - 3600;
   const newId = createIds();
   const chat = addConversation(state, {
@@ -184,43 +211,18 @@ export async function sealChat(state: State, plan: ChatPlan, now: number, seed: 
   }
 
   let key = await newEpoch(state, chat);
-  // Long chats have changed their key once, as when somebody leaves.
-  const rekeyAt = rows.length > 200 ? Math.floor(rows.length / 3) : -1;
   const ids = new Map<Row, Id>();
   try {
-    for (const [at, row] of rows.entries()) {
-      if (at === rekeyAt) {
+    for (const row of rows) {
+      if (row === change) {
         wipe(key);
         chat.epoch++;
         key = await newEpoch(state, chat);
       }
-      const { content } = row;
-      const sealable = await payloadOf(content, row.at);
-      const id = newId(row.at * 1000);
-      ids.set(row, id);
-      chat.messages.push(
-        newMessage({
-          id,
-          sender_id: row.from === null ? null : idOf(row.from),
-          created_at: row.at,
-          kind: kindOf(content, sealable?.payload),
-          epoch: chat.epoch,
-          ...(sealable ? await encryptPayload(key, chat.id, chat.epoch, sealable.payload) : {}),
-          stream: sealable?.stream ?? null,
-          edited_at: 'was' in content && content.was ? row.at + 20 : null,
-          reply_to: row.replyTo ? ids.get(row.replyTo)! : null,
-          thread_root_id: row.thread ? ids.get(row.thread)! : null,
-          topic_id: row.topic ? topics.get(row.topic)! : null,
-          mentions:
-            content.kind === 'text' && plan.title ? plan.people.filter((login) => content.text.includes(`@${login}`)).map(idOf) : [],
-          reactions: row.reactions.map(([emoji, logins]) => ({ emoji, users: logins.map(idOf) })),
-          poll:
-            content.kind === 'poll'
-              ? { votes: new Map([...row.votes].map(([login, options]) => [idOf(login), options])), closed: false }
-              : null,
-          system: content.kind === 'call' ? { outcome: content.outcome, seconds: content.seconds, video: content.video } : null,
-        }),
-      );
+      const message = await sealRow(row, { plan, chat, key, id: newId(row.at * 1000), ids, topics });
+      ids.set(row, message.id);
+      chat.messages.push(message);
+      if (row.content.kind === 'secret') await sealSecret(state, chat, message, row.content);
     }
   } finally {
     wipe(key);

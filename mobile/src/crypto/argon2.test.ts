@@ -1,0 +1,58 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { KdfUnavailableError, derivePasswordKey, prepareDerivation } from './argon2';
+
+/** What the page sees of a worker. */
+class PageWorker {
+  static started: PageWorker[] = [];
+  static answer: object = { key: new Uint8Array(32).fill(1) };
+  onmessage: ((event: { data: object }) => void) | null = null;
+  onerror: ((event: { message: string }) => void) | null = null;
+  ended = false;
+  constructor() {
+    PageWorker.started.push(this);
+  }
+  postMessage() {
+    if (!this.ended) queueMicrotask(() => this.onmessage?.({ data: PageWorker.answer }));
+  }
+  terminate() {
+    this.ended = true;
+  }
+}
+
+const derive = () => derivePasswordKey('password', new Uint8Array(16), 2, 67_108_864);
+const ended = () => PageWorker.started.map((worker) => worker.ended);
+
+beforeEach(() => {
+  PageWorker.started = [];
+  vi.stubGlobal('Worker', PageWorker);
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+it('takes the worker that was started early, and ends each after its task', async () => {
+  prepareDerivation();
+  prepareDerivation();
+  expect(await derive()).toEqual(new Uint8Array(32).fill(1));
+  expect(ended()).toEqual([true]);
+  await derive();
+  expect(ended()).toEqual([true, true]);
+});
+
+it('keeps no early worker that nobody needs or that could not start', async () => {
+  prepareDerivation();
+  vi.advanceTimersByTime(60_000);
+  expect(ended()).toEqual([true]);
+  prepareDerivation();
+  PageWorker.started[1]!.onerror!({ message: 'blocked' });
+  await derive();
+  expect(ended()).toEqual([true, true, true]);
+});
+
+it('says so when the memory is not to be had', async () => {
+  PageWorker.answer = { failure: 'out of memory' };
+  await expect(derive()).rejects.toEqual(new KdfUnavailableError('out of memory'));
+  expect(ended()).toEqual([true]);
+});

@@ -1,0 +1,64 @@
+import { type Attachment, type LinkPreview, attachmentPayload, textPayload } from '../../../mobile/src/chats/payload';
+import { type MessagePayload, encryptFile } from '../../../mobile/src/crypto';
+import type { Content, PreviewPlan } from './chats';
+import { document, recording } from './documents';
+import { photograph } from './scenes';
+
+const photos = new Map<string, { bytes: Uint8Array; thumb: string; w: number; h: number }>();
+
+function photo(scene: (Content & { kind: 'photo' })['scene'], seed: number) {
+  const name = `${scene} ${seed}`;
+  const made = photos.get(name);
+  if (made) return made;
+  const picture = photograph(scene, seed);
+  const thumb = `data:image/jpeg;base64,${Buffer.from(picture.shrink(320).jpeg(70)).toString('base64')}`;
+  const taken = { bytes: picture.jpeg(), thumb, w: picture.width, h: picture.height };
+  photos.set(name, taken);
+  return taken;
+}
+
+/** The site made it, and the sender's client sealed it into the message. */
+function linkPreview(text: string, { scene, ...about }: PreviewPlan): LinkPreview {
+  return { url: /https:\S+/.exec(text)![0], ...about, image: photo(scene, 5).thumb };
+}
+
+/** What is sealed into the message, and the encrypted file beside it. */
+export type Sealable = { payload: MessagePayload; stream: Uint8Array | null };
+
+async function attach(bytes: Uint8Array, file: Omit<Attachment, 'size' | 'key'>): Promise<Sealable> {
+  const { key, stream } = await encryptFile(bytes);
+  return { payload: attachmentPayload({ ...file, size: bytes.length, key }), stream: new Uint8Array(Buffer.concat(stream)) };
+}
+
+export async function payloadOf(content: Content, at: number): Promise<Sealable | null> {
+  switch (content.kind) {
+    case 'text': {
+      const { text, was, quote, author, preview } = content;
+      const history = was ? [{ text: was, at: at - 40 }] : [];
+      const payload = textPayload(text, { history, quote, preview: preview && linkPreview(text, preview) });
+      return { payload: author ? { ...payload, fwd: author } : payload, stream: null };
+    }
+    case 'photo': {
+      const { bytes, thumb, w, h } = photo(content.scene, content.seed);
+      const name = `IMG_${2000 + content.seed * 37}.jpg`;
+      return attach(bytes, {
+        name,
+        type: 'image/jpeg',
+        image: true,
+        thumb: { thumb, w, h },
+        caption: content.caption,
+        album: content.album,
+      });
+    }
+    case 'file': {
+      const { type, bytes } = document(content.name);
+      return attach(bytes, { name: content.name, type, image: false, caption: content.caption });
+    }
+    case 'voice':
+      return attach(recording(content.seconds), { name: 'voice.wav', type: 'audio/wav', image: false, secs: content.seconds });
+    case 'poll':
+      return { payload: { t: 'poll', question: content.question, options: content.options, multiple: content.multiple }, stream: null };
+    default:
+      return null;
+  }
+}

@@ -1,0 +1,71 @@
+import { Colleague, type ColleagueOptions } from '../colleague';
+import type { Heard } from '../colleague-ears';
+import { byLogin, passwordOf } from './people';
+
+/** Who is at their desk while the demo runs. */
+const PRESENT = ['olena', 'daniel', 'sofia', 'taras'];
+
+const ANSWERS = {
+  en: {
+    greeting: ['Hello! 👋', 'Good to hear from you!', 'Hi! Just back with a coffee.'],
+    thanks: ['Any time.', "You're welcome!", '😊'],
+    question: [
+      'Good question. Let me look and come back to you.',
+      'I think so, but I would rather check first.',
+      'Yes. Shall we talk it through later today?',
+    ],
+    picture: ['What a picture!', 'Oh, that is lovely.', 'Saved. Thank you!'],
+    other: ['Got it, thank you.', 'Makes sense to me.', 'Noted. I will take care of it this afternoon.', 'Fine with me 👍'],
+  },
+  uk: {
+    greeting: ['Привіт! 👋', 'Вітаю!', 'Привіт! Якраз із кавою.'],
+    thanks: ['Завжди прошу.', 'Нема за що!', '😊'],
+    question: ['Гарне питання. Подивлюся і напишу.', 'Мабуть, так, але краще перевірю.', 'Так. Обговоримо сьогодні пізніше?'],
+    picture: ['Оце так світлина!', 'Яка краса.', 'Зберігаю. Дякую!'],
+    other: ['Зрозуміло, дякую.', 'Як на мене, слушно.', 'Занотую і зроблю після обіду.', 'Згода 👍'],
+  },
+} as const;
+
+type Mood = keyof (typeof ANSWERS)['en'];
+
+const moodOf = (text: string): Mood =>
+  /^(hi|hello|hey|good (morning|evening)|привіт|вітаю|добр\S+ (ранку|дня|ранок|день|вечір))/i.test(text)
+    ? 'greeting'
+    : /thank|дякую/i.test(text)
+      ? 'thanks'
+      : text.includes('?')
+        ? 'question'
+        : 'other';
+
+/** Answers what is meant for one person: everything in a chat of two, elsewhere what names them. */
+function answers(login: string, directChats: ReadonlySet<string>): (message: Heard) => string | null {
+  const { speaks } = byLogin(login);
+  let turn = 0;
+  return ({ conversation_id, payload }) => {
+    if (!payload) return null;
+    const text = 'text' in payload ? payload.text : 'caption' in payload ? (payload.caption ?? '') : '';
+    if (!directChats.has(conversation_id) && !text.includes(`@${login}`)) return null;
+    const language = /\p{Script=Cyrillic}/u.test(text) ? 'uk' : text ? 'en' : speaks;
+    const fitting = ANSWERS[language][payload.t === 'image' ? 'picture' : moodOf(text)];
+    return fitting[turn++ % fitting.length]!;
+  };
+}
+
+/** Lets some people of the demo be there: they read, type and answer like anybody else. */
+export async function startColleagues(
+  site: Pick<ColleagueOptions, 'port' | 'publicOrigin'>,
+  code: (login: string) => string,
+  pause = 2200,
+): Promise<() => void> {
+  const present: Colleague[] = [];
+  // One after another: each derives a key, and the window that opens meanwhile needs the processor more.
+  for (const login of PRESENT) {
+    const colleague = await Colleague.signIn({ ...site, login, password: passwordOf(login), code: () => code(login) });
+    const chats = await colleague.line.chats();
+    colleague.answer(answers(login, new Set(chats.filter(({ type }) => type === 'direct').map(({ id }) => id))), pause);
+    present.push(colleague);
+  }
+  return () => {
+    for (const colleague of present) colleague.close();
+  };
+}

@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest';
+import { startApp } from './app';
+import { signIn, siteWithOlena } from './person';
+
+test('a key is derived beside the window, and its memory goes with the worker', async () => {
+  const site = await siteWithOlena();
+  await using app = await startApp({ site });
+  const ended: Promise<unknown>[] = [];
+  app.page.on('worker', (worker) => ended.push(new Promise((done) => worker.once('close', done))));
+  await signIn(app.page, site);
+  expect(ended).toHaveLength(1);
+  await Promise.all(ended);
+  expect(app.page.workers()).toEqual([]);
+});

@@ -1,0 +1,48 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, test } from 'vitest';
+import type { DesktopBridge } from '../desktop/src/bridge';
+import { SITE, startApp } from './app';
+
+declare const tessarine: DesktopBridge;
+
+test('starts and quits again and again on one profile, and leaves no process', async () => {
+  await using app = await startApp();
+  for (let i = 0; i < 3; i++) {
+    expect(await app.page.evaluate(() => tessarine.version)).toBe('1.0.0');
+    await app.quit();
+    await app.start();
+  }
+});
+
+test('a second start brings the first forward and opens its link', async () => {
+  await using app = await startApp();
+  app.window.close();
+  await expect.poll(() => app.desk.windows[0]).toMatchObject({ visible: false });
+  const link = `#t=${'a'.repeat(43)}`;
+  expect(await app.startAgain(`tessarine://invite${link}`)).toBe(0);
+  expect(await app.links.next()).toEqual({ url: `https://${SITE}/invite${link}` });
+  await expect.poll(() => app.desk.windows[0]).toMatchObject({ visible: true, focused: true });
+});
+
+test('keeps its cookies from run to run, and starts again after a power cut', async () => {
+  const seen: (string | undefined)[] = [];
+  const site = createServer((request, answer) => {
+    if (request.url === '/own') seen.push(request.headers.cookie);
+    answer.setHeader('set-cookie', 'session=s1; Path=/; Secure; HttpOnly; SameSite=Lax; Max-Age=600');
+    answer.end('{}');
+  }).listen(0, '127.0.0.1');
+  await once(site, 'listening');
+  await using app = await startApp({ site: site.address() as AddressInfo });
+  const ask = () => app.page.evaluate((host) => tessarine.api.request({ method: 'GET', url: `https://${host}/own`, headers: {} }), SITE);
+  await ask();
+  await app.restart();
+  await ask();
+  await app.kill();
+  await app.start();
+  await ask();
+  expect(seen.slice(1)).toEqual(['session=s1', 'session=s1']);
+  site.closeAllConnections();
+  site.close();
+});
