@@ -57,6 +57,21 @@ test('each width gives every region its place', async () => {
   await press(page, 'Close the panel');
   expect((await places(page)).pane).toEqual([320, 1280]);
 
+  // Over the pane it slides in, unless the system asks for less motion.
+  await app.resize(1000, 700);
+  for (const [reducedMotion, duration] of [
+    ['reduce', []],
+    ['no-preference', [200]],
+  ] as const) {
+    await page.emulateMedia({ reducedMotion });
+    await press(page, 'Info');
+    expect(
+      await page.getByTestId('right-panel').evaluate((panel) => panel.getAnimations().map((each) => each.effect?.getTiming().duration)),
+    ).toEqual(duration);
+    await press(page, 'Close the panel');
+  }
+  await app.resize(1600, 700);
+
   app.menu('Settings', 'Settings');
   const card = page.getByTestId('settings-card');
   await card.waitFor();
@@ -93,8 +108,13 @@ test('a narrow window unfolds its sidebar under the pointer, and the keys step t
   expect(await overlay.count()).toBe(0);
 
   await page.mouse.move(500, 300);
+  await page.getByLabel('Message', { exact: true }).focus();
   await page.keyboard.press('Control+K');
   await expect.poll(() => focused(page)).toBe('Search chats');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => focused(page)).toBe('Message');
+  await page.keyboard.press('Control+K');
+  await overlay.waitFor();
   await page.mouse.click(600, 300);
   await overlay.waitFor({ state: 'detached' });
   expect(app.pageErrors).toEqual([]);
