@@ -148,7 +148,7 @@ test('menus work by keys, and the keyboard comes back to the composer', async ()
   const at = (await message.boundingBox())!;
   const box = (await menu.boundingBox())!;
   expect([box.x, box.y]).toEqual([at.x + at.width / 2, at.y + at.height / 2].map(Math.floor));
-  await press(page, 'More reactions');
+  await page.getByRole('menuitem', { name: 'More reactions' }).click();
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
   await sees(page, 'Second');

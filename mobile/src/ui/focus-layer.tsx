@@ -40,7 +40,10 @@ function FocusReturn({ modal }: { modal: boolean }) {
     const layer = here.current!.parentElement!;
     const focused = document.activeElement;
     // In development effects run twice, and by then the keyboard is here already.
-    if (!layer.contains(focused)) origin.current = holdsFocus(focused) ? (focusBeforePress() ?? focused) : handedOn;
+    if (!layer.contains(focused)) {
+      const field = focusBeforePress();
+      origin.current = !holdsFocus(focused) ? handedOn : holdsFocus(field) ? field : focused;
+    }
     const release = modal ? coverAllBut(layer) : () => {};
     return () => {
       release();

@@ -160,6 +160,7 @@ export function MessageMenu({ actions, reactions = [], onReact, onMore, onClose,
   const button = (label: string, act: () => void, content: ReactNode) => (
     <Pressable
       key={label}
+      role="menuitem"
       aria-label={label}
       onPress={() => {
         onClose();
