@@ -1,4 +1,3 @@
-/* oxlint-disable no-restricted-imports -- The registry gathers the screens of every feature; their index files offer the logic. */
 import { chatScreenDefs } from '../../chats/screens';
 import { instagramScreens } from '../../instagram/screens';
 import { telegramScreens } from '../../telegram/screens';
