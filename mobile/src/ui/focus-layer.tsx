@@ -37,9 +37,14 @@ function FocusReturn({ modal }: { modal: boolean }) {
   const here = useRef<HTMLSpanElement>(null);
   const origin = useRef<Element | null>(null);
   useLayoutEffect(() => {
+    const layer = here.current!.parentElement!;
     const focused = document.activeElement;
-    origin.current = holdsFocus(focused) ? (focusBeforePress() ?? focused) : handedOn;
-    const release = modal ? coverAllBut(here.current!.parentElement!) : () => {};
+    // In development effects run twice, and by then the keyboard is here already.
+    if (!layer.contains(focused)) {
+      const field = focusBeforePress();
+      origin.current = !holdsFocus(focused) ? handedOn : holdsFocus(field) ? field : focused;
+    }
+    const release = modal ? coverAllBut(layer) : () => {};
     return () => {
       release();
       handedOn = origin.current;

@@ -103,13 +103,14 @@ function Sections({ selected }: { selected: string | null }) {
           {t('settings_title')}
         </Text>
       )}
-      {settingsSections({ biometric, show: hasScreen }).map(({ key, label, icon, route }) => {
+      {settingsSections({ biometric, show: hasScreen }).map(({ key, label, icon, route }, at) => {
         const current = key === selected;
         return (
           <Pressable
             key={key}
             role="tab"
             aria-selected={current}
+            tabIndex={current || (selected === null && at === 0) ? 0 : -1}
             aria-label={t(label)}
             title={narrow ? t(label) : undefined}
             onPress={() => openSettings(route)}
