@@ -11,8 +11,8 @@ const react = {
 const room = (names, message) => ({ regex: `^(\\.\\./)+(${names})(/|$)`, message });
 const features = 'chats|calls|telegram|instagram';
 const insides = {
-  regex: `^(\\.\\./)+(${features})/`,
-  message: 'Other features are reached by what their index file offers (import the folder).',
+  group: features.split('|').flatMap((name) => [`**/../${name}/**`, `!**/../${name}/screens`]),
+  message: 'Other features are reached by what their index files offer: the folder its logic, `screens` its screens.',
 };
 
 /** Later overrides replace the rule as a whole, so each room lists all of its closed doors. */

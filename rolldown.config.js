@@ -21,7 +21,11 @@ export const shellBuilds = [shell('main', ['electron']), shell('preload', ['elec
 // The stand-ins run under plain Node: what comes from npm stays where it is.
 export const standinBuilds = [
   {
-    input: { runtime: at('standins/runtime/register.ts'), utility: at('standins/runtime/utility.ts') },
+    input: {
+      runtime: at('standins/runtime/register.ts'),
+      utility: at('standins/runtime/utility.ts'),
+      front: at('standins/runtime/front.ts'),
+    },
     platform: 'node',
     external: [/^[^./]/],
     output: { dir: at('standins/dist'), format: 'cjs', entryFileNames: '[name].cjs', chunkFileNames: '[name].cjs', sourcemap: true },

@@ -13,6 +13,8 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     sourcemap: process.env.TESSARINE_MAPS === '1',
     chunkSizeWarningLimit: 4000,
+    // The log names a screen that failed.
+    rolldownOptions: { output: { keepNames: true } },
   },
   worker: { format: 'es' },
 });

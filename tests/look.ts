@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { type Locale, setLocale, t, type TextKey } from '../mobile/src/i18n';
 import type { Control } from '../standins/site/control';
 import { startSite } from '../standins/site/server';
-import { addUser, emptyState } from '../standins/site/state';
+import { demoLogins, demoState } from '../standins/site/demo';
 import { type App, type AppOptions, SITE, startApp } from './app';
 
 type Step = (app: App, site: Control) => Promise<unknown>;
@@ -14,10 +14,11 @@ interface Screen {
   steps?: readonly Step[];
 }
 
-const HEIGHT = 760;
 /** Each is an app with a browser of its own. */
 const AT_ONCE = 3;
-const USER = { login: 'olena', name: 'Olena Kovalenko', password: 'correct horse battery' };
+/** Signs in for the first time. */
+const NEW = 'noah';
+const MARCUS = 'marcus';
 
 const press =
   (key: TextKey): Step =>
@@ -32,61 +33,57 @@ const shown =
   (key: TextKey): Step =>
   (app) =>
     app.page.getByText(t(key), { exact: true }).first().waitFor();
+const inside: Step = (app) => app.page.getByTestId('desktop-shell').waitFor();
 const restart: Step = (app) => app.restart();
-const code: Step = (app, site) => type('code_label', site.code(USER.login))(app, site);
 
-const page =
-  (id: string): Step =>
-  (app) =>
-    app.page.getByTestId(id).waitFor();
-const endSession: Step = async (app, site) => {
-  site.changeUser(USER.login, { end_sessions: true });
-  await app.page.evaluate(() => window.dispatchEvent(new Event('focus')));
-};
-const expirePassword: Step = async (_app, site) => site.changeUser(USER.login, { password_expired: true });
-
-const login = [type('sign_in_login', USER.login), type('sign_in_password', USER.password), enter];
-const recoveryCodes = [...login, shown('setup_title'), code, enter, shown('recovery_codes_title')];
-const locked = [...recoveryCodes, restart, shown('unlock_title')];
-const touchId = [...recoveryCodes, press('done'), press('biometric_offer_yes'), page('desktop-shell')];
-const secondStep = [...locked, press('sign_out'), ...login, shown('code_title')];
+const passwordOf = (login: string) => demoLogins.find((one) => one.login === login)!.password;
+const login = (name: string) => [type('sign_in_login', name), type('sign_in_password', passwordOf(name)), enter];
+const code = (name: string) => [
+  shown('code_label'),
+  ((app, site) => type('code_label', site.code(name)!)(app, site)) satisfies Step,
+  enter,
+];
+/** In the window, as the colleague who is in every chat. */
+export const signedIn = [...login(MARCUS), ...code(MARCUS), inside];
+const endSession: Step = async (_app, site) => site.changeUser(MARCUS, { end_sessions: true });
+const touchId = { app: { touchId: true } };
+const withTouchId = [...login(MARCUS), ...code(MARCUS), press('biometric_offer_yes'), inside];
 
 /** Every screen that `npm run look` can draw, by name. */
 export const screens: Record<string, Screen> = {
   starting: { site: (site) => site.rule({ path: '/api/csrf', hold: 'for ever' }) },
   offline: { site: (site) => site.rule({ path: '/api/csrf', cut: true, times: 0 }), steps: [shown('error_network')] },
   'sign-in': { steps: [shown('sign_in_title')] },
-  'sign-in-busy': { site: (site) => site.rule({ path: '/api/auth/login', hold: 'for ever' }), steps: login },
-  'sign-in-error': {
-    steps: [type('sign_in_login', 'olena'), type('sign_in_password', 'wrong'), enter, shown('error_invalid_credentials')],
-  },
-  'sign-in-idle': { steps: [...recoveryCodes, press('done'), page('desktop-shell'), endSession, shown('signed_out_idle')] },
-  code: { steps: secondStep },
-  'code-recovery': { steps: [...secondStep, press('code_use_recovery')] },
-  'code-error': { steps: [...secondStep, type('code_label', '123 456'), enter, shown('error_invalid_code')] },
-  setup: { steps: [...login, shown('setup_title')] },
-  'recovery-codes': { steps: recoveryCodes },
-  'password-change': { steps: [...recoveryCodes, expirePassword, restart, shown('password_change_title')] },
-  'password-mismatch': {
-    steps: [...secondStep, expirePassword, code, enter, type('password_new', 'one'), type('password_repeat', 'other'), enter],
-  },
-  'touch-id-offer': { app: { touchId: true }, steps: [...recoveryCodes, press('done'), shown('desktop_offer_touch_id')] },
-  locked: { steps: locked },
-  'locked-touch-id': { app: { touchId: true }, steps: [...touchId, restart, shown('unlock_title')] },
-  'sign-in-touch-id': { app: { touchId: true }, steps: [...touchId, endSession, shown('sign_in_title')] },
+  'sign-in-busy': { site: (site) => site.rule({ path: '/api/auth/login', hold: 'for ever' }), steps: login(MARCUS) },
+  'sign-in-error': { steps: [type('sign_in_login', MARCUS), type('sign_in_password', 'wrong'), enter, shown('error_invalid_credentials')] },
+  'sign-in-idle': { steps: [...signedIn, endSession, shown('signed_out_idle')] },
+  'sign-in-touch-id': { ...touchId, steps: [...withTouchId, endSession, shown('signed_out_idle')] },
+  code: { steps: [...login(MARCUS), shown('code_title')] },
+  'code-recovery': { steps: [...login(MARCUS), press('code_use_recovery')] },
+  'code-error': { steps: [...login(MARCUS), type('code_label', '123 456'), enter, shown('error_invalid_code')] },
+  setup: { steps: [...login(NEW), shown('setup_title')] },
+  'recovery-codes': { steps: [...login(NEW), ...code(NEW), shown('recovery_codes_title')] },
+  'password-change': { steps: [...login('vira'), ...code('vira'), shown('password_new'), restart, shown('password_current')] },
+  'password-mismatch': { steps: [...login('vira'), ...code('vira'), type('password_new', 'one'), enter, shown('password_mismatch')] },
+  'touch-id-offer': { ...touchId, steps: [...login(MARCUS), ...code(MARCUS), shown('desktop_offer_touch_id')] },
+  locked: { steps: [...signedIn, restart, shown('unlock_title')] },
+  'locked-touch-id': { ...touchId, steps: [...withTouchId, restart, shown('desktop_unlock_touch_id')] },
+  window: { steps: signedIn },
 };
 
 interface Wish {
   names: readonly string[];
   widths: readonly number[];
+  height: number;
   themes: readonly ('light' | 'dark')[];
   languages: readonly Locale[];
 }
 
-async function draw(name: string, locale: Locale, { widths, themes }: Wish, folder: string) {
+async function draw(name: string, locale: Locale, { widths, height, themes }: Wish, folder: string) {
   const { site: prepare, app: options, steps = [] } = screens[name]!;
-  const state = emptyState();
-  addUser(state, { ...USER, locale });
+  const state = await demoState();
+  // The site tells the page its user's language.
+  for (const user of state.users.values()) user.locale = locale;
   const site = await startSite({ state, publicOrigin: `https://${SITE}` });
   prepare?.(site.control);
   const app = await startApp({ site, locale, platform: 'darwin', ...options });
@@ -94,7 +91,7 @@ async function draw(name: string, locale: Locale, { widths, themes }: Wish, fold
     for (const step of steps) await step(app, site.control);
     for (const width of widths)
       for (const colorScheme of themes) {
-        await app.resize(width, HEIGHT);
+        await app.resize(width, height);
         await app.page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
         await app.page.screenshot({ path: `${folder}/${name}-${width}-${colorScheme}-${locale}.png` });
       }
@@ -107,6 +104,8 @@ async function draw(name: string, locale: Locale, { widths, themes }: Wish, fold
 /** Draws screens into the folder, each as "name-width-theme-language.png". */
 export async function look(wish: Wish, folder: string) {
   mkdirSync(folder, { recursive: true });
+  // Sealed once here, then read from the cache by each app's site.
+  await demoState();
   for (const locale of wish.languages) {
     setLocale(locale);
     const left = [...wish.names];

@@ -1,18 +1,16 @@
 /** What a person does at the window to get in. */
 import type { Page } from 'playwright-core';
-import { onTestFinished } from 'vitest';
 import { startSite, type RunningSite } from '../standins/site/server';
 import { addUser, emptyState } from '../standins/site/state';
 
 export const PASSWORD = 'a good old password';
 
-/** A site where Olena has an account and has never signed in. */
-export async function siteWithOlena(): Promise<RunningSite> {
+/** A site where Olena has an account and has never signed in. It closes with the test. */
+export async function siteWithOlena(): Promise<RunningSite & AsyncDisposable> {
   const state = emptyState();
   addUser(state, { login: 'olena', name: 'Olena', password: PASSWORD });
   const site = await startSite({ state });
-  onTestFinished(() => site.close());
-  return site;
+  return Object.assign(site, { [Symbol.asyncDispose]: () => site.close() });
 }
 
 export const press = (page: Page, name: string): Promise<void> => page.getByRole('button', { name, exact: true }).click();

@@ -5,7 +5,7 @@ import { inside, press, sees, signIn, siteWithOlena, unlock } from './person';
 const LOCKED = 'Unlock your messages';
 
 test('a restart leads to the lock screen, and so do the system’s lock and its sleep', async () => {
-  const site = await siteWithOlena();
+  await using site = await siteWithOlena();
   await using app = await startApp({ site });
   await signIn(app.page, site);
   await app.restart();
@@ -32,7 +32,7 @@ test('a restart leads to the lock screen, and so do the system’s lock and its 
 });
 
 test('thirty idle minutes lock the app', async () => {
-  const site = await siteWithOlena();
+  await using site = await siteWithOlena();
   await using app = await startApp({ site, time: Date.now() });
   const { page } = app;
   await page.clock.resume();
@@ -46,7 +46,7 @@ test('thirty idle minutes lock the app', async () => {
 });
 
 test('a cut connection comes back by itself, and without one the page asks every five seconds', async () => {
-  const site = await siteWithOlena();
+  await using site = await siteWithOlena();
   await using app = await startApp({ site });
   const { page } = app;
   await signIn(page, site);
@@ -61,6 +61,7 @@ test('a cut connection comes back by itself, and without one the page asks every
 
   site.control.realtime({ announce: false });
   await app.restart({ time: Date.now() });
+  await app.page.clock.pauseAt(Date.now() + 1000);
   await unlock(app.page);
   await inside(app.page);
   await expect.poll(() => asked('/api/conversations').length).toBe(before + 2);
@@ -74,7 +75,7 @@ test('a cut connection comes back by itself, and without one the page asks every
 });
 
 test('a sign-out without network reaches the site at the next start', async () => {
-  const site = await siteWithOlena();
+  await using site = await siteWithOlena();
   await using app = await startApp({ site });
   await signIn(app.page, site);
   app.lockScreen();
@@ -89,26 +90,34 @@ test('a sign-out without network reaches the site at the next start', async () =
 });
 
 test('the window stays alive while a key is derived', async () => {
-  const site = await siteWithOlena();
+  await using site = await siteWithOlena();
   await using app = await startApp({ site });
   const { page } = app;
   await signIn(page, site);
   app.lockScreen();
   await sees(page, LOCKED);
-  await page.getByLabel('Password').fill('a wrong password, long enough');
-  await page.evaluate(() => {
-    const gaps: number[] = [];
-    let last = performance.now();
-    const frame = (now: number) => {
-      gaps.push(now - last);
-      last = now;
+  const longestFrame = async () => {
+    await page.getByLabel('Password').fill('a wrong password, long enough');
+    const watching = await page.evaluateHandle(() => {
+      const seen = { longest: 0, frames: 0 };
+      let last = performance.now();
+      const frame = (now: number) => {
+        seen.longest = Math.max(seen.longest, now - last);
+        seen.frames++;
+        last = now;
+        requestAnimationFrame(frame);
+      };
       requestAnimationFrame(frame);
-    };
-    requestAnimationFrame(frame);
-    Object.assign(globalThis, { gaps });
-  });
-  await press(page, 'Unlock');
-  await sees(page, 'This password does not open your key.');
-  const gaps = await page.evaluate(() => (globalThis as unknown as { gaps: number[] }).gaps);
-  expect(Math.max(...gaps)).toBeLessThan(50);
+      return seen;
+    });
+    await press(page, 'Unlock');
+    await sees(page, 'This password does not open your key.');
+    const { longest, frames } = await watching.jsonValue();
+    expect(frames).toBeGreaterThan(10);
+    return longest;
+  };
+  // A busy machine may hold up one frame; a derivation in the page would hold up every try for a second.
+  let longest = Number.POSITIVE_INFINITY;
+  for (let attempt = 0; attempt < 5 && longest >= 50; attempt++) longest = Math.min(longest, await longestFrame());
+  expect(longest).toBeLessThan(50);
 });

@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
 import type { DesktopBridge } from '../desktop/src/bridge';
 import { startApp } from './app';
+import type { AppOptions } from './app';
 
 // What the page's scripts see; used only inside `evaluate`.
 declare const tessarine: DesktopBridge;
@@ -27,8 +28,15 @@ async function elsewhere() {
   };
 }
 
+/** The app as its user meets it: with its window on the screen. */
+async function openApp(options: AppOptions = {}) {
+  const app = await startApp(options);
+  await expect.poll(() => app.desk.windows[0]?.visible, { timeout: 10_000 }).toBe(true);
+  return app;
+}
+
 test('the app lives in one window and in the tray until it is told to quit', async () => {
-  await using app = await startApp({ platform: 'win32' });
+  await using app = await openApp({ platform: 'win32' });
   const { page } = app;
   const [window] = app.desk.windows;
   expect([app.desk.windows.length, window?.title, window?.titleBarOverlay]).toEqual([
@@ -65,9 +73,8 @@ test('the app lives in one window and in the tray until it is told to quit', asy
 });
 
 test('the window returns to its place and state', async () => {
-  await using app = await startApp();
+  await using app = await openApp();
   const window = () => app.desk.windows[0];
-  await expect.poll(() => window()?.visible).toBe(true);
   const bounds = { x: 120, y: 90, width: 900, height: 640 };
   app.window.move(bounds);
   await expect.poll(() => window()?.bounds).toEqual(bounds);
@@ -85,7 +92,7 @@ test('the window returns to its place and state', async () => {
 
 test('an invitation opens the site’s page in the browser and the app in front', async () => {
   const token = 'Ab0-_'.repeat(9).slice(2);
-  await using app = await startApp({ args: [`tessarine://invite#t=${token}`] });
+  await using app = await openApp({ args: [`tessarine://invite#t=${token}`] });
   expect(await app.links.next()).toEqual({ url: `https://chat.tessarine.example/invite#t=${token}` });
   app.window.close();
   await expect.poll(() => app.desk.windows[0]?.visible).toBe(false);
@@ -98,7 +105,7 @@ test('an invitation opens the site’s page in the browser and the app in front'
 });
 
 test('the menus speak the user’s language', async () => {
-  await using app = await startApp({ platform: 'darwin', locale: 'uk-UA' });
+  await using app = await openApp({ platform: 'darwin', locale: 'uk-UA' });
   const labels = () => [app.desk.menu.map(({ label }) => label), app.desk.tray?.menu.at(-1)?.label];
   const english = [['Tessarine', 'Settings', 'Edit', 'View', 'Window'], 'Quit'];
   const ukrainian = [['Tessarine', 'Налаштування', 'Редагування', 'Вигляд', 'Вікно'], 'Вийти'];
@@ -127,7 +134,7 @@ test('the menus speak the user’s language', async () => {
 
 test('nothing leaves the app without a question, and nobody else gets in', async () => {
   await using site = await elsewhere();
-  await using app = await startApp({ hosts: site.hosts });
+  await using app = await openApp({ hosts: site.hosts });
   const { page } = app;
 
   await page.evaluate(() => {
@@ -192,7 +199,7 @@ test('nothing leaves the app without a question, and nobody else gets in', async
 });
 
 test('the microphone, the camera and a chosen screen are the page’s to use', async () => {
-  await using app = await startApp({ platform: 'darwin' });
+  await using app = await openApp({ platform: 'darwin' });
   app.setMediaAccess({ microphone: 'granted', camera: 'not-determined', screen: 'granted' });
   const tracks = (kind: 'getUserMedia' | 'getDisplayMedia', wish: MediaStreamConstraints) =>
     app.page.evaluate(
@@ -217,4 +224,14 @@ test('the microphone, the camera and a chosen screen are the page’s to use', a
   expect(menu.menu.map(({ label }) => label)).toEqual(['Share', 'Entire screen', '', 'Notes']);
   menu.answer(['Notes']);
   expect(await share).toEqual(['video']);
+});
+
+test('an installed app starts at login if the user likes, and opens the product’s links', async () => {
+  await using app = await openApp({ platform: 'win32', packaged: true });
+  const login = () => [app.desk.startsAtLogin, app.desk.tray?.menu.find(({ label }) => label === 'Start at login')?.checked];
+  expect([login(), app.desk.linkSchemes]).toEqual([[false, false], ['tessarine']]);
+  app.tray('Start at login');
+  await expect.poll(login).toEqual([true, true]);
+  app.tray('Start at login');
+  await expect.poll(login).toEqual([false, false]);
 });

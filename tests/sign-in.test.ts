@@ -4,7 +4,7 @@ import { startApp } from './app';
 import { inside, PASSWORD, press, recoveryCodes, sees, signIn, siteWithOlena, typeCode, typePassword, unlock } from './person';
 
 test('a new colleague signs in, keeps her codes, and comes back with one touch', async () => {
-  const site = await siteWithOlena();
+  await using site = await siteWithOlena();
   await using app = await startApp({ site, platform: 'darwin', touchId: true });
   const { page } = app;
 
@@ -40,7 +40,7 @@ test('a new colleague signs in, keeps her codes, and comes back with one touch',
 });
 
 test('later sign-ins say what is wrong, and a recovery code helps once', async () => {
-  const site = await siteWithOlena();
+  await using site = await siteWithOlena();
   await using app = await startApp({ site });
   const { page } = app;
   const [recovery] = await signIn(page, site);
@@ -74,7 +74,7 @@ test('later sign-ins say what is wrong, and a recovery code helps once', async (
 });
 
 test('a demanded password change keeps her messages readable with the new password', async () => {
-  const site = await siteWithOlena();
+  await using site = await siteWithOlena();
   await using app = await startApp({ site });
   const { page } = app;
   await signIn(page, site);

@@ -1,6 +1,9 @@
 import { WebSocket } from 'ws';
 import { COOKIE } from './sessions';
 
+/** Tells the scripted colleagues' requests from those of a window. */
+export const COLLEAGUE_AGENT = 'Scripted colleague';
+
 export interface Answer {
   status: number;
   // Tests and the colleague look into answers freely.

@@ -8,12 +8,9 @@ import {
   ensureUserKey,
 } from '../../mobile/src/crypto';
 import type { SecretApi } from '../../mobile/src/chats/secrets';
-import { type Answer, SiteClient, type SiteSocket } from './client';
+import { type Answer, COLLEAGUE_AGENT, SiteClient, type SiteSocket } from './client';
 import type { Id } from './state';
 import type { ConversationDetail, ConversationRow, MessagePage, MessageRow, SessionUser } from './wire';
-
-/** Tells their requests from those of a window. */
-export const COLLEAGUE_AGENT = 'Scripted colleague';
 
 /** What the site answered instead of doing it. */
 export class Refused extends Error {

@@ -1,9 +1,12 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
+import { COLLEAGUE_AGENT } from './client';
 import { type RunningSite, startSite } from './server';
 import { loadState, saveState } from './snapshot';
 
 const SAVE_MS = 2000;
+/** The window that opens meanwhile needs the processor more. */
+const COLLEAGUES_MS = 5000;
 const { TESSARINE_SITE_FILE = '.cache/site.state', TESSARINE_SITE_PORT = '0', TESSARINE_SITE_ORIGIN, TESSARINE_CONTROL_KEY } = process.env;
 
 /** Keeps the file up to date; the result writes what is still missing. */
@@ -30,10 +33,10 @@ function showCodes({ control }: RunningSite): void {
   let seen = 0;
   let login = '';
   setInterval(() => {
-    for (const { n, path, status, body } of control.log(seen)) {
+    for (const { n, path, status, body, headers } of control.log(seen)) {
       seen = n;
       const isLogin = path === '/api/auth/login';
-      if (status !== 200 || !(isLogin || path === '/api/auth/2fa/setup')) continue;
+      if (status !== 200 || !(isLogin || path === '/api/auth/2fa/setup') || headers['user-agent'] === COLLEAGUE_AGENT) continue;
       if (isLogin) login = (body as { login: string }).login;
       const code = control.code(login);
       if (code) console.log(`Code for ${login}: ${code}`);
@@ -67,3 +70,13 @@ showCodes(site);
 const { demoLogins } = await import('./demo');
 console.log(`${site.publicOrigin} is served on 127.0.0.1:${site.port}. Sign in as (codes appear here when you do):`);
 for (const { login, password, about } of demoLogins) console.log(`  ${login.padEnd(8)} ${password.padEnd(24)} ${about}`);
+
+setTimeout(async () => {
+  try {
+    const { startColleagues } = await import('./demo/live');
+    await startColleagues(site, (login) => site.control.code(login));
+  } catch (error) {
+    // In a stored organisation they may have other passwords by now.
+    console.error(`Nobody of the demo will answer: ${String(error)}`);
+  }
+}, COLLEAGUES_MS);

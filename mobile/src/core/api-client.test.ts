@@ -71,6 +71,17 @@ test('a refusal becomes one failure, and the session hears what concerns it', as
   expect(asked).toEqual([]);
 });
 
+test('a late refusal of the last login does not end the next one', async () => {
+  const { api, told } = client(refuse(401), refuse(401));
+  api.setCsrf('first login');
+  const late = api.get('/api/x').catch(() => {});
+  api.setCsrf('second login');
+  await late;
+  expect(told).toEqual([]);
+  await api.get('/api/x').catch(() => {});
+  expect(told).toEqual(['unauthenticated']);
+});
+
 test('the token answer tells where realtime is and whether Instagram is on', async () => {
   const realtime = { key: 'k', host: 'chat.example', port: 443, scheme: 'https' };
   const cases: [object, unknown, boolean][] = [

@@ -138,6 +138,7 @@ export class ApiClient {
   async #send<T>(method: 'GET' | 'POST', path: string, body: object | undefined, options: RequestOptions, retry: boolean): Promise<T> {
     const url = this.#url(path);
     if (method === 'POST' && !this.#csrf) await this.refreshCsrf();
+    const token = this.#csrf;
     const headers = this.#headers();
     if (options.poll) headers['X-Poll'] = '1';
     if (body) headers['Content-Type'] = 'application/json';
@@ -161,8 +162,8 @@ export class ApiClient {
       return this.#send<T>(method, path, body, options, false);
     }
     if (!options.auth) {
-      if (answer.status === 401) this.#tell('unauthenticated');
-      if (code === 'password_expired') this.#tell('password_expired');
+      if (answer.status === 401) this.#tell('unauthenticated', token);
+      if (code === 'password_expired') this.#tell('password_expired', token);
     }
     throw new ApiFailure(answer.status, code, refusal);
   }
@@ -181,7 +182,9 @@ export class ApiClient {
     };
   }
 
-  #tell(reason: SignedOutReason): void {
+  #tell(reason: SignedOutReason, token: string | null): void {
+    // Each login has a token of its own: an answer that was still on its way at the next login speaks of the one before.
+    if (token !== this.#csrf) return;
     for (const listener of this.#signedOut) listener(reason);
   }
 
@@ -196,6 +199,7 @@ export class ApiClient {
     onProgress?: (fraction: number) => void,
   ): Promise<JsonRecord> {
     return new Promise((resolve, reject) => {
+      const token = this.#csrf;
       const request = this.#request();
       request.open('POST', url);
       request.withCredentials = true;
@@ -208,7 +212,7 @@ export class ApiClient {
         const { status } = request;
         const answer = parseRecord(request.responseText);
         if (status >= 200 && status < 300) return resolve(answer);
-        if (status === 401) this.#tell('unauthenticated');
+        if (status === 401) this.#tell('unauthenticated', token);
         reject(new ApiFailure(status, failureCode(status, answer), answer));
       };
       request.onerror = () => reject(new ApiFailure(0, 'network'));
@@ -218,6 +222,7 @@ export class ApiClient {
 
   #downloadOnce(url: string, body?: object): Promise<Uint8Array<ArrayBuffer>> {
     return new Promise((resolve, reject) => {
+      const token = this.#csrf;
       const request = this.#request();
       request.open(body ? 'POST' : 'GET', url);
       request.withCredentials = true;
@@ -227,7 +232,7 @@ export class ApiClient {
       request.onload = () => {
         const { status } = request;
         if (status === 200) return resolve(new Uint8Array(request.response as ArrayBuffer));
-        if (status === 401) this.#tell('unauthenticated');
+        if (status === 401) this.#tell('unauthenticated', token);
         reject(new ApiFailure(status, status === 404 ? 'not_found' : status === 419 ? 'csrf' : 'unavailable'));
       };
       request.onerror = () => reject(new ApiFailure(0, 'network'));

@@ -2,6 +2,7 @@ import {
   forgetUnlockedKey,
   loadUnlockedKey,
   memoryKeyStore,
+  prepareDerivation,
   setKeyStore,
   storeUnlockedKey,
   touchUnlockedKey,
@@ -84,6 +85,8 @@ export class SessionLock {
   touch(): void {
     this.lockIfExpired();
     if (this.hasKey()) touchUnlockedKey();
+    // Somebody begins to type the password: by the time it is there, so is what opens the key with it.
+    else if (this.state.get().phase === 'locked') prepareDerivation();
   }
 
   lockIfExpired(): void {

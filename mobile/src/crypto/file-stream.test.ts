@@ -1,5 +1,5 @@
 import sodium from 'libsodium-wrappers-sumo';
-import { beforeAll, expect, it } from 'vitest';
+import { beforeAll, expect, it, vi } from 'vitest';
 import { FileStreamReader, FileStreamWriter, decryptFile, decryptFileStream, encryptFile, encryptFileStream } from './file-stream';
 import { buildManifest, parseManifest } from './file-manifest';
 import { concat, sodiumReady } from './sodium';
@@ -79,6 +79,25 @@ it('reads and writes slices of any length', async () => {
     for (let at = 0; at < whole.length; at += slice) pieces.push(...reader.write(whole.subarray(at, at + slice)));
     expect(Buffer.compare(concat(...pieces, reader.end()), content)).toBe(0);
   }
+});
+
+it('leaves neither keys nor plaintext behind', async () => {
+  const drawn = vi.spyOn(crypto, 'getRandomValues');
+  const { key, stream } = await encryptFile(plain(150_000));
+  // Of the random bytes only the file's key has 32.
+  const keys = drawn.mock.calls.map(([bytes]) => bytes as Uint8Array).filter(({ length }) => length === 32);
+  expect(keys).toEqual([new Uint8Array(32)]);
+
+  const opened = vi.spyOn(sodium, 'crypto_secretstream_xchacha20poly1305_pull');
+  const damaged = concat(...stream);
+  damaged[damaged.length - 1]! ^= 1;
+  await expect(decryptFile(damaged, key, 150_000)).rejects.toThrow('A chunk failed authentication.');
+  const pieces = opened.mock.results.flatMap(({ value }) => (value ? [value.message as Uint8Array] : []));
+  expect(pieces.map((piece) => [piece.length, piece.every((byte) => byte === 0)])).toEqual([
+    [65_536, true],
+    [65_536, true],
+  ]);
+  vi.restoreAllMocks();
 });
 
 it('gives way to the window while it works', async () => {

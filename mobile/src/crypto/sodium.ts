@@ -33,9 +33,17 @@ export function concat(...pieces: readonly Uint8Array[]): Uint8Array<ArrayBuffer
 
 // The library's own default is the URL-safe alphabet: every call here names the one it means.
 
+/** The platform's own base64, where there is one: a message with a picture in it opens many times faster. */
+interface Native {
+  toBase64?(): string;
+}
+const native = Uint8Array as { fromBase64?(text: string, options: { lastChunkHandling: 'strict' }): Uint8Array };
+
 /** Standard alphabet, padded. Works once the library is ready. */
-export const b64Encode = (bytes: Uint8Array): string => sodium.to_base64(bytes, sodium.base64_variants.ORIGINAL);
-export const b64Decode = (text: string): Uint8Array => sodium.from_base64(text, sodium.base64_variants.ORIGINAL);
+export const b64Encode = (bytes: Uint8Array & Native): string =>
+  bytes.toBase64?.() ?? sodium.to_base64(bytes, sodium.base64_variants.ORIGINAL);
+export const b64Decode = (text: string): Uint8Array =>
+  native.fromBase64?.(text, { lastChunkHandling: 'strict' }) ?? sodium.from_base64(text, sodium.base64_variants.ORIGINAL);
 
 /** URL-safe alphabet without padding. Works once the library is ready. */
 export const b64urlEncode = (bytes: Uint8Array): string => sodium.to_base64(bytes, sodium.base64_variants.URLSAFE_NO_PADDING);

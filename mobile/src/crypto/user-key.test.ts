@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { KdfUnavailableError, derivePasswordKey } from './argon2';
 import { b64Decode } from './sodium';
 import {
@@ -27,6 +27,12 @@ beforeEach(() => {
           .digest(),
       ),
   );
+});
+
+// Whatever came of it, no password hash stays in memory.
+afterEach(async () => {
+  const handed = await Promise.allSettled(hash.mock.results.map(({ value }) => value as Promise<Uint8Array>));
+  for (const one of handed) if (one.status === 'fulfilled') expect(one.value).toEqual(new Uint8Array(32));
 });
 
 const outcome = (task: Promise<unknown>) =>

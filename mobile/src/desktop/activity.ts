@@ -48,7 +48,10 @@ export function startActivity(session: Session, shell: Pick<DesktopBridge, 'ui'>
   const stopLocked = shell.ui.onLocked(() => session.lockNow());
   const stopSession = session.state.subscribe(() => {
     tellLocale();
-    if (idle === null && session.state.get().phase === 'ready') arm();
+    const { phase } = session.state.get();
+    // The first key press on the lock screen counts at once.
+    if (phase === 'locked') touched = -Infinity;
+    if (idle === null && phase === 'ready') arm();
   });
   arm();
   tellLocale();

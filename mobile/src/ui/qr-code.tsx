@@ -6,13 +6,9 @@ import { MEDIA } from './tokens';
 function modules(value: string): { size: number; path: string } | null {
   try {
     const { data, size } = encode(value, { ecc: 'M', border: 1 });
-    const runs = data.flatMap((row, y) =>
-      [
-        ...row
-          .map((dark) => (dark ? '1' : '0'))
-          .join('')
-          .matchAll(/1+/g),
-      ].map((run) => `M${run.index} ${y}h${run[0].length}v1h-${run[0].length}z`),
+    const rows = data.map((row) => row.map((dark) => (dark ? '1' : '0')).join(''));
+    const runs = rows.flatMap((row, y) =>
+      [...row.matchAll(/1+/g)].map(({ 0: { length }, index }) => `M${index} ${y}h${length}v1h-${length}z`),
     );
     return { size, path: runs.join('') };
   } catch {

@@ -45,7 +45,7 @@ D: Doing it right now, honestly.
 A: We got the listed building consent for the {place}!
 B: At last!
 C: Brilliant news. Well done everybody.
-A: Cake at {time}.
+A: Cake in the kitchen at four.
 
 A: I'm at the {place}. The {part} is wetter than it should be.
 B: From above or from below?

@@ -1,8 +1,60 @@
+import { useLayoutEffect } from 'react';
+import { navigationRef } from '../../app/navigation-ref';
+import { onNavigationReady } from '../../app/push';
 import { useLocale } from '../../i18n/use-locale';
-import { Wallpaper } from '../wallpaper';
+import { View } from '../kit';
+import { startPointerTracking } from '../pointer';
+import { useWindowSize } from '../window-size';
+import { handleHotkey, listenHotkeys } from './hotkeys';
+import { shellLayout, usePanelShown } from './layout';
+import { bindNav } from './nav';
+import { desktopNav, dispatchUnhandled } from './pane';
+import { PanelHost } from './panel';
+import { hasScreen, screensOf } from './registry';
+import { openChatOf } from './routes';
+import { resetShell, setOpenChat, setScreens } from './shell-store';
+import { SettingsHost } from './settings-modal';
+import { isMac } from './shortcuts';
+import { SidebarColumn } from './sidebar-column';
+import { Stack } from './stack';
+
+/** Everything that reaches the whole window, for as long as its body is there. */
+function wireWindow(): () => void {
+  setScreens(hasScreen);
+  const stops = [
+    resetShell,
+    navigationRef.subscribe(() => setOpenChat(openChatOf(navigationRef.routes()))),
+    bindNav(desktopNav(navigationRef)),
+    startPointerTracking(),
+    listenHotkeys((hotkey) => handleHotkey(navigationRef, hotkey), isMac()),
+  ];
+  // A click on a notice may be waiting for the pane.
+  onNavigationReady();
+  return () => {
+    for (const stop of stops.toReversed()) stop();
+  };
+}
 
 /** The body of the window while the user is signed in and the key is open. */
 export function DesktopShell() {
   useLocale();
-  return <Wallpaper data-testid="desktop-shell" style={{ flex: 1 }} />;
+  const { width } = useWindowSize();
+  const layout = shellLayout(width, usePanelShown());
+  // The pane's own effect has run by then, so there is a stack to navigate.
+  useLayoutEffect(wireWindow, []);
+  return (
+    <View data-testid="desktop-shell" style={{ flex: 1, flexDirection: 'row', overflow: 'hidden' }}>
+      <SidebarColumn rail={layout.rail} width={layout.sidebar} />
+      <View role="main" style={{ flex: 1 }}>
+        <Stack
+          stack={navigationRef}
+          screens={screensOf('pane')}
+          initial={{ name: 'Chats' }}
+          onUnhandled={(action) => dispatchUnhandled(action, 'pane', navigationRef)}
+        />
+      </View>
+      <PanelHost beside={layout.panelBeside} />
+      <SettingsHost />
+    </View>
+  );
 }

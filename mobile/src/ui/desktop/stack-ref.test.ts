@@ -6,7 +6,7 @@ const setup = () => {
   const stack = new StackRef();
   const screens = [{ name: 'Chats' }, { name: 'Chat', getId: (params: Record<string, unknown>) => String(params.id) }, { name: 'Topics' }];
   const open = () => stack.open(screens, { name: 'Chats' }, (action) => passedOn.push(action));
-  const shown = () => stack.routes().map(({ name, params }) => (params ? `${name} ${JSON.stringify(params)}` : name));
+  const shown = () => stack.routes().map(({ name, params }) => (Object.keys(params).length ? `${name} ${JSON.stringify(params)}` : name));
   return { stack, passedOn, open, shown };
 };
 

@@ -1,0 +1,3 @@
+import type { ScreenDef } from '../../ui/desktop/stack';
+
+export const instagramScreens: readonly ScreenDef[] = [];

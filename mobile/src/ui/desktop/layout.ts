@@ -1,0 +1,35 @@
+import { useWindowSize } from '../window-size';
+import { SIZE } from '../tokens';
+import { useStore } from '../use-store';
+import { shell } from './shell-store';
+
+const { sidebar, panel, column, bubble } = SIZE;
+/** What the pane keeps while the full sidebar can still give way. */
+const PANE_MIN = 520;
+
+export interface ShellLayout {
+  rail: boolean;
+  /** The sidebar column's width. */
+  sidebar: number;
+  /** Whether the right panel stands beside the pane rather than over it. */
+  panelBeside: boolean;
+}
+
+export function shellLayout(width: number, panelShown: boolean): ShellLayout {
+  if (width < sidebar.railBelow) return { rail: true, sidebar: sidebar.rail, panelBeside: false };
+  const panelBeside = width >= panel.besideFrom;
+  const free = width - PANE_MIN - (panelBeside && panelShown ? panel.width : 0);
+  return { rail: false, sidebar: Math.min(Math.max(free, sidebar.min), sidebar.max), panelBeside };
+}
+
+/** The largest width of a picture or video in a message: what the bubble leaves beside its padding and the avatar. */
+export function mediaMaxWidth(width: number, panelShown: boolean): number {
+  const layout = shellLayout(width, panelShown);
+  const pane = width - layout.sidebar - (layout.panelBeside && panelShown ? panel.width : 0);
+  const widest = Math.min(0.72 * (Math.min(column, pane) - 36), bubble);
+  return Math.max(120, Math.floor(widest - 20 - 38));
+}
+
+const panelShown = (state: { panel: unknown }) => state.panel !== null;
+export const usePanelShown = (): boolean => useStore(shell, panelShown);
+export const useMediaMaxWidth = (): number => mediaMaxWidth(useWindowSize().width, usePanelShown());

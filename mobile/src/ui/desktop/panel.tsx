@@ -1,0 +1,50 @@
+import { useLayoutEffect, useRef } from 'react';
+import { t } from '../../i18n';
+import { FocusLayer } from '../focus-layer';
+import { View } from '../kit';
+import { motionMs, useTheme } from '../theme';
+import { MOTION, SIZE } from '../tokens';
+import { useStore } from '../use-store';
+import { closePanel, shell } from './shell-store';
+import { TreeHost } from './tree-host';
+
+/** The right panel: a chat's info and what belongs to it. */
+export function PanelHost({ beside }: { beside: boolean }) {
+  const { panel, line, shadow } = useTheme();
+  const route = useStore(shell, (state) => state.panel);
+  const shown = route !== null;
+  const box = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (!shown || beside) return;
+    const from = { transform: `translateX(${SIZE.panel.width}px)` };
+    box.current!.animate([from, { transform: 'none' }], { duration: motionMs(MOTION.panel), easing: 'ease-out' });
+  }, [shown, beside]);
+  if (!route) return null;
+  return (
+    <View
+      ref={box}
+      role="complementary"
+      aria-label={t('shell_info')}
+      data-testid="right-panel"
+      style={{
+        flex: 'none',
+        width: SIZE.panel.width,
+        maxWidth: '100%',
+        borderLeft: `1px solid ${line}`,
+        backgroundColor: panel,
+        ...(!beside && { position: 'absolute', insetBlock: 0, right: 0, zIndex: 5, boxShadow: `-6px 0 24px ${shadow}` }),
+      }}
+    >
+      <FocusLayer modal={false} style={{ flex: 1 }}>
+        <TreeHost
+          // A new route starts a fresh stack.
+          key={JSON.stringify(route)}
+          tree="panel"
+          route={route}
+          onClose={closePanel}
+          closeLabel={t('shell_close_panel')}
+        />
+      </FocusLayer>
+    </View>
+  );
+}

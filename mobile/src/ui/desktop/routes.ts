@@ -1,0 +1,82 @@
+import type { ChatTarget, RouteRef } from './nav';
+import type { Params, Route } from './stack-ref';
+
+export type ShellRegion = 'pane' | 'panel' | 'settings';
+
+/** A chat route of the pane with its identity. */
+export interface OpenChatRoute {
+  name: 'Chat' | 'TgChat' | 'IgThread';
+  params: Params;
+  key: string;
+}
+
+const names = (list: string): ReadonlySet<string> => new Set(list.trim().split(/\s+/));
+
+const PANEL_ROUTES = names('ChatInfo TgChatInfo Thread Scheduled TgScheduled TgChatSearch TgWebApp');
+const SETTINGS_ROUTES = names(`
+  Settings Profile AvatarCrop Devices Notifications SystemMessage
+  PasswordSettings BiometricSettings ThemeSettings StorageSettings
+  TgIntro TgAccounts TgSignIn TgDevices TgSettings TgProfileEdit TgPrivacy TgNotificationSettings
+  TgStorage TgDownloads TgLicences
+  IgAccounts IgConnectBusiness IgConnectPersonal IgAccountSettings`);
+
+/** The region of the window that shows a route. */
+export const targetOf = (name: string): ShellRegion => (PANEL_ROUTES.has(name) ? 'panel' : SETTINGS_ROUTES.has(name) ? 'settings' : 'pane');
+
+const present = (params: Params): Params => Object.fromEntries(Object.entries(params).filter(([, value]) => value !== undefined));
+
+export function chatRoute(target: ChatTarget): RouteRef {
+  const { kind, ...params } = target;
+  return { name: { tsn: 'Chat', tg: 'TgChat', ig: 'IgThread' }[kind], params: present(params) };
+}
+
+/** An Instagram thread has no info of its own: its account's settings take that place. */
+export function infoRoute(target: ChatTarget): RouteRef {
+  if (target.kind === 'ig') return { name: 'IgAccountSettings', params: { account: target.account } };
+  if (target.kind === 'tsn') return { name: 'ChatInfo', params: { id: target.id } };
+  return { name: 'TgChatInfo', params: { account: target.account, chat: target.chat } };
+}
+
+const joined = (...parts: unknown[]) => parts.map((part) => (part === undefined || part === null ? '' : String(part))).join(':');
+
+/** What makes two chat routes the same chat, topic and thread included; null for any other route. */
+export function chatKey(name: string, params: Params = {}): string | null {
+  const { id, topic, account, thread, chat } = params;
+  if (name === 'Chat') return joined(name, id, topic);
+  if (name === 'IgThread') return joined(name, account, thread);
+  if (name === 'TgChat') return joined(name, account, chat, topic, thread);
+  return null;
+}
+
+export function toOpenChat({ name, params = {} }: RouteRef): OpenChatRoute | null {
+  const key = chatKey(name, params);
+  return key === null ? null : { name: name as OpenChatRoute['name'], params, key };
+}
+
+/** The chat that the pane shows; screens opened above it leave it the open one. */
+export function openChatOf(routes: readonly Route[]): OpenChatRoute | null {
+  const route = routes.findLast(({ name }) => chatKey(name) !== null);
+  return route ? toOpenChat(route) : null;
+}
+
+/** The chat without its topic or thread, as the key of its row in the list. */
+export function baseKey({ name, params: { id, account, thread, chat } }: OpenChatRoute): string {
+  if (name === 'Chat') return `tsn:${id}`;
+  return name === 'IgThread' ? `ig:${account}:${thread}` : `tg:${account}:${chat}`;
+}
+
+/** The chat that a route of the right panel belongs to, as `baseKey` writes it. */
+export function panelChatKey({ params = {} }: RouteRef): string | null {
+  const { id, account, chat } = params;
+  if (typeof id === 'string') return `tsn:${id}`;
+  return typeof account === 'string' && typeof chat === 'number' ? `tg:${account}:${chat}` : null;
+}
+
+export function infoOf({ name, params }: OpenChatRoute): RouteRef | null {
+  if (name === 'IgThread') return null;
+  if (name === 'Chat') return { name: 'ChatInfo', params: { id: params.id } };
+  return { name: 'TgChatInfo', params: { account: params.account, chat: params.chat } };
+}
+
+export const sameRoute = (one: RouteRef | null, other: RouteRef | null): boolean =>
+  one?.name === other?.name && JSON.stringify(one?.params ?? {}) === JSON.stringify(other?.params ?? {});

@@ -1,0 +1,132 @@
+import { createStore } from '../../core/store';
+import type { RouteRef } from './nav';
+import { baseKey, infoOf, panelChatKey, sameRoute, type OpenChatRoute } from './routes';
+
+/** A source of chats: all of them, the team's, or one Telegram or Instagram account's. */
+export type SourceKey = 'all' | 'tsn' | `tg:${string}` | `ig:${string}`;
+export type QuickFilter = 'all' | 'unread' | 'personal' | 'groups';
+export type SidebarView = 'chats' | 'contacts' | 'calls';
+
+export interface ShellState {
+  source: SourceKey;
+  /** The quick filter of the source "all". */
+  folder: QuickFilter;
+  /** The chat the pane shows. */
+  openChat: OpenChatRoute | null;
+  /** The chats of the sidebar's list, in the order shown. */
+  chats: readonly OpenChatRoute[];
+  panel: RouteRef | null;
+  /** Whether the user wants to see the info of each chat they open. */
+  panelOpen: boolean;
+  settings: RouteRef | null;
+  /** Sections of the source "all" that are folded up. */
+  collapsed: Readonly<Record<SourceKey, boolean>>;
+  view: SidebarView;
+}
+
+const PREFIX = 'tsr.layout.';
+
+/** A choice that outlives the run; the fallback when there is none or it makes no sense. */
+export function readPref<T>(key: string, valid: (value: unknown) => value is T, fallback: T): T {
+  try {
+    const value: unknown = JSON.parse(localStorage.getItem(PREFIX + key) ?? 'null');
+    return valid(value) ? value : fallback;
+  } catch {
+    return fallback;
+  }
+}
+
+export function writePref(key: string, value: unknown): void {
+  try {
+    localStorage.setItem(PREFIX + key, JSON.stringify(value));
+  } catch {
+    // The choice still holds for this run.
+  }
+}
+
+const isSource = (value: unknown): value is SourceKey => typeof value === 'string' && /^(all|tsn|(tg|ig):[\w-]+)$/.test(value);
+const isFlag = (value: unknown): value is boolean => typeof value === 'boolean';
+const isFlags = (value: unknown): value is ShellState['collapsed'] =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) && Object.values(value).every(isFlag);
+
+const initial = (): ShellState => ({
+  source: readPref('source', isSource, 'all'),
+  folder: 'all',
+  openChat: null,
+  chats: [],
+  panel: null,
+  panelOpen: readPref('panelOpen', isFlag, false),
+  settings: null,
+  collapsed: readPref('collapsed', isFlags, {} as ShellState['collapsed']),
+  view: 'chats',
+});
+
+/** The layout of the signed-in window. Views read it with `useStore`; it changes only through the functions below. */
+export const shell = createStore<ShellState>(initial());
+
+/** Leaves the state as it is when nothing in it changes. */
+const change = (part: Partial<ShellState>) =>
+  shell.set((old) =>
+    Object.entries(part).every(([key, value]) => Object.is(old[key as keyof ShellState], value)) ? old : { ...old, ...part },
+  );
+
+export const resetShell = (): void => shell.set(initial());
+
+export function selectSource(source: SourceKey): void {
+  change({ source, folder: 'all' });
+  writePref('source', source);
+}
+export const setFolder = (folder: QuickFilter): void => change({ folder });
+export const setView = (view: SidebarView): void => change({ view });
+
+export function toggleSection(source: SourceKey): void {
+  const { collapsed } = shell.get();
+  change({ collapsed: { ...collapsed, [source]: !collapsed[source] } });
+  writePref('collapsed', shell.get().collapsed);
+}
+
+let hasScreen: (name: string) => boolean = () => false;
+/** Tells which routes can be shown; opening any other does nothing. */
+export const setScreens = (known: (name: string) => boolean): void => void (hasScreen = known);
+
+/** What the panel shows once this chat is open: a panel of another chat gives way to the new chat's info. */
+export function panelFor({ panel, panelOpen }: Pick<ShellState, 'panel' | 'panelOpen'>, chat: OpenChatRoute | null): RouteRef | null {
+  const info = chat && infoOf(chat);
+  if (!info || !hasScreen(info.name)) return null;
+  if (!panel) return panelOpen ? info : null;
+  const owner = panelChatKey(panel);
+  return owner === null || owner === baseKey(chat) ? panel : info;
+}
+
+/** The panel follows in the same step, so that no other chat's info is ever seen beside this one. */
+export const setOpenChat = (openChat: OpenChatRoute | null): void =>
+  shell.set((old) => (old.openChat?.key === openChat?.key ? old : { ...old, openChat, panel: panelFor(old, openChat) }));
+
+/** The sidebar tells which chats it lists, for stepping through them by keys. */
+export const setVisibleChats = (chats: readonly OpenChatRoute[]): void => change({ chats });
+
+/** The chat above or below the open one in the list; the first when the open one isn't listed. */
+export function neighbourChat(direction: -1 | 1): OpenChatRoute | null {
+  const { chats, openChat } = shell.get();
+  const at = chats.findIndex(({ key }) => key === openChat?.key);
+  return chats[at < 0 ? 0 : Math.min(Math.max(at + direction, 0), chats.length - 1)] ?? null;
+}
+
+export function openPanel(panel: RouteRef): void {
+  if (!hasScreen(panel.name)) return;
+  const { panel: shown } = shell.get();
+  change({ panel: sameRoute(shown, panel) ? shown : panel, panelOpen: true });
+  writePref('panelOpen', true);
+}
+
+export function closePanel(): void {
+  change({ panel: null, panelOpen: false });
+  writePref('panelOpen', false);
+}
+
+export const togglePanel = (route: RouteRef): void => (sameRoute(shell.get().panel, route) ? closePanel() : openPanel(route));
+
+export function openSettings(route: RouteRef): void {
+  if (hasScreen(route.name)) change({ settings: { ...route } });
+}
+export const closeSettings = (): void => change({ settings: null });

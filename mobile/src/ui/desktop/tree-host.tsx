@@ -1,0 +1,30 @@
+import { useState } from 'react';
+import { navigationRef } from '../../app/navigation-ref';
+import type { RouteRef } from './nav';
+import { dispatchUnhandled } from './pane';
+import { screensOf } from './registry';
+import { HeaderButton } from './stack-header';
+import { Stack } from './stack';
+import { StackRef } from './stack-ref';
+
+export interface TreeHostProps {
+  tree: 'panel' | 'settings';
+  /** Where the stack starts. */
+  route: RouteRef;
+  onClose: () => void;
+  closeLabel: string;
+}
+
+/** A region with a stack of its own. */
+export function TreeHost({ tree, route, onClose, closeLabel }: TreeHostProps) {
+  const [stack] = useState(() => new StackRef());
+  return (
+    <Stack
+      stack={stack}
+      screens={screensOf(tree)}
+      initial={route}
+      onUnhandled={(action) => dispatchUnhandled(action, tree, navigationRef)}
+      rootButton={<HeaderButton icon="x" label={closeLabel} onPress={onClose} />}
+    />
+  );
+}

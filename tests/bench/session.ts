@@ -1,0 +1,102 @@
+import { cp, mkdir, readdir, writeFile } from 'node:fs/promises';
+import { startApp, type App } from '../app';
+import { inside, PASSWORD, sees, signIn, siteWithOlena } from '../person';
+import { type Bench, type Measured, median, timed } from './bench';
+
+const RUNS = 5;
+
+/** From the press of the button to the open window, as the page itself sees it. */
+const unlocking = (app: App): Promise<number> =>
+  app.page.evaluate(
+    () =>
+      new Promise<number>((resolve) => {
+        const start = performance.now();
+        new MutationObserver((_changes, observer) => {
+          if (!document.querySelector('[data-testid="desktop-shell"]')) return;
+          observer.disconnect();
+          resolve(performance.now() - start);
+        }).observe(document.body, { childList: true, subtree: true });
+        document.querySelector<HTMLElement>('[aria-label="Unlock"]')?.click();
+      }),
+  );
+
+/** The derivation alone, in the page's own engine, with the library loaded before the clock starts. */
+const deriving = (app: App, worker: string): Promise<number> =>
+  app.page.evaluate(async (address) => {
+    const bare = new Worker(address, { type: 'module' });
+    const ask = (opslimit: number, memlimit: number) =>
+      new Promise<void>((resolve, reject) => {
+        bare.onmessage = ({ data }) => (data.key ? resolve() : reject(new Error(data.failure)));
+        bare.postMessage({ password: new Uint8Array(19), salt: new Uint8Array(16), opslimit, memlimit });
+      });
+    await ask(1, 8192);
+    const start = performance.now();
+    await ask(3, 256 * 1024 * 1024);
+    bare.terminate();
+    return performance.now() - start;
+  }, worker);
+
+/** The product's shell beside a page with one word in it. */
+async function shellWithEmptyPage(): Promise<string> {
+  const folder = '.cache/bench/empty';
+  await mkdir(`${folder}/renderer`, { recursive: true });
+  await cp('desktop/dist', `${folder}/dist`, { recursive: true });
+  await writeFile(`${folder}/renderer/index.html`, '<!doctype html><p>Empty</p>');
+  return `${folder}/dist/main.cjs`;
+}
+
+/** Starts on a profile that has started before. */
+async function starting(app: App, text: string): Promise<number> {
+  await app.quit();
+  return timed(async () => {
+    await app.start();
+    await sees(app.page, text);
+  });
+}
+
+/** The app after a first sign-in. Node 20 doesn't know `using` yet, and benches run as they are. */
+async function withOlena(run: (app: App) => Promise<Measured>): Promise<Measured> {
+  const site = await siteWithOlena();
+  const app = await startApp({ site });
+  try {
+    await signIn(app.page, site);
+    return await run(app);
+  } finally {
+    await app[Symbol.asyncDispose]();
+    await site.close();
+  }
+}
+
+async function unlockBesideArgon2(app: App): Promise<Measured> {
+  const worker = (await readdir('desktop/renderer/assets')).find((name) => name.startsWith('argon2-worker'));
+  const unlocks: number[] = [];
+  const bare: number[] = [];
+  for (let run = 0; run < RUNS; run++) {
+    app.lockScreen();
+    await app.page.getByLabel('Password').pressSequentially(PASSWORD, { delay: 20 });
+    unlocks.push(await unlocking(app));
+    await inside(app.page);
+    bare.push(await deriving(app, `/assets/${worker}`));
+  }
+  return { figure: median(unlocks), limit: median(bare) + 100, unit: 'ms' };
+}
+
+async function startBesideEmptyPage(app: App): Promise<Measured> {
+  const empty = await startApp({ main: await shellWithEmptyPage() });
+  const starts: number[] = [];
+  const bare: number[] = [];
+  try {
+    for (let run = 0; run < RUNS; run++) {
+      starts.push(await starting(app, 'Unlock your messages'));
+      bare.push(await starting(empty, 'Empty'));
+    }
+  } finally {
+    await empty[Symbol.asyncDispose]();
+  }
+  return { figure: median(starts), limit: 2 * median(bare), unit: 'ms' };
+}
+
+export const benches: Bench[] = [
+  { name: 'session: unlock beside a bare Argon2id and 100 ms', run: () => withOlena(unlockBesideArgon2) },
+  { name: 'session: start to the lock screen beside two empty pages', run: () => withOlena(startBesideEmptyPage) },
+];
