@@ -19,7 +19,7 @@ import { topicStoreOf } from '../../stores';
 import { topicClosedFor } from '../../topic-rules';
 import { ChatComposer } from './chat-composer';
 import { ChatTitle } from './chat-title';
-import { Messages, type Jump, type MessageCommands } from './messages';
+import { Messages, type MessageCommands } from './messages';
 import { OpenChat } from './open-chat';
 import { ChatSearchBar } from './search-bar';
 
@@ -56,11 +56,6 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
   const [searching, setSearching] = useState(false);
   useEffect(() => paneCommands.on(() => setSearching(true)), []);
   useEscapeLayer(searching, () => setSearching(false));
-  const [jump, setJump] = useState<Jump | null>(null);
-  const jumpTo = async (messageId: string) => {
-    if (await chat.reach(messageId)) setJump({ messageId });
-  };
-
   const header = useMemo(
     () => (
       <ChatTitle chat={chat} topicTitle={topicTitle} closed={topicRow?.closed === true} onSearch={() => setSearching((open) => !open)} />
@@ -85,13 +80,17 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
   );
   return (
     <View style={{ flex: 1, backgroundColor: panel2 }}>
-      {searching && <ChatSearchBar conversation={conversation} onJump={(found) => void jumpTo(found)} onClose={() => setSearching(false)} />}
+      {searching && (
+        <ChatSearchBar conversation={conversation} onJump={(found) => void chat.goTo(found)} onClose={() => setSearching(false)} />
+      )}
       {noKey && <Banner edge="borderBottom">{t('error_no_chat_key')}</Banner>}
-      <Messages key={`${id}:${topic}`} chat={chat} context={context} commands={commands} jump={jump} />
+      <Messages key={`${id}:${topic}`} chat={chat} context={context} commands={commands} />
       <ErrorStrip chat={chat} />
       {closedToUser && <Banner edge="borderTop">{t('topic_closed_notice')}</Banner>}
       {canWrite && <ChatComposer chat={chat} detail={detail} onGone={() => navigation.goBack()} />}
-      {context && <Menu target={menu} context={context} canWrite={canWrite} chat={chat} onMore={setReacting} onClose={() => setMenu(null)} />}
+      {context && (
+        <Menu target={menu} context={context} canWrite={canWrite} chat={chat} onMore={setReacting} onClose={() => setMenu(null)} />
+      )}
       <ReactionPicker
         visible={reacting !== null}
         onClose={() => setReacting(null)}

@@ -4,7 +4,6 @@ import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { Avatar } from '../../../ui/avatar';
 import { ChatHeaderBar, type HeaderStatus } from '../../../ui/desktop/chat-header';
-import { nav } from '../../../ui/desktop/nav';
 import { OursMark } from '../../../ui/desktop/rows';
 import { HeaderButton } from '../../../ui/desktop/stack-header';
 import { Icon } from '../../../ui/icon';

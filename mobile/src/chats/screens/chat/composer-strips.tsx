@@ -105,7 +105,9 @@ export function MentionSuggestions({ text, selection, members, me, onChange }: M
   const matches = query ? mentionMatches(members, me, query.q) : [];
   if (!query || matches.length === 0) return null;
   return (
-    <View style={{ marginBottom: 8, border: `1px solid ${line}`, borderRadius: RADIUS.control, overflow: 'hidden', backgroundColor: surface }}>
+    <View
+      style={{ marginBottom: 8, border: `1px solid ${line}`, borderRadius: RADIUS.control, overflow: 'hidden', backgroundColor: surface }}
+    >
       {matches.map(({ id, name, login }) => (
         <Pressable
           key={id}

@@ -33,8 +33,10 @@ export class Draft {
   /** Takes texts and answers that other screens hand to this composer; the result ends it. */
   open(): () => void {
     this.#closed = false;
-    const mine = <Event extends { conversation: Conversation }>(take: (event: Event) => unknown) => (event: Event) =>
-      event.conversation === this.#conversation && take(event);
+    const mine =
+      <Event extends { conversation: Conversation }>(take: (event: Event) => unknown) =>
+      (event: Event) =>
+        event.conversation === this.#conversation && take(event);
     const stops = [
       composeBus.onReply(
         mine(({ messageId, quote }) => {

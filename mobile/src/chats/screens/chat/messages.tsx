@@ -11,14 +11,12 @@ import { useSteady } from '../../../ui/use-values';
 import { Wallpaper } from '../../../ui/wallpaper';
 import { AlbumBody, CallChip, DateChip, MessageBody, MessageBubble, messageText, ThreadLink, ThreadStrip, TopicLabel } from '../../bubbles';
 import type { ChatListState } from '../../chat-service';
-import { readByOthers } from '../../feed';
+import { type MessageFeed, readByOthers } from '../../feed';
 import { entryGroupable, entryHas, entryItems, topDay, type FeedRow } from '../../feed-rows';
 import type { BubbleContext } from '../../message-actions';
 import type { MessageRow } from '../../records';
 import { rowsOf } from './feed-view';
 import type { OpenChat } from './open-chat';
-
-const HIGHLIGHT_MS = 1400;
 
 /** What the user can do with a message; the same object until one of them changes. */
 export interface MessageCommands {
@@ -27,30 +25,27 @@ export interface MessageCommands {
   pickReaction: ((message: MessageRow) => void) | undefined;
 }
 
-/** A message to go to; a new object for each time. */
-export interface Jump {
-  messageId: string;
-}
-
 export interface MessagesProps {
   chat: OpenChat;
   /** Null until the chat's members are known: nothing is drawn of its messages before. */
   context: BubbleContext | null;
   commands: MessageCommands;
-  jump: Jump | null;
 }
 
 /** The messages of the open chat. */
-export function Messages({ chat, context, commands, jump }: MessagesProps) {
+export function Messages({ chat, context, commands }: MessagesProps) {
   const { conversation } = chat;
   const feed = useStore(conversation.feed, (state) => state);
-  const drawn = useRef<readonly FeedRow[]>([]);
-  const rows = useMemo(() => (drawn.current = rowsOf(feed, drawn.current)), [feed]);
+  const rows = useRows(feed);
   const loaded = useMemo(() => new Map(feed.messages.map((message) => [message.id, message])), [feed]);
   const avatars = useSteady(useStore(services().chats.list, (list) => list.avatars));
   const [day] = useState(() => createStore<number | null>(null));
   const list = useRef<FeedHandle>(null);
-  const highlighted = useJump(list, rows, jump);
+  const target = useStore(chat.target, (state) => state);
+  useEffect(() => {
+    const row = target && rows.find((each) => each.kind === 'item' && entryHas(each.item, target.messageId));
+    if (row) list.current!.reveal(row.key, true);
+  }, [target]);
 
   const draw = (row: FeedRow) => {
     if (row.kind === 'day') return <DateChip at={row.at} />;
@@ -65,13 +60,13 @@ export function Messages({ chat, context, commands, jump }: MessagesProps) {
         avatars={avatars}
         replied={repliesTo === null ? undefined : loaded.get(repliesTo)}
         read={items[0]!.sender_id === context.me && readByOthers(feed, items.at(-1)!)}
-        highlighted={highlighted !== null && entryHas(row.item, highlighted)}
+        highlighted={target !== null && entryHas(row.item, target.messageId)}
       />
     );
   };
   const onVisible = (shown: readonly FeedRow[]) => {
     const top = shown.find((row) => row.kind === 'item');
-    chat.topmost = top ? entryItems(top.item)[0]!.id : null;
+    chat.setTopmost(top ? entryItems(top.item)[0]!.id : null);
     day.set(
       topDay(
         shown.map((item, at) => ({ index: -at, item })),
@@ -97,18 +92,12 @@ export function Messages({ chat, context, commands, jump }: MessagesProps) {
 
 const keyOf = ({ key }: FeedRow) => key;
 
-/** Brings the message into the middle and marks it for a moment. */
-function useJump(list: { current: FeedHandle | null }, rows: readonly FeedRow[], jump: Jump | null): string | null {
-  const [highlighted, setHighlighted] = useState<string | null>(null);
-  useEffect(() => {
-    const row = jump && rows.find((each) => each.kind === 'item' && entryHas(each.item, jump.messageId));
-    if (!row) return;
-    list.current?.reveal(row.key, true);
-    setHighlighted(jump.messageId);
-    const timer = setTimeout(() => setHighlighted(null), HIGHLIGHT_MS);
-    return () => clearTimeout(timer);
-  }, [jump]);
-  return highlighted;
+function useRows(feed: MessageFeed): readonly FeedRow[] {
+  const [drawn, setDrawn] = useState(() => ({ feed, rows: rowsOf(feed, []) }));
+  if (drawn.feed === feed) return drawn.rows;
+  const rows = rowsOf(feed, drawn.rows);
+  setDrawn({ feed, rows });
+  return rows;
 }
 
 /** The day of the topmost message. Draws alone, since it changes while the list scrolls. */

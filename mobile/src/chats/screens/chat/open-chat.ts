@@ -12,6 +12,7 @@ import { Typing } from './typing';
 
 /** This many older pages are searched for a message to go to. */
 const JUMP_PAGES = 8;
+const MARKED_MS = 1400;
 
 /** One chat, or one topic of it, as its screen holds it. */
 export class OpenChat {
@@ -20,9 +21,10 @@ export class OpenChat {
   readonly typing: Typing;
   /** The screen's error line. */
   readonly error: Store<string | null> = createStore<string | null>(null);
-  /** The topmost message on screen. */
-  topmost: string | null = null;
+  /** The message that the user went to, marked for a moment. A new object each time. */
+  readonly target: Store<{ messageId: string } | null> = createStore<{ messageId: string } | null>(null);
   readonly #services: Services;
+  #topmost: string | null = null;
   #open = false;
 
   constructor(services: Services, id: string, topic: string | null, me: number) {
@@ -50,7 +52,7 @@ export class OpenChat {
         if (failed) this.error.set(null);
         failed = false;
       }),
-      keepCurrent(conversation, { realtime, shown: windowShown, topmost: () => this.topmost }),
+      keepCurrent(conversation, { realtime, shown: windowShown, topmost: () => this.#topmost }),
       this.draft.open(),
       this.typing.follow(),
       this.#followTopics(),
@@ -73,15 +75,27 @@ export class OpenChat {
     });
   };
 
-  /** Loads older pages until the message is there; false when it isn't among them. */
-  async reach(messageId: string): Promise<boolean> {
-    const { feed } = this.conversation;
-    const isThere = () => feed.get().messages.some(({ id }) => id === messageId);
-    for (let pages = 0; pages < JUMP_PAGES && !isThere() && feed.get().more; pages++) {
-      await this.conversation.loadOlder().catch(() => (pages = JUMP_PAGES));
-      if (!this.#open) return false;
+  /** Takes the topmost message on screen. */
+  setTopmost(messageId: string | null): void {
+    this.#topmost = messageId;
+  }
+
+  /** Shows a message, also one some pages older than the loaded ones. */
+  async goTo(messageId: string): Promise<void> {
+    const { conversation } = this;
+    const isThere = () => conversation.feed.get().messages.some(({ id }) => id === messageId);
+    try {
+      for (let pages = 0; pages < JUMP_PAGES && !isThere() && conversation.feed.get().more; pages++) {
+        await conversation.loadOlder();
+        if (!this.#open) return;
+      }
+    } catch {
+      return;
     }
-    return isThere();
+    if (!isThere()) return;
+    const target = { messageId };
+    this.target.set(target);
+    setTimeout(() => this.target.set((now) => (now === target ? null : now)), MARKED_MS);
   }
 
   #followTopics(): () => void {
@@ -95,4 +109,3 @@ export class OpenChat {
     });
   }
 }
-

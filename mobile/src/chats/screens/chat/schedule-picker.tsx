@@ -21,9 +21,9 @@ export interface SchedulePickerProps {
 export function SchedulePicker({ initial, onPick, onCancel }: SchedulePickerProps) {
   const { scrim, panel, shadow } = useTheme();
   const [date, setDate] = useState(initial);
+  const [now] = useState(() => Date.now());
   const [error, setError] = useState<string | null>(null);
   useEscapeLayer(true, onCancel);
-  const now = Date.now();
   const confirm = () => {
     const seconds = parseScheduleInput(localInputValue(date), Date.now());
     if (seconds === null) setError(t('error_schedule_range'));
