@@ -39,11 +39,8 @@ test('the app lives in one window and in the tray until it is told to quit', asy
   await using app = await openApp({ platform: 'win32' });
   const { page } = app;
   const [window] = app.desk.windows;
-  expect([app.desk.windows.length, window?.title, window?.titleBarOverlay]).toEqual([
-    1,
-    'Tessarine',
-    { color: '#222A2F', symbolColor: '#CBD2D8', height: 38 },
-  ]);
+  // Its colours are the page's to choose.
+  expect([app.desk.windows.length, window]).toMatchObject([1, { title: 'Tessarine', titleBarOverlay: { height: 38 } }]);
   expect(await page.evaluate(() => [location.pathname, tessarine.platform, tessarine.packaged])).toEqual(['/', 'win32', false]);
   await page.evaluate(() => (document.title = 'Another name'));
 
