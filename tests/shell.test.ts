@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
-import type { DesktopBridge } from '../desktop/src/bridge';
+import type { DesktopBridge, Locale } from '../desktop/src/bridge';
 import { startApp } from './app';
 import type { AppOptions } from './app';
 
@@ -106,10 +106,13 @@ test('the menus speak the user’s language', async () => {
   const labels = () => [app.desk.menu.map(({ label }) => label), app.desk.tray?.menu.at(-1)?.label];
   const english = [['Tessarine', 'Settings', 'Edit', 'View', 'Window'], 'Quit'];
   const ukrainian = [['Tessarine', 'Налаштування', 'Редагування', 'Вигляд', 'Вікно'], 'Вийти'];
-  await app.page.evaluate(() => tessarine.ui.setLocale('en'));
-  await expect.poll(labels).toEqual(english);
-  await app.page.evaluate(() => tessarine.ui.setLocale('uk'));
-  await expect.poll(labels).toEqual(ukrainian);
+  // Said again until it holds: the page, too, names its language once it has started.
+  const speak = async (language: Locale) => {
+    await app.page.evaluate((wanted) => tessarine.ui.setLocale(wanted), language);
+    return labels();
+  };
+  await expect.poll(() => speak('en')).toEqual(english);
+  await expect.poll(() => speak('uk')).toEqual(ukrainian);
 
   await app.page.evaluate(() => {
     const heard: string[] = [];
