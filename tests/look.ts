@@ -45,6 +45,12 @@ const code = (name: string) => [
 ];
 /** In the window, as the colleague who is in every chat. */
 export const signedIn = [...login(MARCUS), ...code(MARCUS), inside];
+/** With the first list of chats. */
+const chats: readonly Step[] = [...signedIn, ({ page }) => page.getByTestId('chat-list').getByRole('button').nth(3).waitFor()];
+const source =
+  (name: string): Step =>
+  ({ page }) =>
+    page.getByRole('tab', { name }).first().click();
 const endSession: Step = async (_app, site) => site.changeUser(MARCUS, { end_sessions: true });
 const touchId = { app: { touchId: true } };
 const withTouchId = [...login(MARCUS), ...code(MARCUS), press('biometric_offer_yes'), inside];
@@ -69,6 +75,11 @@ export const screens: Record<string, Screen> = {
   locked: { steps: [...signedIn, restart, shown('unlock_title')] },
   'locked-touch-id': { ...touchId, steps: [...withTouchId, restart, shown('desktop_unlock_touch_id')] },
   window: { steps: signedIn },
+  'list-all': { steps: chats },
+  'list-team': { steps: [...chats, source('Tessarine')] },
+  'list-search': { steps: [...chats, type('shell_search', 'ma')] },
+  'list-menu': { steps: [...chats, ({ page }) => page.getByTestId('chat-list').getByText('Olena').first().click({ button: 'right' })] },
+  'list-contacts': { steps: [...chats, press('shell_open_contacts'), shown('contacts_colleagues')] },
 };
 
 interface Wish {
