@@ -19,6 +19,7 @@
  * The system's side: `app.lockScreen()`, `app.suspend()`, `app.openLink(url)`, `app.startAgain(...args)`,
  * `app.menu('Settings', 'Settings')`, `app.tray('Quit')`, `app.window.close()`, `app.resize(width, height)`.
  * Life: `quit()`, `kill()` (as a power cut), `start()` and `restart()` keep the profile, which lies in `app.profile`.
+ * `crashPage()` ends the page's process alone. Another window's page: `await app.other(/pill/)`.
  */
 import { fork, spawn } from 'node:child_process';
 import type { ChildProcess } from 'node:child_process';
@@ -120,6 +121,7 @@ export class App {
   };
   private shell: ChildProcess | undefined;
   private browser: Browser | undefined;
+  private devtools = 0;
   private processes = new Set<number>();
   private ended: Promise<number | string> = Promise.resolve(0);
 
@@ -151,6 +153,7 @@ export class App {
     this.options = { ...this.options, ...options };
     this.output = '';
     this.pageErrors = [];
+    for (const { waiting } of Object.values(this.queues)) waiting.length = 0;
     const [main, args] = this.command;
     const shell = fork(main, args, { execArgv: ['-r', RUNTIME], env: this.environment, silent: true });
     this.shell = shell;
@@ -172,8 +175,19 @@ export class App {
     });
     started.catch(() => {});
     if (this.options.windowless) return;
-    const port = await started;
-    this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    this.devtools = await started;
+    const page = await this.connect();
+    const { size, colorScheme, time } = this.options;
+    if (colorScheme) await page.emulateMedia({ colorScheme });
+    if (time !== undefined) await page.clock.install({ time });
+    this.order({ type: 'go' });
+    // The address changes before the old document is gone: only the document itself tells.
+    await page.waitForFunction(() => location.protocol !== 'about:' && document.readyState !== 'loading');
+    if (size) await this.resize(size.width, size.height);
+  }
+
+  private async connect(): Promise<Page> {
+    this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${this.devtools}`, { timeout: PATIENCE_MS });
     const page = this.browser.contexts()[0]?.pages()[0];
     if (!page) throw new Error(`the app has no window:\n${this.output}`);
     this.page = page;
@@ -182,13 +196,19 @@ export class App {
     page.on('console', (message) => {
       if (message.type() === 'error') this.pageErrors.push(message.text());
     });
-    const { size, colorScheme, time } = this.options;
-    if (colorScheme) await page.emulateMedia({ colorScheme });
-    if (time !== undefined) await page.clock.install({ time });
-    this.order({ type: 'go' });
-    // The address changes before the old document is gone: only the document itself tells.
-    await page.waitForFunction(() => location.protocol !== 'about:' && document.readyState !== 'loading');
-    if (size) await this.resize(size.width, size.height);
+    return page;
+  }
+
+  /** The page's process dies. Ends when the app has brought the page back, which is a new `page`. */
+  async crashPage(): Promise<void> {
+    const crashed = this.page.waitForEvent('crash');
+    const session = await this.page.context().newCDPSession(this.page);
+    session.send('Page.crash').catch(() => {});
+    await crashed;
+    const loads = this.main.loads;
+    for (const until = Date.now() + PATIENCE_MS; this.main.loads === loads; await pause(20))
+      if (Date.now() > until) throw new Error(`the page did not come back:\n${this.output}`);
+    await this.connect();
   }
 
   private hear(report: Report): void {

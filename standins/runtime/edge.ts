@@ -145,9 +145,9 @@ export async function startEdge(host: EdgeHost): Promise<Edge> {
 
   const serve = (req: IncomingMessage, res: ServerResponse): void => {
     request(req, res).catch((error: Error) => {
+      // As the real runtime, which fails the load when a scheme's handler does.
       console.error('edge:', error.message);
-      if (res.headersSent) res.destroy();
-      else res.writeHead(500).end();
+      res.destroy();
     });
   };
   const take = (req: IncomingMessage, socket: Socket, head: Buffer): void => {
