@@ -14,7 +14,6 @@ interface Screen {
   steps?: readonly Step[];
 }
 
-const HEIGHT = 760;
 /** Each is an app with a browser of its own. */
 const AT_ONCE = 3;
 /** Signs in for the first time. */
@@ -46,6 +45,12 @@ const code = (name: string) => [
 ];
 /** In the window, as the colleague who is in every chat. */
 export const signedIn = [...login(MARCUS), ...code(MARCUS), inside];
+/** With the first list of chats. */
+const chats: readonly Step[] = [...signedIn, ({ page }) => page.getByTestId('chat-list').getByRole('button').nth(3).waitFor()];
+const source =
+  (name: string): Step =>
+  ({ page }) =>
+    page.getByRole('tab', { name }).first().click();
 const endSession: Step = async (_app, site) => site.changeUser(MARCUS, { end_sessions: true });
 const touchId = { app: { touchId: true } };
 const withTouchId = [...login(MARCUS), ...code(MARCUS), press('biometric_offer_yes'), inside];
@@ -70,16 +75,22 @@ export const screens: Record<string, Screen> = {
   locked: { steps: [...signedIn, restart, shown('unlock_title')] },
   'locked-touch-id': { ...touchId, steps: [...withTouchId, restart, shown('desktop_unlock_touch_id')] },
   window: { steps: signedIn },
+  'list-all': { steps: chats },
+  'list-team': { steps: [...chats, source('Tessarine')] },
+  'list-search': { steps: [...chats, type('shell_search', 'ma')] },
+  'list-menu': { steps: [...chats, ({ page }) => page.getByTestId('chat-list').getByText('Olena').first().click({ button: 'right' })] },
+  'list-contacts': { steps: [...chats, press('shell_open_contacts'), shown('contacts_colleagues')] },
 };
 
 interface Wish {
   names: readonly string[];
   widths: readonly number[];
+  height: number;
   themes: readonly ('light' | 'dark')[];
   languages: readonly Locale[];
 }
 
-async function draw(name: string, locale: Locale, { widths, themes }: Wish, folder: string) {
+async function draw(name: string, locale: Locale, { widths, height, themes }: Wish, folder: string) {
   const { site: prepare, app: options, steps = [] } = screens[name]!;
   const state = await demoState();
   // The site tells the page its user's language.
@@ -91,7 +102,7 @@ async function draw(name: string, locale: Locale, { widths, themes }: Wish, fold
     for (const step of steps) await step(app, site.control);
     for (const width of widths)
       for (const colorScheme of themes) {
-        await app.resize(width, HEIGHT);
+        await app.resize(width, height);
         await app.page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
         await app.page.screenshot({ path: `${folder}/${name}-${width}-${colorScheme}-${locale}.png` });
       }

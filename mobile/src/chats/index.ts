@@ -17,6 +17,7 @@ export * from './message-actions';
 export * from './mute';
 export * from './open-conversations';
 export * from './payload';
+export * from './people';
 export * from './poll-votes';
 export * from './polls';
 export * from './records';

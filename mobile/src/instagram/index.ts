@@ -1,8 +1,5 @@
-import type { ApiClient } from '../core/api-client';
-
-export interface IgServices {
-  /** Whether the organisation's site offers Instagram. */
-  enabled(): boolean;
-}
-
-export const createInstagramServices = (api: ApiClient): IgServices => ({ enabled: () => api.instagramEnabled });
+export * from '../ig-core';
+export * from './hooks';
+export * from './marks';
+export * from './services';
+export * from './thread-row';

@@ -1,8 +1,7 @@
-export interface TelegramServices {
-  availability: 'no_module';
-  hub: null;
-  accounts: null;
-}
-
-/** Telegram is not part of this build yet, and says so. */
-export const createTelegramServices = (): TelegramServices => ({ availability: 'no_module', hub: null, accounts: null });
+export * from '../tg-core';
+export * from './chat-avatar';
+export * from './chat-row';
+export * from './hooks';
+export * from './services';
+export * from './source-mark';
+export * from './stories';

@@ -38,20 +38,26 @@ export function listenHotkeys(handle: (hotkey: Hotkey) => boolean, mac: boolean,
   return () => target.removeEventListener('keydown', onKey, { capture: true });
 }
 
-/** Runs a command; false when there is nothing it could do, so that the key keeps its own meaning. */
+/**
+ * Runs a command; false when there is nothing it could do, so that the key keeps its own meaning. What happens in the
+ * window must be seen, so that the settings give way.
+ */
 export function handleHotkey(pane: StackRef, hotkey: Hotkey): boolean {
   switch (hotkey.kind) {
     case 'search':
+      closeSettings();
       setView('chats');
       focusSearchField();
       return true;
     case 'searchInChat':
       if (!shell.get().openChat) return false;
+      closeSettings();
       paneCommands.emit('searchInChat');
       return true;
     case 'source': {
       const source = sourceOrder.get()[hotkey.index];
       if (!source) return false;
+      closeSettings();
       setView('chats');
       chooseSource(source);
       return true;

@@ -4,7 +4,11 @@ import { closePanel, closeSettings, openPanel, openSettings, setView, togglePane
 import type { Action, StackRef } from './stack-ref';
 
 /** The chat alone in the pane. One that is open already stays as it is, with what was typed into it. */
-export const openChatInPane = (pane: StackRef, { name, params }: RouteRef): void => pane.reset([{ name: 'Chats' }, { name, params }]);
+export function openChatInPane(pane: StackRef, { name, params }: RouteRef): void {
+  // Or the chat would open behind them, as after a click on a notice.
+  closeSettings();
+  pane.reset([{ name: 'Chats' }, { name, params }]);
+}
 
 export const clearPane = (pane: StackRef): void => pane.reset([{ name: 'Chats' }]);
 
@@ -38,12 +42,15 @@ export const desktopNav = (pane: StackRef): Nav => ({
   },
   openInfo(target) {
     const route = infoRoute(target);
-    if (targetOf(route.name) === 'settings') openSettings(route);
-    else togglePanel(route);
+    if (targetOf(route.name) === 'settings') return openSettings(route);
+    closeSettings();
+    togglePanel(route);
   },
   openSettings: (route = { name: 'Profile' }) => openSettings(route),
   navigate(name, params) {
-    if (targetOf(name) === 'pane') pane.navigate(name, params);
+    const region = targetOf(name);
+    if (region !== 'settings') closeSettings();
+    if (region === 'pane') pane.navigate(name, params);
     else dispatchUnhandled({ type: 'NAVIGATE', payload: { name, params } }, 'pane', pane);
   },
 });

@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef } from 'react';
 import { t } from '../../i18n';
+import { FocusLayer } from '../focus-layer';
 import { View } from '../kit';
 import { motionMs, useTheme } from '../theme';
 import { MOTION, SIZE } from '../tokens';
@@ -34,14 +35,16 @@ export function PanelHost({ beside }: { beside: boolean }) {
         ...(!beside && { position: 'absolute', insetBlock: 0, right: 0, zIndex: 5, boxShadow: `-6px 0 24px ${shadow}` }),
       }}
     >
-      <TreeHost
-        // A new route starts a fresh stack.
-        key={JSON.stringify(route)}
-        tree="panel"
-        route={route}
-        onClose={closePanel}
-        closeLabel={t('shell_close_panel')}
-      />
+      <FocusLayer modal={false} style={{ flex: 1 }}>
+        <TreeHost
+          // A new route starts a fresh stack.
+          key={JSON.stringify(route)}
+          tree="panel"
+          route={route}
+          onClose={closePanel}
+          closeLabel={t('shell_close_panel')}
+        />
+      </FocusLayer>
     </View>
   );
 }

@@ -3,6 +3,7 @@ import { useLocale } from '../../i18n/use-locale';
 import { holdsFocus } from '../focus-layer';
 import { View } from '../kit';
 import { ScreenBoundary } from '../screen-boundary';
+import { useTheme } from '../theme';
 import { StackHeader } from './stack-header';
 import type { Action, Navigation, Route, RouteTarget, StackRef, StackScreen } from './stack-ref';
 
@@ -112,12 +113,18 @@ interface EntryProps {
 }
 
 const Entry = memo(function Entry({ stack, route, screen, top, root, rootButton }: EntryProps) {
+  const { panel } = useTheme();
   const box = useRef<HTMLDivElement>(null);
   useKeptFocus(box, top);
   const navigation = useMemo(() => stack.navigation(route.key), [stack, route.key]);
   const onBack = root ? undefined : navigation.goBack;
   return (
-    <View ref={box} tabIndex={-1} data-route={route.name} style={{ flex: 1, outline: 'none', display: top ? 'flex' : 'none' }}>
+    <View
+      ref={box}
+      tabIndex={-1}
+      data-route={route.name}
+      style={{ flex: 1, outline: 'none', display: top ? 'flex' : 'none', backgroundColor: panel }}
+    >
       <FocusContext value={top}>
         <ScreenBoundary name={route.name} onBack={onBack}>
           <ScreenWithBar route={route} screen={screen} navigation={navigation} onBack={onBack} rootButton={rootButton} />

@@ -1,0 +1,35 @@
+import { useMemo } from 'react';
+import { services } from '../app/services';
+import { createStore, type Store } from '../core/store';
+import type { TgAccount, TgAccountView, TgChatRow, TgList } from '../tg-core';
+import { useStore } from '../ui/use-store';
+import { useSteady, useValues } from '../ui/use-values';
+import type { TelegramServices } from './services';
+
+const nothing = createStore<null>(null);
+
+/** Reads a store that may be missing. */
+export const useMaybe = <T, Picked>(store: Store<T> | null | undefined, pick: (value: T) => Picked, fallback: Picked): Picked =>
+  useStore<unknown, Picked>((store ?? nothing) as Store<unknown>, (value) => (store ? pick(value as T) : fallback));
+
+export const useTelegram = (): TelegramServices => services().telegram;
+
+const NO_VIEWS: readonly TgAccountView[] = [];
+const itself = <T>(value: T) => value;
+
+/** The accounts in the order in which they were added. */
+export const useAccountViews = (): readonly TgAccountView[] => useMaybe(useTelegram().accounts?.views, itself, NO_VIEWS);
+
+export function useAccount(key: string): TgAccount | undefined {
+  useAccountViews();
+  return useTelegram().accounts?.get(key);
+}
+
+/** The chats of one list of these accounts, one account after the other. */
+export function useTelegramRows(list: TgList, keys: readonly string[]): readonly TgChatRow[] {
+  useAccountViews();
+  const { accounts } = useTelegram();
+  const stores = useSteady(keys.flatMap((key) => accounts?.get(key)?.chats ?? []));
+  const revisions = useValues(stores.map(({ revision }) => revision));
+  return useMemo(() => stores.flatMap((store) => store.rows(list)), [stores, revisions, list]);
+}

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import type { ChatTarget, RouteRef } from './nav';
+import { baseKey, chatRoute, infoRoute, openChatOf, targetOf, toOpenChat } from './routes';
+
+test('a chat has one route, one identity and one row in the list', () => {
+  const cases: [ChatTarget, RouteRef, key: string, base: string, info: RouteRef][] = [
+    [{ kind: 'tsn', id: 'a' }, { name: 'Chat', params: { id: 'a' } }, 'Chat:a:', 'tsn:a', { name: 'ChatInfo', params: { id: 'a' } }],
+    [
+      { kind: 'tsn', id: 'a', topic: null },
+      { name: 'Chat', params: { id: 'a', topic: null } },
+      'Chat:a:',
+      'tsn:a',
+      { name: 'ChatInfo', params: { id: 'a' } },
+    ],
+    [
+      { kind: 'tg', account: 'x', chat: 5, message: 9 },
+      { name: 'TgChat', params: { account: 'x', chat: 5, message: 9 } },
+      'TgChat:x:5::',
+      'tg:x:5',
+      { name: 'TgChatInfo', params: { account: 'x', chat: 5 } },
+    ],
+    [
+      { kind: 'ig', account: 'x', thread: 't' },
+      { name: 'IgThread', params: { account: 'x', thread: 't' } },
+      'IgThread:x:t',
+      'ig:x:t',
+      { name: 'IgAccountSettings', params: { account: 'x' } },
+    ],
+  ];
+  for (const [target, route, key, base, info] of cases) {
+    const open = toOpenChat(chatRoute(target))!;
+    expect([chatRoute(target), open.key, baseKey(open), infoRoute(target)]).toEqual([route, key, base, info]);
+  }
+});
+
+test('the open chat is the topmost one, whatever stands above it', () => {
+  const entry = (name: string, params = {}) => ({ key: name, name, params });
+  const stack = [entry('Chats'), entry('Chat', { id: 'a' }), entry('Topics', { id: 'a' })];
+  expect(openChatOf(stack)?.key).toBe('Chat:a:');
+  expect(openChatOf(stack.slice(0, 1))).toBe(null);
+  expect(['Topics', 'Thread', 'SystemMessage'].map(targetOf)).toEqual(['pane', 'panel', 'settings']);
+});

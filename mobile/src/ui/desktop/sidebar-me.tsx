@@ -1,0 +1,82 @@
+import { services } from '../../app/services';
+import { t } from '../../i18n';
+import { Avatar } from '../avatar';
+import { Icon, type IconName } from '../icon';
+import { Pressable, Text, View } from '../kit';
+import { focusRing, useTheme, webTransition } from '../theme';
+import { MOTION, RADIUS, SIZE } from '../tokens';
+import { useStore } from '../use-store';
+import { nav } from './nav';
+import { hasScreen } from './registry';
+import { settingsSections } from './settings-sections';
+import { setView } from './shell-store';
+
+/** The settings begin with the first page there is. */
+const firstSettings = () => settingsSections({ biometric: false, show: hasScreen })[0]?.route;
+const openSettings = () => nav.openSettings(firstSettings());
+
+/** The signed-in user, with the ways to people and settings. */
+export function MeFooter({ mode }: { mode: 'full' | 'rail' }) {
+  const { line, text, onlineText, hover, accent } = useTheme();
+  const user = useStore(services().session.state, (state) => state.user);
+  const id = user?.id ?? 0;
+  const photo = useStore(services().chats.list, (list) => list.avatars[id] ?? null);
+  const name = user?.name ?? '';
+  const avatar = <Avatar photo={photo} name={name} seed={id} size={SIZE.meAvatar} />;
+  const bar = { flex: 'none', height: SIZE.me, alignItems: 'center', borderTop: `1px solid ${line}` } as const;
+  if (mode === 'rail')
+    return (
+      <Pressable
+        aria-label={t('shell_open_settings')}
+        title={t('shell_open_settings')}
+        onPress={openSettings}
+        style={({ hovered, focused }) => ({
+          ...focusRing(focused, accent),
+          ...bar,
+          justifyContent: 'center',
+          backgroundColor: hovered ? hover : 'transparent',
+        })}
+      >
+        {avatar}
+      </Pressable>
+    );
+  return (
+    <View style={{ ...bar, flexDirection: 'row', gap: 10, padding: '0 8px 0 12px' }}>
+      {avatar}
+      <View style={{ flex: 1 }}>
+        <Text lines={1} style={{ fontSize: 13, fontWeight: 700, color: text }}>
+          {name}
+        </Text>
+        <Text style={{ fontSize: 11, color: onlineText }}>{t('shell_me_online')}</Text>
+      </View>
+      <View style={{ flex: 'none', flexDirection: 'row' }}>
+        <BarButton icon="users" label={t('shell_open_contacts')} onPress={() => setView('contacts')} />
+        {firstSettings() && <BarButton icon="settings" label={t('shell_open_settings')} onPress={openSettings} />}
+      </View>
+    </View>
+  );
+}
+
+/** A small square button of the sidebar's bars. */
+export function BarButton({ icon, label, onPress }: { icon: IconName; label: string; onPress: () => void }) {
+  const { muted, panel2, accent } = useTheme();
+  return (
+    <Pressable
+      aria-label={label}
+      title={label}
+      onPress={onPress}
+      style={({ hovered, focused }) => ({
+        ...webTransition('background-color', MOTION.hover),
+        ...focusRing(focused, accent),
+        width: 36,
+        height: 36,
+        alignItems: 'center',
+        justifyContent: 'center',
+        borderRadius: RADIUS.control,
+        backgroundColor: hovered ? panel2 : 'transparent',
+      })}
+    >
+      <Icon name={icon} size={18} color={muted} />
+    </Pressable>
+  );
+}

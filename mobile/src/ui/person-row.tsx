@@ -1,0 +1,57 @@
+import type { ReactNode } from 'react';
+import { Pressable, Text, View } from './kit';
+import { focusRing, useTheme, webTransition } from './theme';
+import { MOTION, TYPE } from './tokens';
+
+export interface PersonRowProps {
+  avatar: ReactNode;
+  title: string;
+  /** A text, or anything else that stands under the title. */
+  sub?: ReactNode;
+  onPress?: (() => void) | undefined;
+  disabled?: boolean | undefined;
+  trailing?: ReactNode;
+  titleColor?: string | undefined;
+  titleTestID?: string | undefined;
+}
+
+/** A person in a list. */
+export function PersonRow({ avatar, title, sub, onPress, disabled = false, trailing, titleColor, titleTestID }: PersonRowProps) {
+  const { text, muted, line, hover, accent } = useTheme();
+  const idle = disabled || !onPress;
+  return (
+    <Pressable
+      aria-label={title}
+      disabled={idle}
+      onPress={onPress}
+      style={({ hovered, focused }) => ({
+        ...webTransition('background-color', MOTION.hover),
+        ...focusRing(focused, accent),
+        flex: 'none',
+        flexDirection: 'row',
+        alignItems: 'center',
+        gap: 12,
+        minHeight: 64,
+        padding: '0 12px',
+        borderBottom: `1px solid ${line}`,
+        backgroundColor: hovered && !idle ? hover : 'transparent',
+        opacity: disabled ? 0.55 : 1,
+      })}
+    >
+      {avatar}
+      <View style={{ flex: 1, gap: 2 }}>
+        <Text lines={1} data-testid={titleTestID} style={{ fontSize: TYPE.name, fontWeight: 600, color: titleColor ?? text }}>
+          {title}
+        </Text>
+        {typeof sub === 'string' ? (
+          <Text lines={1} style={{ fontSize: TYPE.preview, color: muted }}>
+            {sub}
+          </Text>
+        ) : (
+          sub
+        )}
+      </View>
+      {trailing}
+    </Pressable>
+  );
+}

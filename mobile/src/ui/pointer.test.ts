@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import { placePopover } from './pointer';
+
+test('a box opens under its anchor, or where it stays inside the window', () => {
+  const window = { width: 1200, height: 800 };
+  const menu = { width: 240, height: 300 };
+  const cases = [
+    [{ x: 100, y: 100 }, menu, { left: 100, top: 100 }],
+    [{ x: 1100, y: 700 }, menu, { left: 860, top: 400 }],
+    [{ x: 40, y: 20, width: 32, height: 32 }, menu, { left: 40, top: 52 }],
+    [{ x: 1150, y: 760, width: 32, height: 32 }, menu, { left: 942, top: 460 }],
+    [
+      { x: 10, y: 10 },
+      { width: 500, height: 900 },
+      { left: 10, top: 8 },
+    ],
+  ] as const;
+  for (const [anchor, box, place] of cases) expect(placePopover(anchor, box, window)).toEqual(place);
+});

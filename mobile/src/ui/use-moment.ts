@@ -1,0 +1,24 @@
+import { useSyncExternalStore } from 'react';
+
+const EVERY_MS = 5000;
+const listeners = new Set<() => void>();
+let timer: ReturnType<typeof setInterval> | undefined;
+
+function watch(listener: () => void): () => void {
+  listeners.add(listener);
+  timer ??= setInterval(() => {
+    for (const tell of listeners) tell();
+  }, EVERY_MS);
+  return () => {
+    listeners.delete(listener);
+    if (listeners.size > 0) return;
+    clearInterval(timer);
+    timer = undefined;
+  };
+}
+
+/**
+ * What depends on the time: "14:05" is another text after midnight, and a mute ends by itself. Draws the view again when
+ * the value changes, even though nothing else has. A timer for the very moment would miss it while the computer sleeps.
+ */
+export const useMoment = <T extends string | number | boolean | null>(read: () => T): T => useSyncExternalStore(watch, read);

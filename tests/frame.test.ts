@@ -1,0 +1,242 @@
+import type { Page } from 'playwright-core';
+import { beforeAll, expect, test } from 'vitest';
+import { startApp, type AppOptions } from './app';
+import { buildWithTestScreens } from './frame/build';
+import { press, sees, signIn, siteWithOlena } from './person';
+
+let main: string;
+beforeAll(async () => {
+  main = await buildWithTestScreens();
+});
+
+async function openApp(options: AppOptions = {}) {
+  const site = await siteWithOlena();
+  const app = await startApp({ site, main, size: { width: 1280, height: 800 }, ...options });
+  await signIn(app.page, site);
+  return app;
+}
+
+/** Left edge and width of what is on screen; null for what isn't. */
+const places = async (page: Page) => {
+  const parts = {
+    sidebar: page.getByRole('navigation'),
+    pane: page.getByRole('main'),
+    panel: page.getByTestId('right-panel'),
+    overlay: page.getByTestId('shell-overlay'),
+  };
+  const entries = Object.entries(parts).map(async ([name, part]) => {
+    const box = (await part.count()) ? await part.boundingBox() : null;
+    return [name, box && [box.x, box.width]] as const;
+  });
+  return Object.fromEntries(await Promise.all(entries));
+};
+const focused = (page: Page) =>
+  page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent);
+const chat = (page: Page, name: string) => page.getByRole('button', { name: `Chat with ${name}`, exact: true }).click();
+const title = (page: Page) => page.getByRole('main').getByRole('heading').filter({ visible: true }).allTextContents();
+
+test('each width gives every region its place', async () => {
+  await using app = await openApp();
+  const { page } = app;
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  await chat(page, 'Ann');
+  await press(page, 'Info');
+  await page.mouse.move(700, 20);
+  const widths: [number, object][] = [
+    [380, { sidebar: [0, 72], pane: [72, 308], panel: [20, 360], overlay: null }],
+    [899, { sidebar: [0, 72], pane: [72, 827], panel: [539, 360], overlay: null }],
+    [900, { sidebar: [0, 320], pane: [320, 580], panel: [540, 360], overlay: null }],
+    [1199, { sidebar: [0, 320], pane: [320, 879], panel: [839, 360], overlay: null }],
+    [1200, { sidebar: [0, 320], pane: [320, 520], panel: [840, 360], overlay: null }],
+    [1600, { sidebar: [0, 320], pane: [320, 920], panel: [1240, 360], overlay: null }],
+  ];
+  for (const [width, expected] of widths) {
+    await app.resize(width, 700);
+    expect({ width, ...(await places(page)) }).toEqual({ width, ...expected });
+  }
+  await press(page, 'Close the panel');
+  expect((await places(page)).pane).toEqual([320, 1280]);
+
+  // Over the pane it slides in, unless the system asks for less motion.
+  await app.resize(1000, 700);
+  for (const [reducedMotion, duration] of [
+    ['reduce', []],
+    ['no-preference', [200]],
+  ] as const) {
+    await page.emulateMedia({ reducedMotion });
+    await press(page, 'Info');
+    expect(
+      await page.getByTestId('right-panel').evaluate((panel) => panel.getAnimations().map((each) => each.effect?.getTiming().duration)),
+    ).toEqual(duration);
+    await press(page, 'Close the panel');
+  }
+  await app.resize(1600, 700);
+
+  app.menu('Settings', 'Settings');
+  const card = page.getByTestId('settings-card');
+  await card.waitFor();
+  expect(await card.boundingBox()).toMatchObject({ x: 440, width: 720, height: 600 });
+  const around = ['Settings', 'Profile', 'Cancel', 'Open the devices', 'Open the topics', 'Open the thread', 'Note', 'Profile'];
+  for (const [at, name] of around.entries()) {
+    if (at) await page.keyboard.press('Tab');
+    expect(await focused(page)).toBe(name);
+  }
+  await page.keyboard.press('Shift+Tab');
+  expect(await focused(page)).toBe('Note');
+  await app.resize(600, 560);
+  expect(await card.boundingBox()).toMatchObject({ x: 16, width: 568 });
+  expect((await page.getByRole('tablist').boundingBox())?.width).toBe(64);
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('a narrow window unfolds its sidebar under the pointer, and the keys step through the list that is seen', async () => {
+  await using app = await openApp({ size: { width: 800, height: 600 } });
+  const { page } = app;
+  const overlay = page.getByTestId('shell-overlay');
+  await page.mouse.move(500, 300);
+  await page.keyboard.press('Alt+ArrowDown');
+  expect(await title(page)).toEqual(['Cleo']);
+  await page.mouse.move(40, 300);
+  await overlay.waitFor();
+  expect((await places(page)).overlay).toEqual([0, 320]);
+  await page.keyboard.press('Alt+ArrowUp');
+  expect(await title(page)).toEqual(['Ben']);
+  await page.mouse.move(400, 300);
+  await overlay.waitFor({ state: 'detached' });
+  await page.keyboard.press('Alt+ArrowUp');
+  expect(await title(page)).toEqual(['Cleo']);
+
+  await page.mouse.move(40, 300);
+  await page.keyboard.press('Escape');
+  await overlay.waitFor({ state: 'detached' });
+  expect(await title(page)).toEqual(['Cleo']);
+  // The pointer still rests there.
+  await page.mouse.move(41, 301);
+  expect(await overlay.count()).toBe(0);
+
+  await page.mouse.move(500, 300);
+  await page.getByLabel('Message', { exact: true }).focus();
+  await page.keyboard.press('Control+K');
+  await expect.poll(() => focused(page)).toBe('Search chats');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => focused(page)).toBe('Message');
+  await page.keyboard.press('Control+K');
+  await overlay.waitFor();
+  await page.mouse.click(600, 300);
+  await overlay.waitFor({ state: 'detached' });
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('menus work by keys, and the keyboard comes back to the composer', async () => {
+  await using app = await openApp();
+  const { page } = app;
+  await chat(page, 'Ann');
+  await page.getByLabel('Message', { exact: true }).fill('half a');
+  await press(page, 'More');
+  const menu = page.getByRole('menu');
+  const steps = ['First', 'Third', 'First', 'Second', 'Third', 'First'];
+  for (const [at, key] of ['', 'ArrowUp', 'ArrowDown', 'ArrowDown', 'End', 'Home'].entries()) {
+    if (key) await page.keyboard.press(key);
+    await expect.poll(() => focused(page)).toBe(steps[at]);
+  }
+  for (const key of ['Tab', 'Tab', 'Shift+Tab']) {
+    await page.keyboard.press(key);
+    expect(await focused(page)).toBe('First');
+  }
+  await page.keyboard.press('Escape');
+  await menu.waitFor({ state: 'detached' });
+  expect(await focused(page)).toBe('Message');
+  await page.keyboard.type(' word');
+  expect(await page.getByLabel('Message', { exact: true }).inputValue()).toBe('half a word');
+
+  // A menu opened from a menu leads back to the same place.
+  const message = page.getByText('A message');
+  await message.click({ button: 'right' });
+  const at = (await message.boundingBox())!;
+  const box = (await menu.boundingBox())!;
+  expect([box.x, box.y]).toEqual([at.x + at.width / 2, at.y + at.height / 2].map(Math.floor));
+  await page.getByRole('menuitem', { name: 'More reactions' }).click();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await sees(page, 'Second');
+  expect(await focused(page)).toBe('Message');
+
+  // Opened by a key, a menu stands at its button and leads back there.
+  await page.getByRole('button', { name: 'More', exact: true }).focus();
+  await page.keyboard.press('Enter');
+  const button = (await page.getByText('More', { exact: true }).boundingBox())!;
+  const below = (await menu.boundingBox())!;
+  expect([below.x, below.y]).toEqual([button.x, button.y + button.height]);
+  await page.mouse.click(1000, 700);
+  expect(await focused(page)).toBe('More');
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('Escape closes one thing at a time, the topmost first', async () => {
+  await using app = await openApp();
+  const { page } = app;
+  await chat(page, 'Ann');
+  await press(page, 'Info');
+  await press(page, 'Reply');
+  await press(page, 'Topics');
+  app.menu('Settings', 'Settings');
+  await page.getByTestId('settings-card').waitFor();
+  const seen = async () => ({
+    reply: await page.getByText('Replying').count(),
+    settings: await page.getByTestId('settings-card').count(),
+    panel: await page.getByTestId('right-panel').count(),
+    title: (await title(page))[0],
+  });
+  const all = { reply: 1, settings: 1, panel: 1, title: 'Topics' };
+  expect(await seen()).toEqual(all);
+  const after = [
+    { ...all, reply: 0 },
+    { ...all, reply: 0, settings: 0 },
+    { ...all, reply: 0, settings: 0, panel: 0 },
+    { reply: 0, settings: 0, panel: 0, title: 'Ann' },
+    { reply: 0, settings: 0, panel: 0, title: undefined },
+  ];
+  for (const expected of after) {
+    await page.keyboard.press('Escape');
+    await expect.poll(seen).toEqual(expected);
+  }
+  await sees(page, 'Select a chat');
+});
+
+test('a chat keeps what was typed, its info follows, and each region opens what belongs to another', async () => {
+  await using app = await openApp();
+  const { page } = app;
+  const draft = page.getByLabel('Message', { exact: true });
+  const panel = page.getByTestId('right-panel');
+  await chat(page, 'Ann');
+  await draft.fill('for Ann only');
+  await press(page, 'Topics');
+  await chat(page, 'Ann');
+  expect(await draft.inputValue()).toBe('for Ann only');
+  await press(page, 'Info');
+  await sees(page, 'ChatInfo {"id":"Ann"}');
+  await chat(page, 'Ben');
+  expect(await draft.inputValue()).toBe('');
+  await sees(page, 'ChatInfo {"id":"Ben"}');
+
+  await press(page, 'Open the thread');
+  await panel.getByText('Thread {"id":"Ann","rootId":"7"}').waitFor();
+  await panel.getByRole('button', { name: 'Back' }).click();
+  await panel.getByText('ChatInfo {"id":"Ben"}').waitFor();
+  await panel.getByRole('button', { name: 'Open the devices' }).click();
+  await page.getByRole('heading', { name: 'Devices page' }).waitFor();
+  await page.getByTestId('settings-card').getByRole('button', { name: 'Open the topics' }).click();
+  expect([await page.getByTestId('settings-card').count(), await title(page)]).toEqual([0, ['Topics']]);
+  await page.getByRole('main').getByRole('button', { name: 'Back' }).click();
+  expect(await title(page)).toEqual(['Ben']);
+
+  // One screen fails, everything around it goes on.
+  await press(page, 'Fail');
+  await sees(page, 'This part could not be shown.');
+  await chat(page, 'Cleo');
+  await sees(page, 'ChatInfo {"id":"Cleo"}');
+  await press(page, 'Fail');
+  await press(page, 'Try again');
+  await draft.fill('works again');
+  expect(app.pageErrors.every((error) => error.includes('a fault in the chat'))).toBe(true);
+});
