@@ -76,6 +76,13 @@ test('each width gives every region its place', async () => {
   const card = page.getByTestId('settings-card');
   await card.waitFor();
   expect(await card.boundingBox()).toMatchObject({ x: 440, width: 720, height: 600 });
+  const around = ['Settings', 'Profile', 'Cancel', 'Open the devices', 'Open the topics', 'Open the thread', 'Note', 'Profile'];
+  for (const [at, name] of around.entries()) {
+    if (at) await page.keyboard.press('Tab');
+    expect(await focused(page)).toBe(name);
+  }
+  await page.keyboard.press('Shift+Tab');
+  expect(await focused(page)).toBe('Note');
   await app.resize(600, 560);
   expect(await card.boundingBox()).toMatchObject({ x: 16, width: 568 });
   expect((await page.getByRole('tablist').boundingBox())?.width).toBe(64);
@@ -132,9 +139,9 @@ test('menus work by keys, and the keyboard comes back to the composer', async ()
     if (key) await page.keyboard.press(key);
     await expect.poll(() => focused(page)).toBe(steps[at]);
   }
-  for (let tabs = 0; tabs < 3; tabs++) {
-    await page.keyboard.press('Tab');
-    expect(await page.getByLabel('Message', { exact: true }).evaluate((field) => field === document.activeElement)).toBe(false);
+  for (const key of ['Tab', 'Tab', 'Shift+Tab']) {
+    await page.keyboard.press(key);
+    expect(await focused(page)).toBe('First');
   }
   await page.keyboard.press('Escape');
   await menu.waitFor({ state: 'detached' });
