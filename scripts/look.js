@@ -18,7 +18,7 @@ const { look, screens } = await import(pathToFileURL(`.cache/look/${output[0].fi
 const choice = (standard) => ({ type: 'string', default: standard });
 const { values, positionals } = parseArgs({
   allowPositionals: true,
-  options: { width: choice('420,1000,1440'), theme: choice('light,dark'), language: choice('en,uk') },
+  options: { width: choice('420,1000,1440'), height: choice('760'), theme: choice('light,dark'), language: choice('en,uk') },
 });
 const names = Object.keys(screens).filter((name) => positionals.length === 0 || positionals.some((wanted) => name.startsWith(wanted)));
 if (names.length === 0) {
@@ -26,4 +26,4 @@ if (names.length === 0) {
   process.exit(1);
 }
 const [widths, themes, languages] = [values.width, values.theme, values.language].map((list) => list.split(','));
-await look({ names, widths: widths.map(Number), themes, languages }, 'look');
+await look({ names, widths: widths.map(Number), height: Number(values.height), themes, languages }, 'look');

@@ -30,13 +30,12 @@ import { chromium } from 'playwright-core';
 import type { Browser, Page } from 'playwright-core';
 import type { ActKind, Acts, Bounds, Desk, Order, Report, WindowView } from '../standins/runtime/desk';
 import { SETTINGS } from '../standins/runtime/settings';
+import { PATIENCE_MS, Queue } from './queue';
 import type { Settings } from '../standins/runtime/settings';
 
 // Tests and benches run from the root.
 const RUNTIME = path.resolve('standins/dist/runtime.cjs');
 export const SITE = 'chat.tessarine.example';
-/** Longer than anything the app does by itself, shorter than a test's own limit. */
-const PATIENCE_MS = 15_000;
 
 export interface AppOptions {
   /** The organisation's site: a plain http and ws server on loopback. Without one, every request fails. */
@@ -53,7 +52,7 @@ export interface AppOptions {
   /** The size of the page as the test wants it from the start. */
   size?: { width: number; height: number };
   colorScheme?: 'light' | 'dark';
-  /** The page's clock stands still at this time and moves by `page.clock`. */
+  /** The page's clock starts at this time; `page.clock` moves it. */
   time?: Date | number | string;
   /** The command line, such as a link or "--hidden". */
   args?: string[];
@@ -76,41 +75,6 @@ type Answers = {
   openPath: never;
 };
 export type Act<K extends ActKind> = Acts[K] & { answer(answer: Answers[K]): void };
-
-/** Entries in the order of their coming. */
-export class Queue<T extends object> {
-  readonly waiting: T[] = [];
-  private readonly takers: { done: (entry: T) => void; fail: (error: Error) => void }[] = [];
-
-  constructor(private readonly name: string) {}
-
-  push(entry: T): void {
-    const taker = this.takers.shift();
-    if (taker) taker.done(entry);
-    else this.waiting.push(entry);
-  }
-
-  /** The next entry, now or when it comes. */
-  next(): Promise<T> {
-    const entry = this.waiting.shift();
-    if (entry) return Promise.resolve(entry);
-    return new Promise((done, fail) => {
-      const late = setTimeout(() => {
-        this.takers.splice(this.takers.indexOf(taker), 1);
-        fail(new Error(`no ${this.name} came within ${PATIENCE_MS / 1000} s`));
-      }, PATIENCE_MS);
-      const taker = {
-        done: (got: T) => (clearTimeout(late), done(got)),
-        fail: (error: Error) => (clearTimeout(late), fail(error)),
-      };
-      this.takers.push(taker);
-    });
-  }
-
-  end(error: Error): void {
-    for (const taker of this.takers.splice(0)) taker.fail(error);
-  }
-}
 
 const alive = (pid: number): boolean => {
   try {

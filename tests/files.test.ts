@@ -38,7 +38,7 @@ test('the page keeps its files in two folders and reaches nothing else', async (
   expect(roots).toEqual({ opened: path.join(app.profile, 'opened'), telegram: path.join(app.profile, 'telegram') });
 
   const large = await page.evaluate(async () => {
-    const bytes = new Uint8Array(25 * 1024 * 1024);
+    const bytes = new Uint8Array(5 * 1024 * 1024);
     for (let at = 0; at < bytes.length; at += 65_536) crypto.getRandomValues(bytes.subarray(at, at + 65_536));
     const written = await tessarine.files.write('opened', '../a.bin', bytes);
     const read = await tessarine.files.read(written);

@@ -57,10 +57,32 @@ test('each width gives every region its place', async () => {
   await press(page, 'Close the panel');
   expect((await places(page)).pane).toEqual([320, 1280]);
 
+  // Over the pane it slides in, unless the system asks for less motion.
+  await app.resize(1000, 700);
+  for (const [reducedMotion, duration] of [
+    ['reduce', []],
+    ['no-preference', [200]],
+  ] as const) {
+    await page.emulateMedia({ reducedMotion });
+    await press(page, 'Info');
+    expect(
+      await page.getByTestId('right-panel').evaluate((panel) => panel.getAnimations().map((each) => each.effect?.getTiming().duration)),
+    ).toEqual(duration);
+    await press(page, 'Close the panel');
+  }
+  await app.resize(1600, 700);
+
   app.menu('Settings', 'Settings');
   const card = page.getByTestId('settings-card');
   await card.waitFor();
   expect(await card.boundingBox()).toMatchObject({ x: 440, width: 720, height: 600 });
+  const around = ['Settings', 'Profile', 'Cancel', 'Open the devices', 'Open the topics', 'Open the thread', 'Note', 'Profile'];
+  for (const [at, name] of around.entries()) {
+    if (at) await page.keyboard.press('Tab');
+    expect(await focused(page)).toBe(name);
+  }
+  await page.keyboard.press('Shift+Tab');
+  expect(await focused(page)).toBe('Note');
   await app.resize(600, 560);
   expect(await card.boundingBox()).toMatchObject({ x: 16, width: 568 });
   expect((await page.getByRole('tablist').boundingBox())?.width).toBe(64);
@@ -93,8 +115,13 @@ test('a narrow window unfolds its sidebar under the pointer, and the keys step t
   expect(await overlay.count()).toBe(0);
 
   await page.mouse.move(500, 300);
+  await page.getByLabel('Message', { exact: true }).focus();
   await page.keyboard.press('Control+K');
   await expect.poll(() => focused(page)).toBe('Search chats');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => focused(page)).toBe('Message');
+  await page.keyboard.press('Control+K');
+  await overlay.waitFor();
   await page.mouse.click(600, 300);
   await overlay.waitFor({ state: 'detached' });
   expect(app.pageErrors).toEqual([]);
@@ -112,9 +139,9 @@ test('menus work by keys, and the keyboard comes back to the composer', async ()
     if (key) await page.keyboard.press(key);
     await expect.poll(() => focused(page)).toBe(steps[at]);
   }
-  for (let tabs = 0; tabs < 3; tabs++) {
-    await page.keyboard.press('Tab');
-    expect(await page.getByLabel('Message', { exact: true }).evaluate((field) => field === document.activeElement)).toBe(false);
+  for (const key of ['Tab', 'Tab', 'Shift+Tab']) {
+    await page.keyboard.press(key);
+    expect(await focused(page)).toBe('First');
   }
   await page.keyboard.press('Escape');
   await menu.waitFor({ state: 'detached' });
@@ -128,7 +155,7 @@ test('menus work by keys, and the keyboard comes back to the composer', async ()
   const at = (await message.boundingBox())!;
   const box = (await menu.boundingBox())!;
   expect([box.x, box.y]).toEqual([at.x + at.width / 2, at.y + at.height / 2].map(Math.floor));
-  await press(page, 'More reactions');
+  await page.getByRole('menuitem', { name: 'More reactions' }).click();
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
   await sees(page, 'Second');

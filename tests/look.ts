@@ -14,7 +14,6 @@ interface Screen {
   steps?: readonly Step[];
 }
 
-const HEIGHT = 760;
 /** Each is an app with a browser of its own. */
 const AT_ONCE = 3;
 /** Signs in for the first time. */
@@ -86,11 +85,12 @@ export const screens: Record<string, Screen> = {
 interface Wish {
   names: readonly string[];
   widths: readonly number[];
+  height: number;
   themes: readonly ('light' | 'dark')[];
   languages: readonly Locale[];
 }
 
-async function draw(name: string, locale: Locale, { widths, themes }: Wish, folder: string) {
+async function draw(name: string, locale: Locale, { widths, height, themes }: Wish, folder: string) {
   const { site: prepare, app: options, steps = [] } = screens[name]!;
   const state = await demoState();
   // The site tells the page its user's language.
@@ -102,7 +102,7 @@ async function draw(name: string, locale: Locale, { widths, themes }: Wish, fold
     for (const step of steps) await step(app, site.control);
     for (const width of widths)
       for (const colorScheme of themes) {
-        await app.resize(width, HEIGHT);
+        await app.resize(width, height);
         await app.page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
         await app.page.screenshot({ path: `${folder}/${name}-${width}-${colorScheme}-${locale}.png` });
       }

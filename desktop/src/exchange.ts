@@ -63,7 +63,8 @@ function writePieces(
     if (start >= body.length) return void request.end();
     const end = Math.min(start + size, body.length);
     request.write(body.subarray(start, end), undefined, () => {
-      if (over()) return;
+      // Answered before all was sent, or failed: the rest would wait for ever.
+      if (over()) return request.abort();
       onProgress?.(end / body.length);
       next(end);
     });
@@ -98,7 +99,7 @@ export function exchange(open: OpenRequest, { options, headers, body, pieces, ma
       response.on('aborted', () => fail(new Error('net::ERR_ABORTED')));
       const declared = Number([response.headers['content-length']].flat()[0] ?? 0);
       if (declared > maxAnswer) return refuse();
-      const gathered = gather(declared || 0);
+      const gathered = gather(declared > 0 ? declared : 0);
       response.on('data', (part) => {
         if (!over && gathered.add(part) > maxAnswer) refuse();
       });

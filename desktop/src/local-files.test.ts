@@ -68,6 +68,16 @@ test('refuses every path that leads out, whatever it looks like', async () => {
   expect(await readFile(secret, 'utf8')).toBe('x');
 });
 
+test('on Windows, refuses names that stand for devices or second streams', async () => {
+  const names = ['photo.jpg', 'NUL', 'com1.jpg', 'run.exe:photo.jpg', 'photo.jpg.'];
+  for (const name of names) await put(join(roots.telegram, name));
+  const platform = Object.getOwnPropertyDescriptor(process, 'platform')!;
+  Object.defineProperty(process, 'platform', { ...platform, value: 'win32' });
+  const read = await Promise.allSettled(names.map((name) => files.read(roots, join(roots.telegram, name))));
+  Object.defineProperty(process, 'platform', platform);
+  expect(read.map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'rejected', 'rejected', 'rejected']);
+});
+
 test('refuses a link put in the way after the path was checked', async () => {
   const outside = await put(join(profile, 'elsewhere/a.txt'), 'secret');
   const swaps = {

@@ -13,9 +13,8 @@ const MAX_READ = 512 * 1024 * 1024;
 export const roots = (profile: string): FileRoots => ({ opened: join(profile, 'opened'), telegram: join(profile, TDLIB_DIR) });
 
 export async function read(roots: FileRoots, path: unknown): Promise<Uint8Array> {
-  const handle = await openChecked(await confine(roots, path));
+  const { handle, size } = await openChecked(await confine(roots, path));
   try {
-    const { size } = await handle.stat();
     if (size > MAX_READ) throw new Error('file too large to read whole');
     const bytes = new Uint8Array(size);
     let done = 0;

@@ -33,6 +33,14 @@ export function under(child: string, root: string, rootItself: boolean): boolean
 /** The real path when it lies inside one of the roots. */
 export async function confineTo(path: unknown, roots: readonly string[], rootItself = false): Promise<string | null> {
   if (typeof path !== 'string' || path.includes('\0') || !isAbsolute(path)) return null;
+  // A device or a second stream of a file would pass as a file that doesn't exist yet.
+  if (
+    process.platform === 'win32' &&
+    resolve(path)
+      .split(sep)
+      .some((part, at) => badWindowsSegment(part, at === 0))
+  )
+    return null;
   try {
     const [real, ...realRoots] = await Promise.all([path, ...roots].map(realish));
     return real !== undefined && realRoots.some((root) => under(real, root, rootItself)) ? real : null;
@@ -48,14 +56,14 @@ export async function confine(roots: FileRoots, path: unknown, rootItself = fals
 }
 
 /** Opens a confined file for reading. A link put in its way since the check, in any folder above it too, is refused. */
-export async function openChecked(real: string): Promise<FileHandle> {
+export async function openChecked(real: string): Promise<{ handle: FileHandle; size: number }> {
   // Without waiting: opening a named pipe for reading would otherwise hang until somebody writes to it.
   const handle = await open(real, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0));
   try {
     const [named, opened, now] = await Promise.all([lstat(real, { bigint: true }), handle.stat({ bigint: true }), realpath(real)]);
     if (!opened.isFile()) throw Object.assign(new Error('not a file'), { code: 'ENOENT' });
     if (named.isSymbolicLink() || named.ino !== opened.ino || named.dev !== opened.dev || now !== real) throw outside();
-    return handle;
+    return { handle, size: Number(opened.size) };
   } catch (error) {
     await handle.close();
     throw error;

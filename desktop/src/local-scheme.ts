@@ -12,8 +12,9 @@ export const SCHEME: CustomScheme = {
   privileges: { standard: true, secure: true, supportFetchAPI: true, stream: true, corsEnabled: true },
 };
 
-/** Long enough to keep the disk busy, short enough that a seek throws little away. */
-const PIECE = 512 * 1024;
+/** A seek is answered with little, at once; whoever reads on gets larger pieces. */
+const FIRST_PIECE = 64 * 1024;
+const MAX_PIECE = 512 * 1024;
 
 /** The real path to serve for an address, if there is one. */
 export async function resolveLocal(
@@ -73,10 +74,12 @@ export function parseRange(header: string, size: number): [start: number, end: n
 
 function stream(handle: FileHandle, start: number, end: number): ReadableStream<Uint8Array> {
   let at = start;
+  let piece = FIRST_PIECE;
   return new ReadableStream<Uint8Array>(
     {
       async pull(controller) {
-        const wanted = Math.min(PIECE, end + 1 - at);
+        const wanted = Math.min(piece, end + 1 - at);
+        piece = Math.min(2 * piece, MAX_PIECE);
         try {
           const { bytesRead, buffer } = await handle.read(new Uint8Array(wanted), 0, wanted, at);
           // The length is promised already: a file that shrank must not look like one that ended.
@@ -105,15 +108,11 @@ export async function handleLocalFile(request: Request, roots: FileRoots): Promi
   if (!fromApp(request)) return refusal(403);
   const real = await resolveLocal(request.url, roots);
   if (real === null) return refusal(403);
-  let handle: FileHandle;
-  try {
-    handle = await openChecked(real);
-  } catch (error) {
-    return refusal(isOutside(error) ? 403 : 404);
-  }
+  const opened = await openChecked(real).catch((error: unknown) => refusal(isOutside(error) ? 403 : 404));
+  if (opened instanceof Response) return opened;
+  const { handle, size } = opened;
   let streams = false;
   try {
-    const { size } = await handle.stat();
     const headers = new Headers({
       'Content-Type': contentType(real),
       'Accept-Ranges': 'bytes',

@@ -2,6 +2,7 @@
 import { Notification, type BrowserWindow } from 'electron';
 import type { Shown } from './bridge';
 import { PRODUCT_NAME } from './config';
+import { isRecord } from './lib';
 
 const MAX_TITLE = 120;
 const MAX_BODY = 240;
@@ -18,8 +19,6 @@ export interface NoticeMaker {
   };
   isSupported(): boolean;
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** Never half a character at the end. */
 const cut = (value: unknown, length: number) =>
@@ -50,7 +49,7 @@ export function createNotifier(Notice: NoticeMaker, getWindow: () => BrowserWind
         return;
       }
       const id = String(shown.id);
-      const data = isRecord(shown.data) ? shown.data : {};
+      const data = isRecord(shown.data) && !Array.isArray(shown.data) ? shown.data : {};
       live.get(id)?.close();
       const notice = new Notice({
         title: cut(shown.title, MAX_TITLE) || PRODUCT_NAME,

@@ -2,6 +2,7 @@
 import { open, readFile, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { isRecord } from './lib';
 import { codeOf } from './local-paths';
 
 const VERSION = 3;
@@ -19,7 +20,6 @@ export interface Loaded {
   state: 'ok' | 'missing' | 'damaged' | 'newer';
 }
 
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
 const empty = (state: Loaded['state']): Loaded => ({ items: new Map(), protectedKeys: new Set(), state });
 
 function parse(text: string): Loaded {

@@ -69,6 +69,8 @@ export class Chromium extends EventEmitter {
       '--disable-component-update',
       '--disable-sync',
       '--disable-extensions',
+      // Whether a window opens is the shell's affair.
+      '--disable-popup-blocking',
       // One DevTools session sees every frame of a page.
       '--disable-site-isolation-trials',
       '--disable-features=IsolateOrigins,site-per-process,IsolateSandboxedIframes,Translate,MediaRouter',

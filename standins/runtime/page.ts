@@ -105,9 +105,12 @@ function mainWorld({ token, files }: Shared): void {
     return null;
   };
 
-  if (navigator.clipboard)
+  const write = navigator.clipboard?.writeText.bind(navigator.clipboard);
+  if (write)
     navigator.clipboard.writeText = async (text) => {
       if (!(await askCopy?.(String(text)))) throw new DOMException('Write permission denied.', 'NotAllowedError');
+      // Chromium wants the page in front; what the shell noted holds in any case.
+      await write(text).catch(() => {});
     };
 
   const devices = navigator.mediaDevices as unknown as Record<string, Fn> | undefined;

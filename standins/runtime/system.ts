@@ -3,6 +3,7 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
 import { app } from './app';
+import { BrowserWindow } from './browser-window';
 import { ask, onOrder, seen, show, tell } from './native';
 import { on, settings } from './settings';
 
@@ -66,7 +67,14 @@ export const shell = {
 
 export const clipboard = {
   readText: (): Promise<string> => Promise.resolve(seen().clipboard),
-  writeText: (text: string): Promise<void> => Promise.resolve(show({ clipboard: text })),
+  async writeText(text: string): Promise<void> {
+    show({ clipboard: text });
+    // A paste into the page finds it too.
+    const expression = `navigator.clipboard.writeText(${JSON.stringify(text)})`;
+    await BrowserWindow.getFocusedWindow()
+      ?.webContents.cdp('Runtime.evaluate', { expression, userGesture: true, awaitPromise: true })
+      .catch(() => {});
+  },
   clear: (): void => show({ clipboard: '' }),
 };
 

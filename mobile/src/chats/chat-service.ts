@@ -38,9 +38,11 @@ interface Known {
 
 /** A row as it was read last. */
 interface ReadRow {
-  written: string;
   row: ConversationRow;
   preview: string;
+  locale: string;
+  /** The row as text, once there was another to compare it with. */
+  written?: string;
 }
 
 const EMPTY: ChatListState = { rows: [], previews: {}, avatars: {}, loaded: false, failed: false, archivedCount: 0 };
@@ -98,7 +100,7 @@ export class ChatService {
       this.list.set({ ...read, avatars: answer.avatars, loaded: true, failed: false, archivedCount: answer.archived_count });
     } catch (failure) {
       if (generation !== this.#generation) return this.#dropStale(keys);
-      this.list.set((old) => ({ ...old, failed: true }));
+      if (asked > this.#applied) this.list.set((old) => ({ ...old, failed: true }));
       if (!poll) throw failure;
     }
   }
@@ -210,12 +212,15 @@ export class ChatService {
 
   /** A row that says the same as before stays the same object, unopened: after most events nearly all do. */
   async #readRow(row: ConversationRow, keys: ChatKeys | null): Promise<ReadRow> {
-    if (!keys) return { written: '', row, preview: t('preview_locked') };
-    const written = JSON.stringify([locale(), row]);
+    const read = { row, preview: t('preview_locked'), locale: locale() };
+    if (!keys) return read;
     const old = this.#read.get(row.id);
-    if (old?.written === written && old.preview !== t('preview_locked')) return old;
+    if (old && old.locale === read.locale && old.preview !== read.preview) {
+      old.written ??= JSON.stringify(old.row);
+      if (old.written === JSON.stringify(row)) return old;
+    }
     if (row.keys.length > 0) await keys.load(row.id, row.keys);
-    const read = { written, row, preview: await previewOf(keys, row) };
+    read.preview = await previewOf(keys, row);
     if (keys === this.#keys?.opened) this.#read.set(row.id, read);
     return read;
   }

@@ -13,40 +13,28 @@ export interface DraftRequest {
   text: string;
 }
 
+/** Answers false for what it has no room for. */
+type Listener<Event> = (event: Event) => unknown;
+
 function channel<Event>() {
-  const listeners = new Set<(event: Event) => void>();
+  const listeners = new Set<Listener<Event>>();
   return {
-    send: (event: Event): void => {
-      for (const listener of listeners) listener(event);
-    },
-    listen: (listener: (event: Event) => void): (() => void) => {
+    /** Whether anybody took it. */
+    send: (event: Event): boolean => [...listeners].map((listener) => listener(event) !== false).includes(true),
+    listen: (listener: Listener<Event>): (() => void) => {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
   };
 }
 
-const replies = channel<ReplyRequest>();
-const drafts = channel<DraftRequest>();
-
-/** Hands replies and texts back to the composer of the chat that they came from. */
-export const composeBus = { reply: replies.send, onReply: replies.listen, draft: drafts.send, onDraft: drafts.listen };
-
-/** Passes on only what is meant for this very conversation. */
-export const forFeed =
-  <Event extends { conversation: Conversation }>(conversation: Conversation, handler: (event: Event) => void) =>
-  (event: Event): void => {
-    if (event.conversation === conversation) handler(event);
-  };
-
-/** Texts that found their composer filled, or gone, by the place they were written for. */
-const waiting = new Map<string, string[]>();
-
 type Written = Pick<Conversation, 'id' | 'topic'> & { rootId?: string };
 
 const placeOf = ({ id, topic, rootId }: Written) => [id, topic ?? '', rootId ?? ''].join(':');
 
-/** Kept until sign-out: nothing that was written is lost because it could not be sent. */
+const waiting = new Map<string, string[]>();
+
+/** Texts that found their composer filled, or gone. Kept until sign-out: nothing written is lost because it could not be sent. */
 export const waitingTexts = {
   put(conversation: Written, text: string): void {
     const place = placeOf(conversation);
@@ -54,9 +42,27 @@ export const waitingTexts = {
   },
 
   /** For an empty composer: the oldest text that waits for it, or null. */
-  take(conversation: Written): string | null {
-    return waiting.get(placeOf(conversation))?.shift() ?? null;
-  },
+  take: (conversation: Written): string | null => waiting.get(placeOf(conversation))?.shift() ?? null,
 
   clear: (): void => waiting.clear(),
 };
+
+const replies = channel<ReplyRequest>();
+const drafts = channel<DraftRequest>();
+
+/** Hands replies and texts back to the composer of the chat that they came from. */
+export const composeBus = {
+  reply: (event: ReplyRequest): void => void replies.send(event),
+  onReply: replies.listen,
+  /** A text that no composer takes waits for one. */
+  draft(event: DraftRequest): void {
+    if (!drafts.send(event)) waitingTexts.put(event.conversation, event.text);
+  },
+  onDraft: drafts.listen,
+};
+
+/** Passes on only what is meant for this very conversation. */
+export const forFeed =
+  <Event extends { conversation: Conversation }>(conversation: Conversation, handler: Listener<Event>): Listener<Event> =>
+  (event) =>
+    event.conversation === conversation && handler(event);

@@ -1,3 +1,4 @@
+import { ApiFailure } from '../core/api-failure';
 import type { ChatEvent } from '../core/realtime';
 import { createStore, type Store } from '../core/store';
 import type { MessagePayload } from '../crypto';
@@ -41,6 +42,7 @@ export class ConversationReader {
   /** Rises whenever the list of scheduled messages is to be read again. */
   readonly scheduledVersion: Store<number> = createStore(0);
   #close: (() => void) | null = null;
+  #older: Promise<void> | null = null;
   readonly #repeats = new Set<ReturnType<typeof setTimeout>>();
   /** The longest page seen: one that is shorter is the last. */
   #longest = 0;
@@ -109,7 +111,13 @@ export class ConversationReader {
     await this.merge(page, true, true, asked);
   }
 
-  async loadOlder(): Promise<void> {
+  /** Whoever asks while a page is on its way waits for that page. */
+  loadOlder(): Promise<void> {
+    this.#older ??= this.#loadOlder().finally(() => (this.#older = null));
+    return this.#older;
+  }
+
+  async #loadOlder(): Promise<void> {
     const oldest = oldestId(this.feed.get());
     if (oldest === null || !this.feed.get().more) return;
     const [page, asked] = await this.#get([`before=${oldest}`], false);
@@ -130,6 +138,7 @@ export class ConversationReader {
     }
     const [page, asked] = await this.#get([], poll);
     this.feed.set(EMPTY_FEED);
+    this.#spoke.clear();
     await this.merge(page, true, true, asked);
   }
 
@@ -178,8 +187,8 @@ export class ConversationReader {
   async readAfterChange(read: (poll: boolean) => Promise<void>): Promise<void> {
     try {
       await read(false);
-    } catch {
-      this.#repeat(read, 0);
+    } catch (failure) {
+      this.#repeat(read, failure);
     }
   }
 
@@ -230,7 +239,9 @@ export class ConversationReader {
   #follow(): () => void {
     const stops = [
       this.chats.onEvent((event) => {
-        if (event.conversation_id === this.id) this.handle(event).catch(() => {});
+        if (event.conversation_id !== this.id) return;
+        const read = () => this.handle(event);
+        read().catch((failure: unknown) => this.#repeat(read, failure));
       }),
       this.#watchExpiry(),
       () => {
@@ -261,15 +272,16 @@ export class ConversationReader {
     };
   }
 
-  #repeat(read: (poll: boolean) => Promise<void>, failures: number): void {
-    // Nobody looks at a closed conversation, and the next opening reads it anyway.
-    if (!this.#close || failures === REPEATS) return;
+  #repeat(read: (poll: boolean) => Promise<void>, failure: unknown, repeats = 0): void {
+    // What the site refuses, it refuses again. And nobody looks at a closed conversation: the next opening reads it anyway.
+    const refused = failure instanceof ApiFailure && [401, 403, 404].includes(failure.status);
+    if (!this.#close || refused || repeats === REPEATS) return;
     const timer = setTimeout(
       () => {
         this.#repeats.delete(timer);
-        read(true).catch(() => this.#repeat(read, failures + 1));
+        read(true).catch((next: unknown) => this.#repeat(read, next, repeats + 1));
       },
-      REPEAT_MS * 2 ** failures,
+      REPEAT_MS * 2 ** repeats,
     );
     this.#repeats.add(timer);
   }

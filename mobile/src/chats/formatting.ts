@@ -5,12 +5,16 @@ export type FormatNode = { type: 'text' | 'code' | 'pre'; text: string } | { typ
 /** Every web address of a text, with whatever punctuation stands at its end. */
 export const URL_PATTERN = /(?<![A-Za-z0-9_])https?:\/\/[^\s<>"']+/g;
 
-const MARKERS: readonly (readonly [marker: string, type: StyleType])[] = [
-  ['**', 'bold'],
-  ['~~', 'strike'],
-  ['||', 'spoiler'],
-  ['_', 'italic'],
-];
+/** Each marker by its first character. */
+const MARKERS: Readonly<Record<string, readonly [marker: string, type: StyleType]>> = {
+  '*': ['**', 'bold'],
+  '~': ['~~', 'strike'],
+  '|': ['||', 'spoiler'],
+  _: ['_', 'italic'],
+};
+
+const MARKUP = '*~|_`';
+const HAS_MARKUP = /[*~|_`]/;
 
 /** Styled spans nest this deep; below it markers are plain text. */
 const MAX_DEPTH = 6;
@@ -18,7 +22,10 @@ const FENCE = '```';
 const LANGUAGE = /(?:[A-Za-z0-9+#.-]{1,20})?\n/y;
 const SPOILER_TEXT = '•••';
 
-const markerAt = (text: string, at: number) => MARKERS.find(([marker]) => text.startsWith(marker, at));
+function markerAt(text: string, at: number) {
+  const found = MARKERS[text.charAt(at)];
+  return found && text.startsWith(found[0], at) ? found : undefined;
+}
 
 const isSpace = (character: string | undefined) => character === undefined || /\s/.test(character);
 
@@ -27,19 +34,25 @@ const isWord = (character: string) => /[\p{L}\p{N}_]/u.test(character);
 const wordBefore = (text: string, at: number) => isWord(text.slice(/[\uDC00-\uDFFF]/.test(text.charAt(at - 1)) ? at - 2 : at - 1, at));
 const wordAfter = (text: string, at: number) => at < text.length && isWord(String.fromCodePoint(text.codePointAt(at)!));
 
-/** Answers, for positions asked from left to right, where the link around a position ends, or 0. */
-function linkEnds(text: string): (at: number) => number {
-  const spans = Array.from(text.matchAll(URL_PATTERN), ({ index, 0: link }) => {
+type Span = readonly [start: number, end: number];
+
+function linkSpans(text: string): Span[] {
+  if (!text.includes('://')) return [];
+  return Array.from(text.matchAll(URL_PATTERN), ({ index, 0: link }) => {
     let end = index + link.length;
     // Markup around a link isn't part of it. A pattern for this would take seconds on a long run of such signs.
-    while ('*_~|`'.includes(text.charAt(end - 1))) end--;
-    return [index, end] as const;
+    while (MARKUP.includes(text.charAt(end - 1))) end--;
+    return [index, end];
   });
+}
+
+/** Answers, for positions asked from left to right, where the link around a position ends, or 0. */
+function linkEnds(links: readonly Span[]): (at: number) => number {
   let next = 0;
   return (at) => {
-    while (next < spans.length && spans[next]![1] <= at) next++;
-    const span = spans[next];
-    return span && span[0] <= at ? span[1] : 0;
+    while (next < links.length && links[next]![1] <= at) next++;
+    const link = links[next];
+    return link && link[0] <= at ? link[1] : 0;
   };
 }
 
@@ -54,9 +67,9 @@ function codeEnd(text: string, at: number): number {
  * Where each marker could close a span, from left to right; nothing inside links and inline code does. One walk finds them for
  * the whole text: to look ahead from every opening marker would take minutes on a long text made of them.
  */
-function closings(text: string): Record<StyleType, number[]> {
+function closings(text: string, links: readonly Span[]): Record<StyleType, number[]> {
   const found: Record<StyleType, number[]> = { bold: [], strike: [], spoiler: [], italic: [] };
-  const linkEnd = linkEnds(text);
+  const linkEnd = linkEnds(links);
   for (let at = 0; at < text.length;) {
     const skipTo = linkEnd(at) || codeEnd(text, at);
     const [marker, type] = (!skipTo && markerAt(text, at)) || [];
@@ -73,9 +86,11 @@ function canOpen(text: string, at: number, marker: string): boolean {
 }
 
 function parseInline(text: string, depth: number): FormatNode[] {
+  if (!HAS_MARKUP.test(text)) return text === '' ? [] : [{ type: 'text', text }];
   const nodes: FormatNode[] = [];
-  const linkEnd = linkEnds(text);
-  const ends = closings(text);
+  const links = linkSpans(text);
+  const linkEnd = linkEnds(links);
+  const ends = closings(text, links);
   const passed: Record<StyleType, number> = { bold: 0, strike: 0, spoiler: 0, italic: 0 };
   let plainFrom = 0;
   let at = 0;

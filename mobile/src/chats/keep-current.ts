@@ -1,11 +1,11 @@
 import { POLL_MS } from '../core/limits';
 import { Poller } from '../core/poller';
+import type { Realtime } from '../core/realtime';
 import type { Store } from '../core/store';
 import type { Conversation } from './conversation';
 
 export interface Surroundings {
-  /** Whether the site announces changes. */
-  up: Store<boolean>;
+  realtime: Pick<Realtime, 'up' | 'onListening'>;
   /** Whether the user can see the window. */
   shown: Store<boolean>;
   /** The topmost message on screen. */
@@ -16,35 +16,37 @@ export interface Surroundings {
 const POLLS_PER_REFRESH = 6;
 
 /** Keeps an open conversation in step with the site, and the site told of what the user has read. The result ends it. */
-export function keepCurrent(conversation: Conversation, { up, shown, topmost }: Surroundings): () => void {
+export function keepCurrent(conversation: Conversation, { realtime, shown, topmost }: Surroundings): () => void {
+  /** A conversation that could not be opened for want of a network opens once there is one. */
+  const loadNewer = () => (conversation.info.get().detail ? conversation.loadNewer(true) : conversation.open());
   /** Nothing tells afterwards what changed while no events came, so what is loaded last and what is on screen are read again. */
   const refresh = async () => {
+    if (!conversation.info.get().detail) return conversation.open();
     await conversation.loadLatest(true);
     const top = topmost();
     if (top !== null) await conversation.refreshFrom(top);
   };
   let polls = 0;
-  const poller = new Poller(() => (++polls % POLLS_PER_REFRESH === 0 ? refresh() : conversation.loadNewer(true)), POLL_MS);
+  const poller = new Poller(() => (++polls % POLLS_PER_REFRESH === 0 ? refresh() : loadNewer()), POLL_MS);
   const readIfSeen = async () => {
     if (shown.get()) await conversation.markRead();
   };
+  const quietly = (task: () => Promise<void>) => void task().catch(() => {});
   const stops = [
-    up.subscribe(() => {
-      if (!up.get()) return poller.start();
+    realtime.up.subscribe(() => {
+      if (!realtime.up.get()) return poller.start();
       poller.stop();
-      refresh().catch(() => {});
+      quietly(loadNewer);
     }),
+    // Only from here on events arrive.
+    realtime.onListening(() => quietly(refresh)),
     shown.subscribe(() => {
-      if (shown.get())
-        conversation
-          .loadNewer(true)
-          .catch(() => {})
-          .then(readIfSeen);
+      if (shown.get()) quietly(() => loadNewer().finally(readIfSeen));
     }),
     conversation.feed.subscribe(() => void readIfSeen()),
     () => poller.stop(),
   ];
-  if (!up.get()) poller.start();
+  if (!realtime.up.get()) poller.start();
   void readIfSeen();
   return () => {
     for (const stop of stops) stop();

@@ -1,3 +1,4 @@
+import { ApiFailure } from '../core/api-failure';
 import type { ChatEvent } from '../core/realtime';
 import type { MessagePayload, TextPayload } from '../crypto';
 import type { Place } from './payload';
@@ -96,3 +97,7 @@ export const opensTopicList = (
   topic: string | null | undefined,
   groupCall = false,
 ): boolean => detail.type === 'group' && detail.forum && !topic && !groupCall;
+
+/** Whether a screen shows a topic that the site no longer has. */
+export const topicGone = (failure: unknown, topic: string | null | undefined): boolean =>
+  failure instanceof ApiFailure && failure.code === 'not_found' && Boolean(topic) && topic !== GENERAL;

@@ -13,9 +13,10 @@ import { rememberLocale, restoreSavedLocale, type Locale } from '../i18n';
 import type { ApiClient, SignedOutReason } from './api-client';
 import { ApiFailure } from './api-failure';
 import type { BiometricRecord, BiometricStore } from './biometric-store';
-import { SessionLock, type Beginning } from './session-lock';
-import type { CodeMode, SessionState, SessionUser, SignInAnswer } from './session-state';
-import { savedLogoutMark, SiteLogin, type LogoutMark } from './site-login';
+import { SessionEntry } from './session-entry';
+import type { Beginning } from './session-lock';
+import type { CodeMode, SessionState, SessionUser } from './session-state';
+import { savedLogoutMark, type LogoutMark } from './site-login';
 
 export type * from './session-state';
 
@@ -33,11 +34,8 @@ const refusedAs = (code: string) => (failure: unknown) => {
 };
 
 /** Who is signed in, and which screen leads on from here. */
-export class Session extends SessionLock {
-  readonly #api: ApiClient;
+export class Session extends SessionEntry {
   readonly #keys: KeyService;
-  readonly #biometric: BiometricStore | null;
-  readonly #site: SiteLogin;
 
   constructor(
     api: ApiClient,
@@ -45,11 +43,8 @@ export class Session extends SessionLock {
     biometric: BiometricStore | null = null,
     logoutMark: LogoutMark = savedLogoutMark,
   ) {
-    super();
-    this.#api = api;
+    super(api, biometric, logoutMark);
     this.#keys = keys;
-    this.#biometric = biometric;
-    this.#site = new SiteLogin(api, logoutMark);
     api.onSignedOut((reason) => this.#lost(reason));
   }
 
@@ -59,18 +54,17 @@ export class Session extends SessionLock {
     this.update({ phase: 'starting', notice: null });
     try {
       if (!this.user()) await restoreSavedLocale();
-      await this.refreshBiometric();
-      await this.#api.refreshCsrf();
-      await this.#site.inTurn(() => this.#site.settle());
-      const { state } = await this.#api.get<{ state: string }>('/api/auth/state', AUTH);
+      await Promise.all([this.refreshBiometric(), this.api.refreshCsrf()]);
+      await this.site.inTurn(() => this.site.settle());
+      const { state } = await this.api.get<{ state: string }>('/api/auth/state', AUTH);
       const signedIn = state === 'signed_in' || state === 'password_expired';
-      const user = signedIn ? (await this.#api.get<{ user: SessionUser }>('/api/me', AUTH)).user : null;
+      const user = signedIn ? (await this.api.get<{ user: SessionUser }>('/api/me', AUTH)).user : null;
       if (this.ended(since)) return;
       if (!user) return this.update({ phase: 'signed_out', user });
-      this.#applyLocale(user);
+      this.applyLocale(user);
       this.update({ user, idle: false, passwordKnown: false });
       if (state === 'password_expired') this.update({ phase: 'password_change' });
-      else await this.#continueAfterUnlock(false, since);
+      else await this.continueAfterUnlock(false, since);
     } catch (failure) {
       if (this.ended(since)) return;
       this.update({ phase: failure instanceof ApiFailure && failure.status === 0 ? 'offline' : 'signed_out', user: null });
@@ -79,9 +73,9 @@ export class Session extends SessionLock {
 
   async signIn(login: string, password: string): Promise<void> {
     const since = this.begin();
-    const { next } = await this.#site.inTurn(async () => {
-      await this.#site.settle();
-      return this.#api.post<{ next: string }>('/api/auth/login', { login, password }, AUTH);
+    const { next } = await this.site.inTurn(async () => {
+      await this.site.settle();
+      return this.api.post<{ next: string }>('/api/auth/login', { login, password }, AUTH);
     });
     if (this.ended(since)) return;
     this.password = password;
@@ -91,7 +85,7 @@ export class Session extends SessionLock {
 
   /** For the authenticator app: the secret to type and the address that carries it. */
   setupSecret(): Promise<{ secret: string; uri: string }> {
-    return this.#api.get('/api/auth/2fa/setup', AUTH);
+    return this.api.get('/api/auth/2fa/setup', AUTH);
   }
 
   async submitCode(code: string, mode: CodeMode): Promise<void> {
@@ -99,28 +93,28 @@ export class Session extends SessionLock {
     const path = mode === 'setup' ? '/api/auth/2fa/confirm' : '/api/auth/2fa';
     const body = mode === 'recovery' ? { recovery_code: code.trim() } : { code: code.replace(/\s/g, '') };
     prepareDerivation();
-    const answer = await this.#site.inTurn(() => this.#enter(path, body, since));
+    const answer = await this.site.inTurn(() => this.enter(path, body, since));
     if (!answer) return;
-    this.#welcome(answer, answer.recovery_codes ?? []);
+    this.welcome(answer, answer.recovery_codes ?? []);
     if (answer.next === 'password_change') {
       return this.update({ phase: 'password_change', passwordKnown: this.password !== null });
     }
     const password = this.password;
     this.password = null;
     if (password !== null) await this.#ensureKey(answer.user.id, password, since);
-    await this.#continueAfterUnlock(true, since);
+    await this.continueAfterUnlock(true, since);
   }
 
   acknowledgeRecoveryCodes(): void {
     this.update({ recoveryCodes: [] });
-    void this.#continueAfterUnlock(true, this.begin());
+    void this.continueAfterUnlock(true, this.begin());
   }
 
   /** The change that the site demands before anything else. */
   async changePassword(current: string | null, next: string): Promise<void> {
     const since = this.begin();
     await this.#savePassword(current, next, since);
-    await this.#continueAfterUnlock(true, since);
+    await this.continueAfterUnlock(true, since);
   }
 
   /** A change from the settings: the phase stays. */
@@ -132,18 +126,18 @@ export class Session extends SessionLock {
     const user = this.user();
     if (!user) return;
     const since = this.begin();
-    const { key: record } = await this.#api.get<{ key: UserKeyRecord | null }>('/api/keys/me');
+    const { key: record } = await this.api.get<{ key: UserKeyRecord | null }>('/api/keys/me');
     if (!record) throw new ApiFailure(409, 'no_key');
     const key = await this.#keys.unwrapUserKey(user.id, record, password).catch(refusedAs('wrong_password'));
     this.keep(key, since);
-    await this.#continueAfterUnlock(false, since);
+    await this.continueAfterUnlock(false, since);
   }
 
   /** Leaves a half-finished sign-in. */
   cancelSignIn(): void {
     if (this.user()) {
       // The site has accepted already; only the key was still to come.
-      void this.#site.inTurn(() => this.#site.logOut());
+      void this.site.inTurn(() => this.site.logOut());
       return this.drop(false);
     }
     this.end();
@@ -152,43 +146,36 @@ export class Session extends SessionLock {
 
   signOut(): Promise<void> {
     this.end();
-    return this.#site.inTurn(async () => {
+    return this.site.inTurn(async () => {
       for (const hook of Array.from(this.signOutHooks))
         await Promise.resolve()
           .then(hook)
           .catch(() => {});
-      const label = await this.#biometric?.label();
+      const label = await this.biometric?.label();
       // The user's own sign-out is meant for good; a lost session keeps the record as the way back.
       if (label && label.user_id === this.user()?.id) await this.forgetBiometricRecord();
-      await this.#site.logOut();
+      await this.site.logOut();
       this.drop(false);
     });
   }
 
   async setLanguage(locale: Locale): Promise<void> {
     const since = this.begin();
-    await this.#api.post('/api/profile/locale', { locale });
+    await this.api.post('/api/profile/locale', { locale });
     if (this.ended(since)) return;
     rememberLocale(locale);
     const user = this.user();
     if (user) this.update({ user: { ...user, locale } });
   }
 
-  async refreshBiometric(): Promise<void> {
-    const store = this.#biometric;
-    if (!store) return;
-    const [available, kind, label] = await Promise.all([store.available(), store.kind(), store.label()]);
-    this.update({ biometric: { available, kind, label } });
-  }
-
   /** Keeps the user's key behind the system's prompt from now on. */
   async enableBiometrics(): Promise<void> {
     const since = this.begin();
     const user = this.user();
-    const key = this.#biometric && this.unlockedKey();
-    if (this.#biometric && user && key) {
+    const key = this.biometric && this.unlockedKey();
+    if (this.biometric && user && key) {
       try {
-        const device = await this.#api.post<{ token: string; id: number }>('/api/profile/devices/trust');
+        const device = await this.api.post<{ token: string; id: number }>('/api/profile/devices/trust');
         if (this.ended(since)) return;
         const record = {
           user_id: user.id,
@@ -197,8 +184,8 @@ export class Session extends SessionLock {
           public_key: b64Encode(key.publicKey),
           secret_key: b64Encode(key.secretKey),
         };
-        await this.#biometric.save(record, user.name).catch(async (failure: unknown) => {
-          await this.#api.post(`/api/profile/devices/trusted/${device.id}/delete`).catch(() => {});
+        await this.biometric.save(record, user.name).catch(async (failure: unknown) => {
+          await this.api.post(`/api/profile/devices/trusted/${device.id}/delete`).catch(() => {});
           throw failure;
         });
       } finally {
@@ -208,75 +195,51 @@ export class Session extends SessionLock {
       if (this.ended(since)) return this.forgetBiometricRecord();
       await this.refreshBiometric();
     }
-    await this.#continueAfterUnlock(false, since);
+    await this.continueAfterUnlock(false, since);
   }
 
   /** Declines for now: the offer comes again after the next sign-in. */
   skipBiometrics(): void {
-    void this.#continueAfterUnlock(false, this.begin());
+    void this.continueAfterUnlock(false, this.begin());
   }
 
   async signInWithBiometrics(): Promise<void> {
     const since = this.begin();
-    const record = await this.#biometric?.release();
+    const record = await this.biometric?.release();
     if (!record) return this.refreshBiometric();
-    const answer = await this.#site
+    const answer = await this.site
       .inTurn(async () => {
-        await this.#site.settle();
-        await this.#api.refreshCsrf();
-        return this.#enter('/api/auth/device', { token: record.device_token }, since);
+        await this.site.settle();
+        await this.api.refreshCsrf();
+        return this.enter('/api/auth/device', { token: record.device_token }, since);
       })
       .catch(async (failure: unknown) => {
         if (failure instanceof ApiFailure && failure.status === 401) await this.forgetBiometricRecord();
         throw failure;
       });
     if (!answer) return;
-    this.#welcome(answer, []);
+    this.welcome(answer, []);
     this.update({ idle: false, notice: null });
     if (answer.next === 'password_change') return this.update({ phase: 'password_change', passwordKnown: false });
     try {
       await this.#unlockFromRecord(record, since);
     } catch {
       // The sign-in stands; the password opens the key once the site answers again.
-      await this.#continueAfterUnlock(false, since);
+      await this.continueAfterUnlock(false, since);
     }
   }
 
   async unlockWithBiometrics(): Promise<void> {
-    if (!this.#biometric || !this.user()) return;
+    if (!this.biometric || !this.user()) return;
     const since = this.begin();
-    const record = await this.#biometric.release();
+    const record = await this.biometric.release();
     if (record) await this.#unlockFromRecord(record, since);
     else await this.refreshBiometric();
   }
 
-  async forgetBiometricRecord(): Promise<void> {
-    await this.#biometric?.forget();
-    await this.refreshBiometric();
-  }
-
-  /** Sends what signs in; null when the user has left meanwhile, and then the site is told. Call it in turn. */
-  async #enter(path: string, body: object, since: Beginning): Promise<SignInAnswer | null> {
-    const answer = await this.#api.post<SignInAnswer>(path, body, AUTH);
-    if (!this.ended(since)) return answer;
-    await this.#site.logOut();
-    return null;
-  }
-
-  #welcome(answer: SignInAnswer, recoveryCodes: readonly string[]): void {
-    const { user, device_mark } = answer;
-    this.#applyLocale(user);
-    this.update({ user, recoveryCodes });
-    this.announceSignIn(user, device_mark);
-  }
-
-  #applyLocale(user: SessionUser): void {
-    rememberLocale(user.locale === 'uk' ? 'uk' : 'en');
-  }
-
   /** Opens or makes the user's key. Without it the lock screen asks for the password again. */
   async #ensureKey(userId: number, password: string, since: Beginning): Promise<void> {
-    const key = await this.#keys.ensureUserKey(this.#api, userId, password).catch(() => null);
+    const key = await this.#keys.ensureUserKey(this.api, userId, password).catch(() => null);
     if (key) this.keep(key, since);
   }
 
@@ -284,11 +247,11 @@ export class Session extends SessionLock {
     const user = this.user();
     const proof = current ?? this.password;
     if (!user || proof === null) throw new ApiFailure(422, 'invalid_request');
-    const { body, key } = await this.#keys.rewrapForPasswordChange(this.#api, user.id, proof, next).catch(refusedAs('invalid_credentials'));
+    const { body, key } = await this.#keys.rewrapForPasswordChange(this.api, user.id, proof, next).catch(refusedAs('invalid_credentials'));
     try {
       // Nothing has changed yet, so a silent end would tell the user of a new password that isn't.
       if (this.ended(since)) throw new ApiFailure(401, 'unauthenticated');
-      const answer = await this.#api.post<{ user: SessionUser }>('/api/auth/password', body, AUTH);
+      const answer = await this.api.post<{ user: SessionUser }>('/api/auth/password', body, AUTH);
       if (this.ended(since)) return;
       this.update({ user: answer.user });
       if (key) this.keep(key, since);
@@ -301,7 +264,7 @@ export class Session extends SessionLock {
 
   async #unlockFromRecord(record: BiometricRecord, since: Beginning): Promise<void> {
     await sodiumReady();
-    const { key } = await this.#api.get<{ key: UserKeyRecord | null }>('/api/keys/me');
+    const { key } = await this.api.get<{ key: UserKeyRecord | null }>('/api/keys/me');
     if (this.ended(since)) return;
     if (record.user_id !== this.user()?.id || record.public_key !== key?.public_key) {
       await this.forgetBiometricRecord();
@@ -310,32 +273,7 @@ export class Session extends SessionLock {
     }
     const { user_id: userId, public_key, secret_key } = record;
     this.keep({ userId, publicKey: b64Decode(public_key), secretKey: b64Decode(secret_key) }, since);
-    await this.#continueAfterUnlock(false, since);
-  }
-
-  /** Picks the phase after a sign-in or an unlock. */
-  async #continueAfterUnlock(offer: boolean, since: Beginning): Promise<void> {
-    const user = this.user();
-    if (!user || this.ended(since)) return;
-    if (this.state.get().recoveryCodes.length > 0) return this.update({ phase: 'recovery_codes' });
-    const offered = offer && this.hasKey() && (await this.#offersBiometrics(user));
-    if (this.ended(since)) return;
-    // Asked again after the waits: "ready" never stands without a key.
-    if (!this.hasKey()) this.update({ phase: 'locked' });
-    else this.update({ phase: offered ? 'offer_biometrics' : 'ready', notice: null });
-  }
-
-  /** Whether to offer the system's prompt; a device that has it already is tied to the new sign-in instead. */
-  async #offersBiometrics(user: SessionUser): Promise<boolean> {
-    if (!(await this.#biometric?.available())) return false;
-    const label = await this.#biometric?.label();
-    if (label?.user_id !== user.id) return true;
-    try {
-      await this.#api.post(`/api/profile/devices/trusted/${label.device_id}/link`);
-    } catch (failure) {
-      if (failure instanceof ApiFailure && failure.status === 404) await this.forgetBiometricRecord();
-    }
-    return false;
+    await this.continueAfterUnlock(false, since);
   }
 
   #lost(reason: SignedOutReason): void {

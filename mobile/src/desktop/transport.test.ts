@@ -14,7 +14,7 @@ test('a fetch crosses the bridge as one request', async () => {
   expect([await answer.json(), answer.headers.get('x-a')]).toEqual([{ a: 'é' }, 'b']);
   expect(request.mock.calls).toEqual([[{ method: 'POST', url: 'https://chat.example/api', headers: { 'X-Poll': '1' }, body: '{}' }]]);
 
-  for (const status of [101, 204, 304]) {
+  for (const status of [204, 205, 304]) {
     request.mockResolvedValueOnce({ status, headers: {}, body: 'x' });
     const bare = await bridgeFetch('/a');
     expect([bare.status, bare.body]).toEqual([status, null]);

@@ -2,7 +2,7 @@ import type { FetchLike, RequestObject } from '../core/api-client';
 import { bridge, type ProxyRequest } from './bridge';
 
 // A response object refuses a body for these.
-const BODILESS = [101, 204, 205, 304];
+const BODILESS = [204, 205, 304];
 
 const asText = (body: string | ArrayBuffer | Uint8Array): string => (typeof body === 'string' ? body : new TextDecoder().decode(body));
 
@@ -32,11 +32,7 @@ export async function bridgeFetch(input: FetchInput, init: FetchInit = {}): Prom
       throw new TypeError('Network request failed');
     });
   const { status, headers } = answer;
-  if (!BODILESS.includes(status)) return new Response(asText(answer.body), { status, headers });
-  // 101 is no status that a response object can be made with.
-  return status === 101
-    ? Object.defineProperty(new Response(null, { headers }), 'status', { value: status })
-    : new Response(null, { status, headers });
+  return new Response(BODILESS.includes(status) ? null : asText(answer.body), { status, headers });
 }
 
 function plainHeaders(headers: HeadersInit = {}): Record<string, string> {

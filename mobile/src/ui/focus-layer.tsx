@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, type ComponentProps } from 'react';
+import { useEffect, useLayoutEffect, useRef, type ComponentProps, type CSSProperties, type FocusEvent } from 'react';
 import { View } from './kit';
 import { focusBeforePress } from './pointer';
 
@@ -21,13 +21,28 @@ export function FocusLayer({ modal = true, style, children, ...rest }: FocusLaye
     // Unless something inside has taken it already.
     if (modal && !box.current!.contains(document.activeElement)) box.current!.focus({ preventScroll: true });
   }, [modal]);
+  // Past the last control comes the first and the other way round, as everything else in the window rests.
+  const turn = ({ relatedTarget }: FocusEvent) => {
+    const stops = tabStops(box.current!);
+    stops.at(relatedTarget === stops[0] ? -1 : 0)?.focus();
+  };
+  const edge = modal && <span tabIndex={0} aria-hidden data-edge="" style={hidden} onFocus={turn} />;
   return (
     <View {...rest} ref={box} tabIndex={-1} style={{ outline: 'none', ...style }}>
       <FocusReturn modal={modal} />
+      {edge}
       {children}
+      {edge}
     </View>
   );
 }
+
+const hidden: CSSProperties = { position: 'absolute', width: 0, height: 0, outline: 'none' };
+
+const tabStops = (layer: HTMLElement) =>
+  [...layer.querySelectorAll<HTMLElement>('*')].filter(
+    (element) => element.tabIndex >= 0 && !element.matches('[data-edge], :disabled') && holdsFocus(element),
+  );
 
 /** Where a layer that has just closed would give the keyboard back to. One that opens in its place takes that over. */
 let handedOn: Element | null = null;
@@ -40,7 +55,10 @@ function FocusReturn({ modal }: { modal: boolean }) {
     const layer = here.current!.parentElement!;
     const focused = document.activeElement;
     // In development effects run twice, and by then the keyboard is here already.
-    if (!layer.contains(focused)) origin.current = holdsFocus(focused) ? (focusBeforePress() ?? focused) : handedOn;
+    if (!layer.contains(focused)) {
+      const field = focusBeforePress();
+      origin.current = !holdsFocus(focused) ? handedOn : holdsFocus(field) ? field : focused;
+    }
     const release = modal ? coverAllBut(layer) : () => {};
     return () => {
       release();

@@ -84,7 +84,9 @@ export function ContextMenu({ entries, header, onClose }: ContextMenuProps) {
             alignItems: 'center',
             gap: 12,
             minHeight: 36,
-            padding: '0 12px',
+            margin: '0 4px',
+            padding: '0 8px',
+            borderRadius: 8,
             outline: focused ? undefined : 'none',
             backgroundColor: at === highlight ? hover : 'transparent',
           })}
@@ -158,6 +160,7 @@ export function MessageMenu({ actions, reactions = [], onReact, onMore, onClose,
   const button = (label: string, act: () => void, content: ReactNode) => (
     <Pressable
       key={label}
+      role="menuitem"
       aria-label={label}
       onPress={() => {
         onClose();

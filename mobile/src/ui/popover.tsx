@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState, type ReactNode } from 'react';
+import { useLayoutEffect, useRef, useState, type CSSProperties, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { t } from '../i18n';
 import { useEscapeLayer } from './escape-layers';
@@ -17,6 +17,9 @@ export interface PopoverProps {
   onClose: () => void;
   children?: ReactNode;
 }
+
+/** The title bar would take every press on a box that reaches over it. */
+const overTitleBar = { WebkitAppRegion: 'no-drag' } as CSSProperties;
 
 /** A small floating box over the whole window. */
 export const Popover = ({ visible, ...rest }: PopoverProps) => visible && createPortal(<Layer {...rest} />, document.body);
@@ -37,7 +40,7 @@ function Layer({ anchor, onClose, children }: Omit<PopoverProps, 'visible'>) {
   }, []);
   const place = size && placePopover(anchor ?? { x: (window.width - size.width) / 2, y: window.height / 4 }, size, window);
   return (
-    <FocusLayer data-popover="" style={{ position: 'fixed', inset: 0, zIndex: 100 }}>
+    <FocusLayer data-popover="" style={{ ...overTitleBar, position: 'fixed', inset: 0, zIndex: 100 }}>
       <div
         role="button"
         aria-label={t('cancel')}

@@ -1,7 +1,3 @@
 const { contextBridge, ipcRenderer } = require('electron');
 
-const invoke =
-  (channel) =>
-  (...values) =>
-    ipcRenderer.invoke(channel, ...values);
-contextBridge.exposeInMainWorld('bare', { echo: invoke('echo'), read: invoke('read'), get: invoke('get'), post: invoke('post') });
+contextBridge.exposeInMainWorld('bare', { echo: (value) => ipcRenderer.invoke('echo', value) });

@@ -28,7 +28,12 @@ function SettingsModal({ route }: { route: RouteRef }) {
   useLocale();
   const { scrim, line, panel, shadow } = useTheme();
   return (
-    <FocusLayer style={{ position: 'absolute', inset: 0, zIndex: 20, alignItems: 'center', justifyContent: 'center' }}>
+    <FocusLayer
+      role="dialog"
+      aria-modal
+      aria-label={t('settings_title')}
+      style={{ position: 'absolute', inset: 0, zIndex: 20, alignItems: 'center', justifyContent: 'center' }}
+    >
       <div
         role="button"
         aria-label={t('cancel')}
@@ -37,9 +42,6 @@ function SettingsModal({ route }: { route: RouteRef }) {
       />
       <View
         data-testid="settings-card"
-        role="dialog"
-        aria-modal
-        aria-label={t('settings_title')}
         style={{
           flexDirection: 'row',
           width: `min(${SIZE.settings.width}px, 100vw - 32px)`,
@@ -103,13 +105,14 @@ function Sections({ selected }: { selected: string | null }) {
           {t('settings_title')}
         </Text>
       )}
-      {settingsSections({ biometric, show: hasScreen }).map(({ key, label, icon, route }) => {
+      {settingsSections({ biometric, show: hasScreen }).map(({ key, label, icon, route }, at) => {
         const current = key === selected;
         return (
           <Pressable
             key={key}
             role="tab"
             aria-selected={current}
+            tabIndex={current || (selected === null && at === 0) ? 0 : -1}
             aria-label={t(label)}
             title={narrow ? t(label) : undefined}
             onPress={() => openSettings(route)}

@@ -1,0 +1,150 @@
+import { expect, it } from 'vitest';
+import { type FormatNode, parseFormatting, stripFormatting, wrapSelection } from './formatting';
+import { completeLink, extractLinks, firstLink, validPreview } from './links';
+import { insertMention, linkRuns, mentionedIn, mentionMatches, mentionQuery } from './mentions';
+
+/** A short way to write nodes: plain text as it is, others as their type and content. */
+const brief = (nodes: readonly FormatNode[]): unknown[] =>
+  nodes.map((node) =>
+    'children' in node ? [node.type, ...brief(node.children)] : node.type === 'text' ? node.text : [node.type, node.text],
+  );
+
+const link = 'https://a.example/x_y_';
+
+it('reads the markup of a text', () => {
+  const cases: [text: string, nodes: unknown[]][] = [
+    ['**bold _and italic_**', [['bold', 'bold ', ['italic', 'and italic']]]],
+    [
+      '~~a~~||b||',
+      [
+        ['strike', 'a'],
+        ['spoiler', 'b'],
+      ],
+    ],
+    ['snake_case_name _a_b', ['snake_case_name _a_b']],
+    ['** not bold** **bold **', ['** not bold** **bold **']],
+    ['_ї_ ї_a_', [['italic', 'ї'], ' ї_a_']],
+    [`${link} _a_`, [`${link} `, ['italic', 'a']]],
+    [`**${link.slice(0, -1)}**`, [['bold', link.slice(0, -1)]]],
+    ['`**` `` a', [['code', '**'], ' `` a']],
+    ['**a `b**` c**', [['bold', 'a ', ['code', 'b**'], ' c']]],
+    ['a\n```js\nx = 1\n```b', ['a\n', ['pre', 'x = 1'], 'b']],
+    ['``````', ['``````']],
+    ['**~~||_a_||~~**', [['bold', ['strike', ['spoiler', ['italic', 'a']]]]]],
+  ];
+  for (const [text, nodes] of cases) expect(brief(parseFormatting(text)), text).toEqual(nodes);
+  expect(stripFormatting('see ||the **end**|| `x`')).toBe('see ••• x');
+});
+
+it('wraps a selection, and unwraps it', () => {
+  const wrapped = wrapSelection('abc', 1, 2, '**');
+  expect(wrapped).toEqual({ value: 'a**b**c', start: 3, end: 4 });
+  expect(wrapSelection(wrapped.value, wrapped.start, wrapped.end, '**')).toEqual({ value: 'abc', start: 1, end: 2 });
+  expect(wrapSelection('a\nb', 0, 3, '`')).toEqual({ value: '```\na\nb\n```', start: 4, end: 7 });
+});
+
+it('finds the links of a text', () => {
+  const cases: [text: string, links: string[]][] = [
+    [`(see ${link}), then ${link}.`, [link]],
+    ['`https://a.example` ||https://b.example/||', ['https://b.example/']],
+    ['https://a.example/b_(c)). xhttps://d.example', ['https://a.example/b_(c)']],
+  ];
+  for (const [text, links] of cases) expect(extractLinks(text), text).toEqual(links);
+  const complete: [text: string, link: string | null][] = [
+    ['https://a.ex', 'https://a.ex'],
+    ['https://a.ex. b', 'https://a.ex'],
+    ['https://a.ex> b', null],
+    ['https://a.e', null],
+    ['https://localhost ', null],
+  ];
+  for (const [text, found] of complete) expect(completeLink(text), text).toBe(found);
+});
+
+it('takes from a link preview what may be shown', () => {
+  const url = 'https://a.example';
+  const image = 'data:image/jpeg;base64,AAAA';
+  const cases: [candidate: unknown, preview: unknown][] = [
+    [{ url, site: 'A' }, null],
+    [{ url: 'javascript:alert(1)', title: 'A' }, null],
+    [
+      { url, title: ` ${'👋'.repeat(250)}`, description: 5, image: 'data:image/png;base64,AAAA' },
+      { url, title: '👋'.repeat(200) },
+    ],
+    [
+      { url, title: ' ', description: 'b', image, more: 1 },
+      { url, description: 'b', image },
+    ],
+  ];
+  for (const [candidate, preview] of cases) expect(validPreview(candidate)).toEqual(preview);
+});
+
+const members = [
+  { id: 1, login: 'ann', name: 'Ann Lee' },
+  { id: 2, login: 'John.B', name: 'John' },
+];
+
+it('finds mentions and links where they stand', () => {
+  const runs = linkRuns('Hi @Ann. (https://a.example/b?) me@ann @john.b @x', members, 2);
+  expect(runs.map((run) => (run.type === 'text' ? run.text : [run.type, run.text, 'me' in run && run.me]))).toEqual([
+    'Hi ',
+    ['mention', '@ann', false],
+    '.',
+    ' (',
+    ['link', 'https://a.example/b', false],
+    '?)',
+    ' me@ann ',
+    ['mention', '@John.B', true],
+    ' @x',
+  ]);
+  expect(mentionedIn('@JOHN.B, @ann and a@ann', members, 1)).toEqual([2]);
+});
+
+it('completes a mention while it is typed', () => {
+  expect(mentionQuery('hi @Jo', 6)).toEqual({ from: 3, q: 'jo' });
+  expect([mentionQuery('hi@Jo', 5), mentionQuery('hi @Jo ', 7), mentionQuery(`@${'a'.repeat(41)}`, 42)]).toEqual([null, null, null]);
+  expect([mentionMatches(members, 1, 'j'), mentionMatches(members, 2, 'lee'), mentionMatches(members, 1, 'lee')]).toEqual([
+    [members[1]],
+    [members[0]],
+    [],
+  ]);
+  expect(insertMention('hi @Jo', 3, 6, 'john')).toEqual({ value: 'hi @john ', caret: 9 });
+});
+
+it('takes no longer for a hostile text than for any other', () => {
+  const units = [
+    '**a ',
+    '_a ',
+    '||a|',
+    '`` ',
+    '``` a',
+    'a_',
+    '@a',
+    '@a.',
+    'https://a.example/( ',
+    '**https://a',
+    '_',
+    ')',
+    '. ',
+    '`a',
+    '«»',
+  ];
+  const hostile = [
+    ...units.map((unit) => unit.repeat(64_000 / unit.length)),
+    `https://a.example/${'_'.repeat(64_000)}x`,
+    `https://a.example/${')'.repeat(64_000)}`,
+  ];
+  const time = (text: string) => {
+    const start = performance.now();
+    stripFormatting(text);
+    firstLink(text);
+    linkRuns(text, members, 1);
+    mentionedIn(text, members, 1);
+    return performance.now() - start;
+  };
+  const ordinary = 'Some **bold** words, a link to https://a.example and @ann. '.repeat(1100);
+  time(ordinary);
+  const usual = Math.max(time(ordinary), time(ordinary));
+  // Rules that look ahead from every sign take thousands of times as long. A busy machine gets a second try.
+  const keepsUp = (text: string) => time(text) < 50 * usual || time(text) < 50 * usual;
+  expect(hostile.filter((text) => !keepsUp(text)).map((text) => text.slice(0, 20))).toEqual([]);
+});

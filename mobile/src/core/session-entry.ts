@@ -1,0 +1,77 @@
+import { rememberLocale } from '../i18n';
+import type { ApiClient } from './api-client';
+import { ApiFailure } from './api-failure';
+import type { BiometricStore } from './biometric-store';
+import { SessionLock, type Beginning } from './session-lock';
+import type { SessionUser, SignInAnswer } from './session-state';
+import { SiteLogin, type LogoutMark } from './site-login';
+
+/** The steps that every way into the app shares. */
+export class SessionEntry extends SessionLock {
+  protected readonly api: ApiClient;
+  protected readonly site: SiteLogin;
+  protected readonly biometric: BiometricStore | null;
+
+  constructor(api: ApiClient, biometric: BiometricStore | null, logoutMark: LogoutMark) {
+    super();
+    this.api = api;
+    this.biometric = biometric;
+    this.site = new SiteLogin(api, logoutMark);
+  }
+
+  async refreshBiometric(): Promise<void> {
+    const store = this.biometric;
+    if (!store) return;
+    const [available, kind, label] = await Promise.all([store.available(), store.kind(), store.label()]);
+    this.update({ biometric: { available, kind, label } });
+  }
+
+  async forgetBiometricRecord(): Promise<void> {
+    await this.biometric?.forget();
+    await this.refreshBiometric();
+  }
+
+  /** Sends what signs in; null when the user has left meanwhile, and then the site is told. Call it in turn. */
+  protected async enter(path: string, body: object, since: Beginning): Promise<SignInAnswer | null> {
+    const answer = await this.api.post<SignInAnswer>(path, body, { auth: true });
+    if (!this.ended(since)) return answer;
+    await this.site.logOut();
+    return null;
+  }
+
+  protected welcome(answer: SignInAnswer, recoveryCodes: readonly string[]): void {
+    const { user, device_mark } = answer;
+    this.applyLocale(user);
+    this.update({ user, recoveryCodes });
+    this.announceSignIn(user, device_mark);
+  }
+
+  protected applyLocale(user: SessionUser): void {
+    rememberLocale(user.locale === 'uk' ? 'uk' : 'en');
+  }
+
+  /** Picks the phase after a sign-in or an unlock. */
+  protected async continueAfterUnlock(offer: boolean, since: Beginning): Promise<void> {
+    const user = this.user();
+    if (!user || this.ended(since)) return;
+    if (this.state.get().recoveryCodes.length > 0) return this.update({ phase: 'recovery_codes' });
+    const offered = offer && this.hasKey() && (await this.#offersBiometrics(user));
+    if (this.ended(since)) return;
+    // Asked again after the waits: "ready" never stands without a key.
+    if (!this.hasKey()) this.update({ phase: 'locked' });
+    else this.update({ phase: offered ? 'offer_biometrics' : 'ready', notice: null });
+  }
+
+  /** Whether to offer the system's prompt; a device that has it already is tied to the new sign-in instead. */
+  async #offersBiometrics(user: SessionUser): Promise<boolean> {
+    if (!(await this.biometric?.available())) return false;
+    const label = await this.biometric?.label();
+    if (label?.user_id !== user.id) return true;
+    try {
+      await this.api.post(`/api/profile/devices/trusted/${label.device_id}/link`);
+    } catch (failure) {
+      if (failure instanceof ApiFailure && failure.status === 404) await this.forgetBiometricRecord();
+    }
+    return false;
+  }
+}

@@ -1,0 +1,80 @@
+// The shell's end of one page's bridge: its socket, and the messages that wait for it.
+import { toApp } from './edge';
+import type { PageLink } from './edge';
+import { ipcMain } from './ipc-main';
+import { dropLink, fromLink, post } from './ports';
+import type { Frame, Link, MessagePortMain } from './ports';
+import type { WebContents } from './web-contents';
+
+export class PageBridge implements PageLink {
+  private socket: Link | null = null;
+  /** What was sent while a new document starts. */
+  private early: (() => void)[] | null = null;
+  private closed = false;
+
+  constructor(
+    private readonly contents: WebContents,
+    /** What the stand-in's own page code asks. */
+    private readonly questions: Record<string, (...args: unknown[]) => unknown>,
+  ) {}
+
+  linked(link: Link): void {
+    const early = this.early ?? [];
+    this.socket = link;
+    this.early = null;
+    for (const send of early) send();
+  }
+
+  gone(link: Link): void {
+    if (this.socket === link) this.socket = null;
+    dropLink(link);
+  }
+
+  sync(channel: string, args: unknown[]): unknown {
+    if (channel === 'standin:document') {
+      // A new document, before its scripts: what we send from now on waits for its socket.
+      if (this.socket) this.gone(this.socket);
+      this.early = [];
+      this.contents.mainFrame.url = toApp(String(args[0]));
+      return null;
+    }
+    const event = this.event() as { returnValue?: unknown };
+    ipcMain.emit(channel, event, ...args);
+    return event.returnValue;
+  }
+
+  frame(message: Frame, link: Link): void {
+    // The last words of a closed page find nobody.
+    if (!this.closed && !fromLink(message)) void this.take(message, link);
+  }
+
+  private event(): object {
+    return { sender: this.contents, senderFrame: this.contents.mainFrame, frameId: 1, processId: 1, ports: [] };
+  }
+
+  private async take(message: Frame, link: Link): Promise<void> {
+    const channel = String(message.channel);
+    const args = message.args as unknown[];
+    if (message.t === 'send') return void ipcMain.emit(channel, this.event(), ...args);
+    const id = message.id ?? 0;
+    const own = this.questions[channel];
+    if (own) return link({ t: 'reply', id, value: await own(...args) });
+    try {
+      link({ t: 'reply', id, value: await ipcMain.answer(channel, this.event(), args) });
+    } catch (error) {
+      // The real runtime logs every failure too: nothing secret may stand in one.
+      console.error(`Error occurred in handler for '${channel}':`, error);
+      link({ t: 'reply', id, error: `Error invoking remote method '${channel}': ${String(error)}` });
+    }
+  }
+
+  deliver(channel: string, args: unknown[], ports: MessagePortMain[]): void {
+    if (this.early) this.early.push(() => this.deliver(channel, args, ports));
+    else if (this.socket) post(this.socket, { t: 'event', channel, args }, ports);
+  }
+
+  close(): void {
+    this.closed = true;
+    if (this.socket) this.gone(this.socket);
+  }
+}

@@ -1,0 +1,37 @@
+/** Longer than anything the app does by itself, shorter than a test's own limit. */
+export const PATIENCE_MS = 15_000;
+
+/** Entries in the order of their coming. */
+export class Queue<T extends object> {
+  readonly waiting: T[] = [];
+  private readonly takers: { done: (entry: T) => void; fail: (error: Error) => void }[] = [];
+
+  constructor(private readonly name: string) {}
+
+  push(entry: T): void {
+    const taker = this.takers.shift();
+    if (taker) taker.done(entry);
+    else this.waiting.push(entry);
+  }
+
+  /** The next entry, now or when it comes. */
+  next(): Promise<T> {
+    const entry = this.waiting.shift();
+    if (entry) return Promise.resolve(entry);
+    return new Promise((done, fail) => {
+      const late = setTimeout(() => {
+        this.takers.splice(this.takers.indexOf(taker), 1);
+        fail(new Error(`no ${this.name} came within ${PATIENCE_MS / 1000} s`));
+      }, PATIENCE_MS);
+      const taker = {
+        done: (got: T) => (clearTimeout(late), done(got)),
+        fail: (error: Error) => (clearTimeout(late), fail(error)),
+      };
+      this.takers.push(taker);
+    });
+  }
+
+  end(error: Error): void {
+    for (const taker of this.takers.splice(0)) taker.fail(error);
+  }
+}
