@@ -75,6 +75,14 @@ test('each width gives every region its place', async () => {
   app.menu('Settings', 'Settings');
   const card = page.getByTestId('settings-card');
   await card.waitFor();
+  const ground = () => card.evaluate((element) => getComputedStyle(element).backgroundColor);
+  for (const [colorScheme, colour] of [
+    ['dark', 'rgb(24, 28, 31)'],
+    ['light', 'rgb(255, 255, 255)'],
+  ] as const) {
+    await page.emulateMedia({ colorScheme });
+    await expect.poll(ground).toBe(colour);
+  }
   expect(await card.boundingBox()).toMatchObject({ x: 440, width: 720, height: 600 });
   const around = ['Settings', 'Profile', 'Cancel', 'Open the devices', 'Open the topics', 'Open the thread', 'Note', 'Profile'];
   for (const [at, name] of around.entries()) {

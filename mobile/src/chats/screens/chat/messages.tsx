@@ -79,7 +79,7 @@ export function Messages({ chat, context, commands }: MessagesProps) {
       <Feed
         ref={list}
         rows={rows}
-        rowKey={keyOf}
+        older={feed.more}
         draw={draw}
         newest
         onOlder={() => void conversation.loadOlder().catch(() => {})}
@@ -89,8 +89,6 @@ export function Messages({ chat, context, commands }: MessagesProps) {
     </Wallpaper>
   );
 }
-
-const keyOf = ({ key }: FeedRow) => key;
 
 function useRows(feed: MessageFeed): readonly FeedRow[] {
   const [drawn, setDrawn] = useState(() => ({ feed, rows: rowsOf(feed, []) }));
