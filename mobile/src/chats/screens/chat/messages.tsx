@@ -150,7 +150,7 @@ const Entry = memo(function Entry({ row, context, commands, avatars, replied, re
       read={read}
       highlighted={highlighted}
       position={position}
-      avatar={foreign && <Avatar photo={avatars[sender] ?? null} name={name} seed={sender} size={30} />}
+      avatar={foreign ? <Avatar photo={avatars[sender] ?? null} name={name} seed={sender} size={30} /> : undefined}
       above={<TopicLabel message={message} ctx={context} />}
       below={
         <>
