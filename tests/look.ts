@@ -64,6 +64,15 @@ const write =
     for (const key of keys) await page.keyboard.press(key);
   };
 const newest = (app: App) => app.page.getByTestId('feed').getByText('Second from the left.', { exact: true }).last();
+const settings = (section: TextKey, ...then: Step[]): Screen => ({
+  ...touchId,
+  steps: [
+    ...withTouchId,
+    async (app) => app.menu(t('settings_title'), t('settings_title')),
+    ({ page }) => page.getByRole('tab', { name: t(section), exact: true }).click(),
+    ...then,
+  ],
+});
 const endSession: Step = async (_app, site) => site.changeUser(MARCUS, { end_sessions: true });
 const touchId = { app: { touchId: true } };
 const withTouchId = [...login(MARCUS), ...code(MARCUS), press('biometric_offer_yes'), inside];
@@ -109,6 +118,16 @@ export const screens: Record<string, Screen> = {
   'chat-search': {
     steps: [...chat, press('search_in_chat'), ({ page }) => page.keyboard.type('left'), ({ page }) => page.getByText(/^1 /).waitFor()],
   },
+  'settings-profile': settings('settings_nav_profile'),
+  'settings-password': settings('settings_nav_password'),
+  'settings-devices': settings('settings_nav_devices'),
+  'settings-touch-id': settings('settings_nav_biometric'),
+  'settings-alerts': settings('settings_nav_notifications'),
+  'settings-theme': settings('theme_title'),
+  'settings-language': settings('settings_nav_language'),
+  'new-group': { steps: [...chats, press('shell_open_contacts'), press('tabs_new_group')] },
+  'folder-new': { steps: [...chats, source('Tessarine'), press('folder_new')] },
+  archive: { steps: [...chats, source('Tessarine'), press('shell_folder_archive')] },
   'list-contacts': { steps: [...chats, press('shell_open_contacts'), shown('contacts_colleagues')] },
 };
 

@@ -20,6 +20,7 @@ export * from './payload';
 export * from './people';
 export * from './poll-votes';
 export * from './polls';
+export * from './profile-service';
 export * from './records';
 export * from './row-texts';
 export * from './stores';

@@ -14,7 +14,7 @@ export interface BubbleProps {
   mine: boolean;
   /** Its place in a group of neighbouring bubbles; absent for one that stands alone. */
   position?: { first: boolean; last: boolean } | undefined;
-  /** Stands beside the last bubble of a group. Absent for no column at all. */
+  /** Stands beside the last bubble of a group. Without one there is no column for it. */
   avatar?: ReactNode;
   /** A tinted card, for what isn't a usual message. */
   card?: boolean;
@@ -56,7 +56,7 @@ export function Bubble({ mine, position, avatar, card = false, highlighted, unde
         paddingBottom: last ? 8 : 2,
       }}
     >
-      {avatar !== undefined && <View style={{ flex: 'none', width: AVATAR_COLUMN }}>{last && avatar}</View>}
+      {avatar && <View style={{ flex: 'none', width: AVATAR_COLUMN }}>{last && avatar}</View>}
       <View onPointerEnter={() => setHovered(true)} onPointerLeave={() => setHovered(false)}>
         <View
           {...press}
