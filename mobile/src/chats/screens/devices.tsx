@@ -41,7 +41,7 @@ export function DevicesScreen() {
     confirm({ title: t('devices_remove_confirm', { name }), action: t('devices_remove') }, () => void run(() => remove(id)));
 
   return (
-    <Screen>
+    <Screen top>
       <SectionTitle>{t('devices_sessions')}</SectionTitle>
       {sessions.map(({ id, device, current, last_seen_at }) => (
         <DeviceRow

@@ -45,7 +45,7 @@ export function FolderEditScreen({ route, navigation }: ScreenProps<{ folderId: 
     navigation.goBack();
   };
   return (
-    <Screen>
+    <Screen top>
       <Column>
         <Field label={t('folder_name')} value={name} onText={setName} maxLength={FOLDER_NAME_MAX} autoFocus={!known} />
         <View role="group" aria-label={t('folder_chats')}>

@@ -34,7 +34,7 @@ export function ProfileScreen({ navigation }: ScreenProps) {
     await chats.refreshList(true);
   };
   return (
-    <Screen>
+    <Screen top>
       <View style={{ flex: 'none', alignItems: 'center', textAlign: 'center', gap: 4 }}>
         <Avatar photo={photo} name={user?.name ?? ''} seed={id} size={96} />
         <Text style={{ minHeight: 28, marginTop: 8, fontSize: 22, lineHeight: '28px', fontWeight: 700, color: text }}>{user?.name}</Text>

@@ -63,7 +63,7 @@ export function NotificationsScreen({ navigation }: ScreenProps) {
         nearEnd.current = near;
       }}
     >
-      <View style={{ flex: 'none', padding: error ? '12px 20px' : 0 }}>
+      <View style={{ flex: 'none', padding: error ? '12px 24px' : 0 }}>
         <ErrorLine text={error} />
       </View>
       {unread > 0 && <Button kind="link" title={t('alerts_mark_all')} onPress={() => run(() => feed.markRead(null))} />}
@@ -102,7 +102,7 @@ function AlertLine({ row, onPress }: { row: AlertRow; onPress: () => void }) {
         flexDirection: 'row',
         alignItems: 'center',
         gap: 12,
-        padding: '12px 20px',
+        padding: '12px 24px',
         borderBottom: `1px solid ${line}`,
         backgroundColor: hovered ? hover : news ? `${accent}14` : 'transparent',
         opacity: pressed ? 0.7 : 1,
@@ -129,7 +129,7 @@ export function SystemMessageScreen({ route }: ScreenProps<{ id: string; text: s
   const time = useMoment(() => formatTime(route.params.created_at));
   useScreenOptions({ title: t('alerts_system_title') });
   return (
-    <View style={{ flex: 1, gap: 8, padding: 20, overflowY: 'auto', scrollbarWidth: 'thin' }}>
+    <View style={{ flex: 1, gap: 8, padding: 24, overflowY: 'auto', scrollbarWidth: 'thin' }}>
       <Text style={{ flex: 'none', fontSize: 12, color: muted }}>{time}</Text>
       <Text
         style={{

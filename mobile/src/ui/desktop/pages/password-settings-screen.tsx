@@ -21,7 +21,7 @@ export function PasswordSettingsScreen() {
     });
   };
   return (
-    <Screen>
+    <Screen top>
       <Hint>{t('settings_password_hint')}</Hint>
       <Form title={t('password_save')} ready={current !== '' && next !== ''} busy={busy} error={error} onSubmit={() => void save()}>
         <Field label={t('password_current')} value={current} onText={setCurrent} type="password" autoComplete="current-password" />

@@ -28,7 +28,7 @@ export function SettingsScreen({ navigation }: ScreenProps) {
   const leave = () =>
     confirm({ title: t('sign_out'), message: t('sign_out_confirm'), action: t('sign_out') }, () => void run(() => session.signOut()));
   return (
-    <Screen>
+    <Screen top>
       <Hint>{t('settings_signed_in_as', { name })}</Hint>
       {PAGES.map(([title, route]) => (
         <Button key={route} kind="secondary" title={t(title)} onPress={() => navigation.navigate(route)} />
