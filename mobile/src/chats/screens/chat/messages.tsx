@@ -1,4 +1,4 @@
-import { memo, useEffect, useMemo, useRef, useState } from 'react';
+import { memo, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { services } from '../../../app/services';
 import { createStore, type Store } from '../../../core/store';
 import { useLocale } from '../../../i18n/use-locale';
@@ -57,23 +57,26 @@ export function Messages({ chat, context, commands }: MessagesProps) {
     if (row) list.current!.reveal(row.key, true);
   }, [target]);
 
-  const draw = (row: FeedRow) => {
-    if (row.kind === 'day') return <DateChip at={row.at} />;
-    if (!context) return null;
-    const items = entryItems(row.item);
-    const repliesTo = items[0]!.reply_to;
-    return (
-      <Entry
-        row={row}
-        context={context}
-        commands={commands}
-        avatars={avatars}
-        replied={repliesTo === null ? undefined : loaded.get(repliesTo)}
-        read={items[0]!.sender_id === context.me && readByOthers(feed, items.at(-1)!)}
-        highlighted={target !== null && entryHas(row.item, target.messageId)}
-      />
-    );
-  };
+  const draw = useCallback(
+    (row: FeedRow) => {
+      if (row.kind === 'day') return <DateChip at={row.at} />;
+      if (!context) return null;
+      const items = entryItems(row.item);
+      const repliesTo = items[0]!.reply_to;
+      return (
+        <Entry
+          row={row}
+          context={context}
+          commands={commands}
+          avatars={avatars}
+          replied={repliesTo === null ? undefined : loaded.get(repliesTo)}
+          read={items[0]!.sender_id === context.me && readByOthers(feed, items.at(-1)!)}
+          highlighted={target !== null && entryHas(row.item, target.messageId)}
+        />
+      );
+    },
+    [context, commands, avatars, feed, loaded, target],
+  );
   const onVisible = (shown: readonly FeedRow[]) => {
     const top = shown.find((row) => row.kind === 'item');
     chat.setTopmost(top ? entryItems(top.item)[0]!.id : null);
