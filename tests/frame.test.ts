@@ -1,12 +1,19 @@
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { startApp, type AppOptions } from './app';
-import { buildWithTestScreens } from './frame/build';
+import { buildWith, exportsOf } from './build-with';
 import { press, sees, signIn, siteWithOlena } from './person';
 
 let main: string;
 beforeAll(async () => {
-  main = await buildWithTestScreens();
+  const screens = exportsOf('tests/frame/screens.tsx');
+  main = await buildWith('frame', {
+    // Mounts each view twice.
+    'mobile/src/app/entry.tsx': exportsOf('tests/frame/entry.tsx'),
+    'mobile/src/chats/screens/index.ts': screens,
+    'mobile/src/ui/desktop/pages/index.ts': screens,
+    'mobile/src/ui/desktop/sidebar.tsx': screens,
+  });
 });
 
 async function openApp(options: AppOptions = {}) {
@@ -75,6 +82,14 @@ test('each width gives every region its place', async () => {
   app.menu('Settings', 'Settings');
   const card = page.getByTestId('settings-card');
   await card.waitFor();
+  const ground = () => card.evaluate((element) => getComputedStyle(element).backgroundColor);
+  for (const [colorScheme, colour] of [
+    ['dark', 'rgb(24, 28, 31)'],
+    ['light', 'rgb(255, 255, 255)'],
+  ] as const) {
+    await page.emulateMedia({ colorScheme });
+    await expect.poll(ground).toBe(colour);
+  }
   expect(await card.boundingBox()).toMatchObject({ x: 440, width: 720, height: 600 });
   const around = ['Settings', 'Profile', 'Cancel', 'Open the devices', 'Open the topics', 'Open the thread', 'Note', 'Profile'];
   for (const [at, name] of around.entries()) {
