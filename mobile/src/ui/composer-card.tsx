@@ -104,12 +104,36 @@ export function ComposerField({ ref, text, selection, label, onChange, onSelecti
 }
 
 export interface ComposerCardProps {
-  /** Stands over the card: what is answered, previews, suggestions. */
+  /** Stands over the card: what is answered, previews. */
   above?: ReactNode;
+  /** Comes and goes while one writes, so it floats over the messages instead of moving them. */
+  floating?: ReactNode;
   attach?: ReactNode;
   field: ReactNode;
   extra?: ReactNode;
   action: ReactNode;
+}
+
+/** A box for what floats over the messages. */
+export function FloatingBox({ children, row = false }: { children: ReactNode; row?: boolean }) {
+  const { panel, line, shadow } = useTheme();
+  return (
+    <View
+      style={{
+        flexDirection: row ? 'row' : 'column',
+        minWidth: row ? undefined : 260,
+        maxWidth: '100%',
+        padding: 4,
+        border: `1px solid ${line}`,
+        borderRadius: RADIUS.bubble,
+        backgroundColor: panel,
+        boxShadow: `0 4px 18px ${shadow}`,
+        pointerEvents: 'auto',
+      }}
+    >
+      {children}
+    </View>
+  );
 }
 
 const Slot = ({ children }: { children: ReactNode }) => (
@@ -117,11 +141,16 @@ const Slot = ({ children }: { children: ReactNode }) => (
 );
 
 /** The frame of every chat's composer. */
-export function ComposerCard({ above, attach, field, extra, action }: ComposerCardProps) {
+export function ComposerCard({ above, floating, attach, field, extra, action }: ComposerCardProps) {
   const { panel, panel2, line, shadow } = useTheme();
   const column = { width: '100%', maxWidth: SIZE.composerMax, alignSelf: 'center' };
   return (
     <View style={{ flex: 'none', padding: '10px 14px 12px', backgroundColor: panel2 }}>
+      {floating && (
+        <View style={{ position: 'absolute', left: 14, right: 14, bottom: 'calc(100% - 6px)', pointerEvents: 'none' }}>
+          <View style={{ ...column, alignItems: 'flex-start' }}>{floating}</View>
+        </View>
+      )}
       {above && <View style={column}>{above}</View>}
       <View
         data-testid="composer-card"

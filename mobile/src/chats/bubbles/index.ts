@@ -4,6 +4,7 @@ export { DateChip, ServiceChip } from '../../ui/feed-chips';
 export { MessageBubble, type MessageBubbleProps } from './message-bubble';
 export { messageText } from './message-text';
 export { ReactionPicker, type ReactionPickerProps } from './reaction-picker';
+export { nameOf, replyLine } from './reply-line';
 export { TextBody } from './text-body';
 export { ThreadLink, ThreadStrip } from './thread-links';
 export { TopicLabel } from './topic-label';

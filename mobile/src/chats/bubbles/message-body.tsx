@@ -51,7 +51,7 @@ export function MessageBody({ message, ctx }: MessageBodyProps) {
       return (
         <Forwarded from={payload.fwd}>
           <Attachment message={message} />
-          {payload.caption && text(payload.caption)}
+          {payload.caption && <Caption>{text(payload.caption)}</Caption>}
         </Forwarded>
       );
   }
@@ -69,10 +69,17 @@ export function AlbumBody({ items, ctx }: AlbumBodyProps) {
   return (
     <Forwarded from={items[0]?.payload?.fwd}>
       <AlbumTiles items={items} />
-      {caption && <TextBody text={caption} members={membersOf(ctx)} me={ctx.me} />}
+      {caption && (
+        <Caption>
+          <TextBody text={caption} members={membersOf(ctx)} me={ctx.me} />
+        </Caption>
+      )}
     </Forwarded>
   );
 }
+
+/** As wide as what it stands under: a long text would leave a wide bubble with a small picture in it. */
+const Caption = ({ children }: { children: ReactNode }) => <div style={{ width: 0, minWidth: '100%' }}>{children}</div>;
 
 function Forwarded({ from, children }: { from: string | undefined; children: ReactNode }) {
   const { accentText } = useTheme();

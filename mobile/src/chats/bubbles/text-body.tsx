@@ -30,6 +30,8 @@ export const TextBody = memo(function TextBody({ text, members, me }: TextBodyPr
     <div style={{ ...body, color: colors.text }}>
       {spans.map((span, at) => {
         const { spoiler, link } = span;
+        // A code block stands on lines of its own already.
+        const shown = spans[at - 1]?.pre ? span.text.replace(/^\n/, '') : span.text;
         const style = styleOf(span, colors);
         if (spoiler !== undefined && !revealed.includes(spoiler)) {
           const label = t('spoiler_reveal');
@@ -38,7 +40,14 @@ export const TextBody = memo(function TextBody({ text, members, me }: TextBodyPr
               key={at}
               {...pressable(link ? 'link' : 'button', () => setRevealed((old) => [...old, spoiler]))}
               aria-label={label}
-              style={{ ...style, color: colors.muted, backgroundColor: colors.muted, cursor: 'pointer', userSelect: 'none' }}
+              style={{
+                ...style,
+                color: colors.muted,
+                backgroundColor: colors.muted,
+                borderRadius: 4,
+                cursor: 'pointer',
+                userSelect: 'none',
+              }}
             >
               {'▒'.repeat([...span.text].length)}
             </span>
@@ -47,16 +56,16 @@ export const TextBody = memo(function TextBody({ text, members, me }: TextBodyPr
         if (link) {
           return (
             <span key={at} {...pressable('link', () => confirmOpenLink(link))} style={style}>
-              {span.text}
+              {shown}
             </span>
           );
         }
         return style ? (
           <span key={at} style={style}>
-            {span.text}
+            {shown}
           </span>
         ) : (
-          span.text
+          shown
         );
       })}
     </div>

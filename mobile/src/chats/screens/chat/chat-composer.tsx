@@ -10,12 +10,13 @@ import { useLinkPreview } from './use-link-preview';
 export interface ChatComposerProps {
   chat: OpenChat;
   detail: ConversationDetail;
+  onAttach: () => void;
   /** Leaves a topic that is no longer there. */
   onGone: () => void;
 }
 
 /** The composer of the open chat. Reads what is being written, so that nothing around it has to. */
-export function ChatComposer({ chat, detail, onGone }: ChatComposerProps) {
+export function ChatComposer({ chat, detail, onAttach, onGone }: ChatComposerProps) {
   const { conversation, draft, typing } = chat;
   const { me } = conversation;
   const text = useStore(draft.state, (state) => state.text);
@@ -45,6 +46,7 @@ export function ChatComposer({ chat, detail, onGone }: ChatComposerProps) {
       onSubmit={submit}
       onTyped={() => typing.typed()}
       onEditLast={editLast}
+      onAttach={onAttach}
       sendMenu
     />
   );

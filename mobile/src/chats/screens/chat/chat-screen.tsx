@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useState } from 'react';
 import { services } from '../../../app/services';
-import { Alert } from '../../../desktop/alert';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
+import { confirm } from '../../../ui/confirm';
 import { paneCommands } from '../../../ui/desktop/pane-commands';
 import { useIsFocused, useScreenOptions, type ScreenProps } from '../../../ui/desktop/stack';
 import { useEscapeLayer } from '../../../ui/escape-layers';
@@ -17,6 +17,7 @@ import { messageActions, type BubbleContext } from '../../message-actions';
 import type { MessageRow } from '../../records';
 import { topicStoreOf } from '../../stores';
 import { topicClosedFor } from '../../topic-rules';
+import { attachMenu } from './attach-menu';
 import { ChatComposer } from './chat-composer';
 import { ChatTitle } from './chat-title';
 import { Messages, type MessageCommands } from './messages';
@@ -69,6 +70,7 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
     [conversation, detail, me, writable, navigation, run],
   );
   const [menu, setMenu] = useState<Target | null>(null);
+  const [attaching, setAttaching] = useState(false);
   const [reacting, setReacting] = useState<MessageRow | null>(null);
   const commands = useMemo<MessageCommands>(
     () => ({
@@ -87,7 +89,8 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
       <Messages key={`${id}:${topic}`} chat={chat} context={context} commands={commands} />
       <ErrorStrip chat={chat} />
       {closedToUser && <Banner edge="borderTop">{t('topic_closed_notice')}</Banner>}
-      {canWrite && <ChatComposer chat={chat} detail={detail} onGone={() => navigation.goBack()} />}
+      {canWrite && <ChatComposer chat={chat} detail={detail} onAttach={() => setAttaching(true)} onGone={() => navigation.goBack()} />}
+      <MessageMenu visible={attaching} actions={attachMenu({ conversation, navigation })} onClose={() => setAttaching(false)} />
       {context && (
         <Menu target={menu} context={context} canWrite={canWrite} chat={chat} onMore={setReacting} onClose={() => setMenu(null)} />
       )}
@@ -149,10 +152,7 @@ function Menu({ target, context, canWrite, chat, onMore, onClose }: MenuProps) {
   const { message, items } = target;
   const { conversation, draft, run } = chat;
   const confirmDelete = (messages: readonly MessageRow[]) =>
-    Alert.alert(t('delete_message_confirm'), undefined, [
-      { text: t('cancel'), style: 'cancel' },
-      { text: t('delete_for_all'), style: 'destructive', onPress: () => run(() => conversation.removeAll(messages)) },
-    ]);
+    confirm({ title: t('delete_message_confirm'), action: t('delete_for_all') }, () => run(() => conversation.removeAll(messages)));
   const actions = messageActions({
     ...context,
     message,

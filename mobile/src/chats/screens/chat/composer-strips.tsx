@@ -1,5 +1,6 @@
 import type { CSSProperties } from 'react';
 import { t, type TextKey } from '../../../i18n';
+import { FloatingBox } from '../../../ui/composer-card';
 import { Icon, type IconName } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
 import { focusRing, useTheme } from '../../../ui/theme';
@@ -42,7 +43,8 @@ export function IconButton({ icon, label, onPress, color, size = 20, width = 36 
   );
 }
 
-interface StripProps extends Pick<DraftState, 'text' | 'selection'> {
+interface StripProps {
+  text: string;
   onChange: (text: string, selection: DraftState['selection']) => void;
 }
 
@@ -58,10 +60,10 @@ const MARKS: readonly (readonly [marker: string, label: TextKey, glyph: string, 
 const keepFocus = (event: { preventDefault(): void }) => event.preventDefault();
 
 /** Styles the selected text. The selection stays, so that styles can be stacked and taken off again. */
-export function FormatBar({ text, selection, onChange }: StripProps) {
-  const { accentText, accent, hover, line } = useTheme();
+export function FormatBar({ text, selection, onChange }: StripProps & Pick<DraftState, 'selection'>) {
+  const { accentText, accent, hover } = useTheme();
   return (
-    <View style={{ flexDirection: 'row', gap: 4, padding: '4px 0 6px', borderTop: `1px solid ${line}` }}>
+    <FloatingBox row>
       {MARKS.map(([marker, label, glyph, style]) => (
         <Pressable
           key={marker}
@@ -88,26 +90,24 @@ export function FormatBar({ text, selection, onChange }: StripProps) {
           {glyph}
         </Pressable>
       ))}
-    </View>
+    </FloatingBox>
   );
 }
 
 interface MentionProps extends StripProps {
+  caret: number;
   members: ConversationDetail['members'];
   me: number;
 }
 
 /** The members whom the at sign before the caret may mean. */
-export function MentionSuggestions({ text, selection, members, me, onChange }: MentionProps) {
-  const { surface, line, text: color, muted, hover, accent } = useTheme();
-  const caret = selection.start;
-  const query = members.length > 0 && caret === selection.end ? mentionQuery(text, caret) : null;
+export function MentionSuggestions({ text, caret, members, me, onChange }: MentionProps) {
+  const { text: color, muted, hover, accent } = useTheme();
+  const query = members.length > 0 ? mentionQuery(text, caret) : null;
   const matches = query ? mentionMatches(members, me, query.q) : [];
   if (!query || matches.length === 0) return null;
   return (
-    <View
-      style={{ marginBottom: 8, border: `1px solid ${line}`, borderRadius: RADIUS.control, overflow: 'hidden', backgroundColor: surface }}
-    >
+    <FloatingBox>
       {matches.map(({ id, name, login }) => (
         <Pressable
           key={id}
@@ -122,7 +122,8 @@ export function MentionSuggestions({ text, selection, members, me, onChange }: M
             flexDirection: 'row',
             alignItems: 'baseline',
             gap: 8,
-            padding: '8px 12px',
+            padding: '8px 10px',
+            borderRadius: 8,
             backgroundColor: hovered ? hover : 'transparent',
           })}
         >
@@ -134,7 +135,7 @@ export function MentionSuggestions({ text, selection, members, me, onChange }: M
           </Text>
         </Pressable>
       ))}
-    </View>
+    </FloatingBox>
   );
 }
 

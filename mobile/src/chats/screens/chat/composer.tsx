@@ -67,10 +67,15 @@ export function Composer({ draft, detail, me, preview = null, onSubmit, onTyped,
           <>
             {context && <ContextLine context={context} detail={detail} me={me} onClear={() => draft.clearContext()} />}
             {preview && <LinkPreviewCard preview={preview} onDismiss={() => rest.onDismissPreview?.()} />}
-            <MentionSuggestions text={text} selection={selection} members={members} me={me} onChange={change} />
-            {selection.start !== selection.end && <FormatBar text={text} selection={selection} onChange={change} />}
             {rest.above}
           </>
+        }
+        floating={
+          selection.start === selection.end ? (
+            <MentionSuggestions text={text} caret={selection.start} members={members} me={me} onChange={change} />
+          ) : (
+            <FormatBar text={text} selection={selection} onChange={change} />
+          )
         }
         attach={onAttach && <IconButton icon="paperclip" label={t('attach')} width={42} onPress={onAttach} />}
         field={

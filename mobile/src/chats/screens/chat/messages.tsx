@@ -1,7 +1,6 @@
-import { memo, useEffect, useMemo, useRef, useState } from 'react';
+import { memo, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { services } from '../../../app/services';
 import { createStore, type Store } from '../../../core/store';
-import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { Avatar } from '../../../ui/avatar';
 import { Feed, type FeedHandle } from '../../../ui/feed';
@@ -9,7 +8,18 @@ import { View } from '../../../ui/kit';
 import { useStore } from '../../../ui/use-store';
 import { useSteady } from '../../../ui/use-values';
 import { Wallpaper } from '../../../ui/wallpaper';
-import { AlbumBody, CallChip, DateChip, MessageBody, MessageBubble, messageText, ThreadLink, ThreadStrip, TopicLabel } from '../../bubbles';
+import {
+  AlbumBody,
+  CallChip,
+  DateChip,
+  MessageBody,
+  MessageBubble,
+  nameOf,
+  replyLine,
+  ThreadLink,
+  ThreadStrip,
+  TopicLabel,
+} from '../../bubbles';
 import type { ChatListState } from '../../chat-service';
 import { type MessageFeed, readByOthers } from '../../feed';
 import { entryGroupable, entryHas, entryItems, topDay, type FeedRow } from '../../feed-rows';
@@ -47,23 +57,26 @@ export function Messages({ chat, context, commands }: MessagesProps) {
     if (row) list.current!.reveal(row.key, true);
   }, [target]);
 
-  const draw = (row: FeedRow) => {
-    if (row.kind === 'day') return <DateChip at={row.at} />;
-    if (!context) return null;
-    const items = entryItems(row.item);
-    const repliesTo = items[0]!.reply_to;
-    return (
-      <Entry
-        row={row}
-        context={context}
-        commands={commands}
-        avatars={avatars}
-        replied={repliesTo === null ? undefined : loaded.get(repliesTo)}
-        read={items[0]!.sender_id === context.me && readByOthers(feed, items.at(-1)!)}
-        highlighted={target !== null && entryHas(row.item, target.messageId)}
-      />
-    );
-  };
+  const draw = useCallback(
+    (row: FeedRow) => {
+      if (row.kind === 'day') return <DateChip at={row.at} />;
+      if (!context) return null;
+      const items = entryItems(row.item);
+      const repliesTo = items[0]!.reply_to;
+      return (
+        <Entry
+          row={row}
+          context={context}
+          commands={commands}
+          avatars={avatars}
+          replied={repliesTo === null ? undefined : loaded.get(repliesTo)}
+          read={items[0]!.sender_id === context.me && readByOthers(feed, items.at(-1)!)}
+          highlighted={target !== null && entryHas(row.item, target.messageId)}
+        />
+      );
+    },
+    [context, commands, avatars, feed, loaded, target],
+  );
   const onVisible = (shown: readonly FeedRow[]) => {
     const top = shown.find((row) => row.kind === 'item');
     chat.setTopmost(top ? entryItems(top.item)[0]!.id : null);
@@ -158,14 +171,3 @@ const Entry = memo(function Entry({ row, context, commands, avatars, replied, re
     </MessageBubble>
   );
 });
-
-const nameOf = ({ detail }: BubbleContext, sender: number | null): string => detail.members.find(({ id }) => id === sender)?.name ?? '?';
-
-/** What a message answers, in short. */
-function replyLine(context: BubbleContext, message: MessageRow, replied: MessageRow | undefined) {
-  if (message.reply_to === null || message.deleted) return null;
-  const quote = message.payload?.t === 'text' ? message.payload.quote : undefined;
-  if (!replied) return { author: '', text: quote ?? t('preview_message') };
-  const author = replied.sender_id === context.me ? t('preview_you') : nameOf(context, replied.sender_id);
-  return { author, text: quote ?? messageText(replied) };
-}
