@@ -125,8 +125,18 @@ export const screens: Record<string, Screen> = {
   'settings-alerts': settings('settings_nav_notifications'),
   'settings-theme': settings('theme_title'),
   'settings-language': settings('settings_nav_language'),
-  'new-group': { steps: [...chats, press('shell_open_contacts'), press('tabs_new_group')] },
+  'new-group': {
+    steps: [
+      ...chats,
+      press('shell_open_contacts'),
+      press('tabs_new_group'),
+      ({ page }) => page.getByRole('main').getByText('Priya Nair').click(),
+    ],
+  },
   'folder-new': { steps: [...chats, source('Tessarine'), press('folder_new')] },
+  'folder-edit': {
+    steps: [...chats, source('Tessarine'), ({ page }) => page.getByRole('button', { name: 'Buildings' }).click({ button: 'right' })],
+  },
   archive: { steps: [...chats, source('Tessarine'), press('shell_folder_archive')] },
   'list-contacts': { steps: [...chats, press('shell_open_contacts'), shown('contacts_colleagues')] },
 };

@@ -135,25 +135,35 @@ export interface FormProps {
   busy: boolean;
   error: string | null;
   kind?: ButtonKind;
+  /** Keeps the button in view while a long form scrolls. */
+  pinned?: boolean;
   children: ReactNode;
 }
 
+/** Over the padding that the screen ends with. */
+const atBottom: CSSProperties = { position: 'sticky', bottom: 0, zIndex: 1, flex: 'none', gap: 14, padding: '12px 0' };
+
 /** Fields, the failure of sending them, and the button that sends them. Enter in a field presses that button. */
-export const Form = ({ title, onSubmit, ready, busy, error, kind = 'primary', children }: FormProps) => (
-  <form
-    style={{ display: 'contents' }}
-    onSubmit={(event) => event.preventDefault()}
-    onKeyDown={(event) => {
-      // Enter that ends a word composed in another script is no answer yet.
-      const answers = event.key === 'Enter' && event.target instanceof HTMLInputElement && !event.nativeEvent.isComposing;
-      if (answers && ready && !busy) onSubmit();
-    }}
-  >
-    {children}
-    <ErrorLine text={error} />
-    <Button title={title} kind={kind} busy={busy} disabled={!ready} onPress={onSubmit} />
-  </form>
-);
+export function Form({ title, onSubmit, ready, busy, error, kind = 'primary', pinned = false, children }: FormProps) {
+  const { panel } = useTheme();
+  return (
+    <form
+      style={{ display: 'contents' }}
+      onSubmit={(event) => event.preventDefault()}
+      onKeyDown={(event) => {
+        // Enter that ends a word composed in another script is no answer yet.
+        const answers = event.key === 'Enter' && event.target instanceof HTMLInputElement && !event.nativeEvent.isComposing;
+        if (answers && ready && !busy) onSubmit();
+      }}
+    >
+      {children}
+      <View style={pinned ? { ...atBottom, backgroundColor: panel } : { display: 'contents' }}>
+        <ErrorLine text={error} />
+        <Button title={title} kind={kind} busy={busy} disabled={!ready} onPress={onSubmit} />
+      </View>
+    </form>
+  );
+}
 
 /** The one way a screen runs an action: shows it as busy, and a failure as text until the next try. */
 export function useAction() {

@@ -30,7 +30,7 @@ export function ArchiveScreen({ navigation }: ScreenProps) {
   const heights = useMemo(() => rows.map(() => SIZE.rowPhone), [rows.length]);
   const { box, body, starts, total, shown, onScroll } = useRowWindow(heights);
   return (
-    <View ref={box} onScroll={onScroll} style={{ flex: 1, overflowY: 'auto', scrollbarWidth: 'thin' }}>
+    <View ref={box} onScroll={onScroll} style={{ flex: 1, overflowY: 'auto' }}>
       <View style={{ flex: 'none', padding: error ? '12px 20px' : 0 }}>
         <ErrorLine text={error} />
       </View>

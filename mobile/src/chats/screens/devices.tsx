@@ -19,7 +19,7 @@ export function DevicesScreen() {
   const [profile] = useState(() => new ProfileService(api));
   const [sessions, setSessions] = useState<readonly SessionRow[]>([]);
   const [trusted, setTrusted] = useState<readonly TrustedDevice[] | null>(null);
-  const { busy, error, run } = useAction();
+  const { error, run } = useAction();
   useScreenOptions({ title: t('devices_title') });
 
   /** Ending a sign-in may take its trusted device along. */
@@ -50,11 +50,10 @@ export function DevicesScreen() {
           current={current}
           seen={last_seen_at}
           action={t('devices_end')}
-          busy={busy}
           onPress={current ? undefined : () => end(id)}
         />
       ))}
-      {sessions.length > 1 && <Button kind="secondary" title={t('devices_end_others')} disabled={busy} onPress={endOthers} />}
+      {sessions.length > 1 && <Button kind="secondary" title={t('devices_end_others')} onPress={endOthers} />}
       <SectionTitle>{t('devices_trusted')}</SectionTitle>
       <Hint>{t('devices_trusted_hint')}</Hint>
       {trusted?.length === 0 && <Hint>{t('devices_none')}</Hint>}
@@ -65,7 +64,6 @@ export function DevicesScreen() {
           current={device.current}
           seen={device.last_used_at}
           action={t('devices_remove')}
-          busy={busy}
           onPress={() => askToRemove(device)}
         />
       ))}
@@ -79,11 +77,10 @@ interface DeviceRowProps {
   current: boolean;
   seen: number;
   action: string;
-  busy: boolean;
   onPress: (() => void) | undefined;
 }
 
-function DeviceRow({ name, current, seen, action, busy, onPress }: DeviceRowProps) {
+function DeviceRow({ name, current, seen, action, onPress }: DeviceRowProps) {
   const { text, muted } = useTheme();
   const time = useMoment(() => formatTime(seen));
   return (
@@ -94,7 +91,7 @@ function DeviceRow({ name, current, seen, action, busy, onPress }: DeviceRowProp
         </Text>
         <Text style={{ fontSize: 13, color: muted }}>{t('devices_seen', { time })}</Text>
       </View>
-      {onPress && <Button kind="link" title={action} disabled={busy} onPress={onPress} />}
+      {onPress && <Button kind="link" title={action} onPress={onPress} />}
     </View>
   );
 }

@@ -7,7 +7,7 @@ import { confirm } from '../../ui/confirm';
 import { useScreenOptions, type ScreenProps } from '../../ui/desktop/stack';
 import { Icon } from '../../ui/icon';
 import { Pressable, Text, View } from '../../ui/kit';
-import { Button, ErrorLine, Field, Screen, useAction } from '../../ui/screen-kit';
+import { Button, Field, Form, Screen, useAction } from '../../ui/screen-kit';
 import { focusRing, useTheme, webTransition } from '../../ui/theme';
 import { ICON_SIZE, MOTION } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
@@ -47,17 +47,17 @@ export function FolderEditScreen({ route, navigation }: ScreenProps<{ folderId: 
   return (
     <Screen top>
       <Column>
-        <Field label={t('folder_name')} value={name} onText={setName} maxLength={FOLDER_NAME_MAX} autoFocus={!known} />
-        <View role="group" aria-label={t('folder_chats')}>
-          <Text aria-hidden style={{ paddingBottom: 4, fontSize: 12, fontWeight: 600, color: muted }}>
-            {t('folder_chats')}
-          </Text>
-          {rows.map((row) => (
-            <ChoiceRow key={row.id} title={rowTitle(row)} checked={chosen.has(row.id)} onPress={() => toggle(row.id)} />
-          ))}
-        </View>
-        <ErrorLine text={error} />
-        <Button title={t('folder_save')} busy={busy} disabled={name.trim() === ''} onPress={() => run(save)} />
+        <Form title={t('folder_save')} pinned ready={name.trim() !== ''} busy={busy} error={error} onSubmit={() => void run(save)}>
+          <Field label={t('folder_name')} value={name} onText={setName} maxLength={FOLDER_NAME_MAX} autoFocus={!known} />
+          <View role="group" aria-label={t('folder_chats')}>
+            <Text aria-hidden style={{ paddingBottom: 4, fontSize: 12, fontWeight: 600, color: muted }}>
+              {t('folder_chats')}
+            </Text>
+            {rows.map((row) => (
+              <ChoiceRow key={row.id} title={rowTitle(row)} checked={chosen.has(row.id)} onPress={() => toggle(row.id)} />
+            ))}
+          </View>
+        </Form>
         {folder && (
           <Button
             kind="danger"

@@ -73,7 +73,7 @@ export function NewGroupScreen({ navigation }: ScreenProps) {
         </Text>
         <ErrorLine text={error} />
       </Column>
-      <View style={{ flex: 1, overflowY: 'auto', scrollbarWidth: 'thin' }}>
+      <View style={{ flex: 1, overflowY: 'auto', scrollbarGutter: 'stable both-edges' }}>
         <Column style={{ gap: 0, padding: '0 12px' }}>
           {found.map((colleague) => (
             <PersonRow

@@ -43,7 +43,7 @@ export function ProfileScreen({ navigation }: ScreenProps) {
         </Text>
         <Hint>{t('profile_name_note')}</Hint>
       </View>
-      {photo !== null && <Button kind="link" title={t('profile_photo_remove')} disabled={busy} onPress={() => run(removePhoto)} />}
+      {photo !== null && <Button kind="link" title={t('profile_photo_remove')} onPress={() => run(removePhoto)} />}
       <SectionTitle>{t('profile_privacy')}</SectionTitle>
       <View style={{ flex: 'none', flexDirection: 'row', alignItems: 'center', gap: 12 }}>
         <Text aria-hidden style={{ flex: 1, fontSize: 15, color: text }}>

@@ -56,7 +56,7 @@ export function NotificationsScreen({ navigation }: ScreenProps) {
 
   return (
     <View
-      style={{ flex: 1, overflowY: 'auto', scrollbarWidth: 'thin' }}
+      style={{ flex: 1, overflowY: 'auto' }}
       onScroll={({ currentTarget: { scrollTop, clientHeight, scrollHeight } }) => {
         const near = scrollHeight - scrollTop < 1.5 * clientHeight;
         if (near && !nearEnd.current) void run(more);
@@ -129,7 +129,7 @@ export function SystemMessageScreen({ route }: ScreenProps<{ id: string; text: s
   const time = useMoment(() => formatTime(route.params.created_at));
   useScreenOptions({ title: t('alerts_system_title') });
   return (
-    <View style={{ flex: 1, gap: 8, padding: 24, overflowY: 'auto', scrollbarWidth: 'thin' }}>
+    <View style={{ flex: 1, gap: 8, padding: 24, overflowY: 'auto' }}>
       <Text style={{ flex: 'none', fontSize: 12, color: muted }}>{time}</Text>
       <Text
         style={{

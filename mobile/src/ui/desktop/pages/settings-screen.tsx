@@ -40,8 +40,9 @@ export function SettingsScreen({ navigation }: ScreenProps) {
             key={language}
             kind={language === locale() ? 'primary' : 'secondary'}
             title={t(title)}
-            disabled={busy}
-            onPress={() => run(() => session.setLanguage(language))}
+            onPress={() => {
+              if (!busy) void run(() => session.setLanguage(language));
+            }}
           />
         ))}
       </View>
