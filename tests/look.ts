@@ -51,6 +51,28 @@ const source =
   (name: string): Step =>
   ({ page }) =>
     page.getByRole('tab', { name }).first().click();
+/** In the group that has everything in it. */
+const chat: readonly Step[] = [
+  ...chats,
+  ({ page }) => page.getByTestId('chat-list').getByText('Studio').first().click(),
+  ({ page }) => page.getByTestId('feed').getByText('09:').first().waitFor(),
+];
+const write =
+  (text: string, ...keys: string[]): Step =>
+  async ({ page }) => {
+    await page.getByLabel(t('message_placeholder'), { exact: true }).pressSequentially(text);
+    for (const key of keys) await page.keyboard.press(key);
+  };
+const newest = (app: App) => app.page.getByTestId('feed').getByText('Second from the left.', { exact: true }).last();
+const settings = (section: TextKey, ...then: Step[]): Screen => ({
+  ...touchId,
+  steps: [
+    ...withTouchId,
+    async (app) => app.menu(t('settings_title'), t('settings_title')),
+    ({ page }) => page.getByRole('tab', { name: t(section), exact: true }).click(),
+    ...then,
+  ],
+});
 const endSession: Step = async (_app, site) => site.changeUser(MARCUS, { end_sessions: true });
 const touchId = { app: { touchId: true } };
 const withTouchId = [...login(MARCUS), ...code(MARCUS), press('biometric_offer_yes'), inside];
@@ -79,6 +101,33 @@ export const screens: Record<string, Screen> = {
   'list-team': { steps: [...chats, source('Tessarine')] },
   'list-search': { steps: [...chats, type('shell_search', 'ma')] },
   'list-menu': { steps: [...chats, ({ page }) => page.getByTestId('chat-list').getByText('Olena').first().click({ button: 'right' })] },
+  chat: { steps: chat },
+  'chat-hover': { steps: [...chat, (app) => newest(app).hover()] },
+  'chat-menu': { steps: [...chat, (app) => newest(app).click({ button: 'right' })] },
+  'chat-reply': { steps: [...chat, (app) => newest(app).hover(), press('reply'), write('Mine *too*')] },
+  'chat-format': { steps: [...chat, write('Mine too', 'Shift+Home')] },
+  'chat-mention': { steps: [...chat, write('Ask @')] },
+  'chat-later': {
+    steps: [
+      ...chat,
+      write('Good morning'),
+      ({ page }) => page.getByLabel(t('send'), { exact: true }).click({ button: 'right' }),
+      ({ page }) => page.getByRole('menuitem', { name: t('send_schedule') }).click(),
+    ],
+  },
+  'chat-search': {
+    steps: [...chat, press('search_in_chat'), ({ page }) => page.keyboard.type('left'), ({ page }) => page.getByText(/^1 /).waitFor()],
+  },
+  'settings-profile': settings('settings_nav_profile'),
+  'settings-password': settings('settings_nav_password'),
+  'settings-devices': settings('settings_nav_devices'),
+  'settings-touch-id': settings('settings_nav_biometric'),
+  'settings-alerts': settings('settings_nav_notifications'),
+  'settings-theme': settings('theme_title'),
+  'settings-language': settings('settings_nav_language'),
+  'new-group': { steps: [...chats, press('shell_open_contacts'), press('tabs_new_group')] },
+  'folder-new': { steps: [...chats, source('Tessarine'), press('folder_new')] },
+  archive: { steps: [...chats, source('Tessarine'), press('shell_folder_archive')] },
   'list-contacts': { steps: [...chats, press('shell_open_contacts'), shown('contacts_colleagues')] },
 };
 

@@ -47,14 +47,38 @@ export async function openDirectChat(
   const known = chats.list.get().rows.find((row) => row.type === 'direct' && !row.saved && row.peer?.id === colleague.id);
   if (known) return known.id;
   if (!colleague.public_key) throw new ApiFailure(409, 'invalid_recipient');
+  return makeChat({ api, chats, me }, 'direct', { user_id: colleague.id }, [colleague]);
+}
+
+/** A new group of the user and these members, in this order. Yields its id. */
+export async function createGroup(
+  services: NewChatServices,
+  title: string,
+  members: readonly Pick<Colleague, 'id' | 'public_key'>[],
+): Promise<string> {
+  const name = title.trim();
+  if (!name || members.length === 0) throw new ApiFailure(422, 'invalid_request');
+  return makeChat(services, 'group', { title: name, member_ids: members.map(({ id }) => id) }, members);
+}
+
+/** The chat for one's own notes, which is made when it is first needed. Yields its id. */
+export async function ensureSavedChat(api: SiteApi, chats: ChatService, me: NewChatServices['me']): Promise<string> {
+  const saved = chats.list.get().rows.find((row) => row.saved);
+  return saved ? saved.id : makeChat({ api, chats, me }, 'direct', { user_id: me.id }, []);
+}
+
+/** The chat's first key is made here, and only sealed copies of it leave the device. */
+async function makeChat(
+  { api, chats, me }: NewChatServices,
+  type: 'direct' | 'group',
+  body: object,
+  others: readonly Pick<Colleague, 'id' | 'public_key'>[],
+): Promise<string> {
   const key = await newChatKey();
   try {
-    const members = [
-      { id: me.id, public_key: b64Encode(me.publicKey) },
-      { id: colleague.id, public_key: colleague.public_key },
-    ];
+    const members = [{ id: me.id, public_key: b64Encode(me.publicKey) }, ...others];
     const keys = await sealForAll(key, 1, members);
-    const { id } = await api.post<{ id: string }>('/api/conversations/direct', { user_id: colleague.id, keys });
+    const { id } = await api.post<{ id: string }>(`/api/conversations/${type}`, { ...body, keys });
     await chats.refreshList(true);
     return id;
   } finally {

@@ -10,18 +10,21 @@ export interface PersonRowProps {
   sub?: ReactNode;
   onPress?: (() => void) | undefined;
   disabled?: boolean | undefined;
+  /** Given, pressing chooses the person or not. */
+  chosen?: boolean | undefined;
   trailing?: ReactNode;
   titleColor?: string | undefined;
   titleTestID?: string | undefined;
 }
 
 /** A person in a list. */
-export function PersonRow({ avatar, title, sub, onPress, disabled = false, trailing, titleColor, titleTestID }: PersonRowProps) {
+export function PersonRow({ avatar, title, sub, onPress, disabled = false, chosen, trailing, titleColor, titleTestID }: PersonRowProps) {
   const { text, muted, line, hover, accent } = useTheme();
   const idle = disabled || !onPress;
   return (
     <Pressable
       aria-label={title}
+      aria-pressed={chosen}
       disabled={idle}
       onPress={onPress}
       style={({ hovered, focused }) => ({

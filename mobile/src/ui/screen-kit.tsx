@@ -5,10 +5,10 @@ import { Spinner } from './spinner';
 import { useTheme, webTransition, type Palette } from './theme';
 import { MOTION, RADIUS } from './tokens';
 
-/** A form screen: one scrolling column, standing in the middle while it is short. */
-export const Screen = ({ children }: { children?: ReactNode }) => (
+/** A form screen: one scrolling column. A short one stands in the middle, or with `top` where its neighbours begin. */
+export const Screen = ({ top = false, children }: { top?: boolean; children?: ReactNode }) => (
   <View style={{ flex: 1, overflowY: 'auto', backgroundColor: useTheme().panel }}>
-    <View style={{ flex: '1 0 auto', justifyContent: 'center', gap: 14, padding: 24 }}>{children}</View>
+    <View style={{ flex: '1 0 auto', justifyContent: top ? 'flex-start' : 'center', gap: 14, padding: 24 }}>{children}</View>
   </View>
 );
 

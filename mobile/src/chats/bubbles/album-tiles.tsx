@@ -1,0 +1,68 @@
+import { safeThumb } from '../../crypto';
+import { t } from '../../i18n';
+import { Icon } from '../../ui/icon';
+import { View } from '../../ui/kit';
+import { useTheme } from '../../ui/theme';
+import { MEDIA } from '../../ui/tokens';
+import type { MessageRow } from '../records';
+import { Opener } from './attachment';
+
+const WIDTH = 240;
+const GAP = 4;
+const TILE = (WIDTH - GAP) / 2;
+
+export interface AlbumTilesProps {
+  items: readonly MessageRow[];
+  onOpen?: ((message: MessageRow) => void) | undefined;
+}
+
+export const AlbumTiles = ({ items, onOpen }: AlbumTilesProps) => (
+  <View style={{ flexDirection: 'row', flexWrap: 'wrap', gap: GAP, width: WIDTH }}>
+    {items.map((item) => (
+      <Tile key={item.id} item={item} size={items.length === 1 ? WIDTH : TILE} onOpen={onOpen && (() => onOpen(item))} />
+    ))}
+  </View>
+);
+
+function Tile({ item: { payload }, size, onOpen }: { item: MessageRow; size: number; onOpen: (() => void) | undefined }) {
+  const { surface, muted, onAccent } = useTheme();
+  const thumb = payload && 'thumb' in payload ? safeThumb(payload.thumb) : null;
+  const video = payload !== null && 'type' in payload && payload.type.startsWith('video/');
+  return (
+    <Opener
+      label={t(video ? 'media_video' : 'preview_photo')}
+      onOpen={onOpen}
+      style={{
+        position: 'relative',
+        width: size,
+        height: size,
+        alignItems: 'center',
+        justifyContent: 'center',
+        borderRadius: 8,
+        backgroundColor: surface,
+        overflow: 'hidden',
+      }}
+    >
+      {thumb ? (
+        <img src={thumb} alt="" draggable={false} style={{ width: '100%', height: '100%', objectFit: 'cover' }} />
+      ) : (
+        <Icon name="image" size={28} color={muted} />
+      )}
+      {video && (
+        <View
+          style={{
+            position: 'absolute',
+            width: 40,
+            height: 40,
+            alignItems: 'center',
+            justifyContent: 'center',
+            borderRadius: 20,
+            backgroundColor: MEDIA.scrim,
+          }}
+        >
+          <Icon name="play" size={22} color={onAccent} />
+        </View>
+      )}
+    </Opener>
+  );
+}

@@ -1,0 +1,91 @@
+import { sizeLabel } from '../../core/labels';
+import { safeThumb } from '../../crypto';
+import { t } from '../../i18n';
+import { Icon } from '../../ui/icon';
+import { Pressable, Text, View, type PressableProps } from '../../ui/kit';
+import { focusRing, useTheme } from '../../ui/theme';
+import { RADIUS, TYPE } from '../../ui/tokens';
+import type { MessageRow } from '../records';
+
+const PICTURE_WIDTH = 240;
+/** A picture is drawn no narrower and no flatter than this, whatever its sender claims. */
+const MOST = 4;
+
+const ratioOf = (w: number | undefined, h: number | undefined) => (w && h ? Math.min(MOST, Math.max(1 / MOST, w / h)) : 4 / 3);
+
+export interface AttachmentProps {
+  message: Pick<MessageRow, 'payload'>;
+  /** Absent where the file can't be opened. */
+  onOpen?: (() => void) | undefined;
+}
+
+/** A picture by its thumbnail, or the card of any other file. */
+export function Attachment({ message: { payload }, onOpen }: AttachmentProps) {
+  const { accent, border, muted, text } = useTheme();
+  if (payload?.t !== 'image' && payload?.t !== 'file') return null;
+  const thumb = payload.t === 'image' ? safeThumb(payload.thumb) : null;
+  if (thumb) {
+    return (
+      <Opener
+        label={t('preview_photo')}
+        onOpen={onOpen}
+        style={{
+          width: PICTURE_WIDTH,
+          maxWidth: '100%',
+          aspectRatio: ratioOf(payload.w, payload.h),
+          borderRadius: RADIUS.bubble,
+          overflow: 'hidden',
+        }}
+      >
+        <img src={thumb} alt="" draggable={false} style={{ width: '100%', height: '100%', objectFit: 'cover' }} />
+      </Opener>
+    );
+  }
+  return (
+    <Opener
+      label={payload.name}
+      onOpen={onOpen}
+      style={{
+        flexDirection: 'row',
+        alignItems: 'center',
+        gap: 10,
+        minWidth: 200,
+        padding: 10,
+        border: `1px solid ${border}`,
+        borderRadius: RADIUS.bubble,
+      }}
+    >
+      <Icon name="file" size={24} color={accent} />
+      <View>
+        <Text lines={1} style={{ color: text, fontSize: TYPE.name, fontWeight: 600 }}>
+          {payload.name}
+        </Text>
+        <Text style={{ color: muted, fontSize: TYPE.preview }}>{sizeLabel(payload.size)}</Text>
+      </View>
+    </Opener>
+  );
+}
+
+interface OpenerProps {
+  label: string;
+  onOpen: (() => void) | undefined;
+  style: PressableProps['style'] & object;
+  children: React.ReactNode;
+}
+
+/** A button where there is something to open, else a picture with a name. */
+export function Opener({ label, onOpen, style, children }: OpenerProps) {
+  const { accent } = useTheme();
+  if (!onOpen) {
+    return (
+      <View role="img" aria-label={label} style={style as object}>
+        {children}
+      </View>
+    );
+  }
+  return (
+    <Pressable aria-label={label} onPress={onOpen} style={({ focused }) => ({ ...style, ...focusRing(focused, accent) })}>
+      {children}
+    </Pressable>
+  );
+}

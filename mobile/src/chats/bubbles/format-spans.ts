@@ -1,0 +1,51 @@
+import { safeLink } from '../../core/link-targets';
+import { type FormatNode, parseFormatting } from '../formatting';
+import { linkRuns } from '../mentions';
+import type { Member } from '../records';
+
+export type TextMember = Pick<Member, 'id' | 'login' | 'name'>;
+
+/** A run of a message's text that is drawn in one way. */
+export interface FormatSpan {
+  text: string;
+  bold?: true;
+  italic?: true;
+  strike?: true;
+  code?: true;
+  pre?: true;
+  /** The number of its spoiler in this text. */
+  spoiler?: number;
+  link?: string;
+  /** `me` when it is the user. */
+  mention?: { id: number; me: boolean };
+}
+
+type Style = Omit<FormatSpan, 'text'>;
+
+const LINK_OR_MENTION = /@|:\/\//;
+
+/** A message's text as runs. A spoiler inside a spoiler belongs to the outer one. */
+export function formatSpans(text: string, members: readonly TextMember[], me: number): FormatSpan[] {
+  const spans: FormatSpan[] = [];
+  let spoilers = 0;
+
+  function addText(plain: string, style: Style) {
+    if (!LINK_OR_MENTION.test(plain)) return void spans.push({ text: plain, ...style });
+    for (const run of linkRuns(plain, members, me)) {
+      if (run.type === 'mention') spans.push({ text: run.text, ...style, mention: { id: run.member.id, me: run.me } });
+      else spans.push({ text: run.text, ...style, ...(run.type === 'link' && safeLink(run.text) && { link: run.text }) });
+    }
+  }
+
+  function add(nodes: readonly FormatNode[], style: Style) {
+    for (const node of nodes) {
+      if (node.type === 'text') addText(node.text, style);
+      else if ('text' in node) spans.push({ text: node.text, ...style, [node.type]: true });
+      else if (node.type === 'spoiler') add(node.children, { ...style, spoiler: style.spoiler ?? spoilers++ });
+      else add(node.children, { ...style, [node.type]: true });
+    }
+  }
+
+  add(parseFormatting(text), {});
+  return spans;
+}

@@ -1,0 +1,114 @@
+import { Component, type ReactNode } from 'react';
+import { clockTime } from '../../core/labels';
+import { t } from '../../i18n';
+import { Bubble, BubbleAuthor, BubbleMeta, ReactionChips, ReplyLine } from '../../ui/bubble';
+import { ServiceChip } from '../../ui/feed-chips';
+import { Pressable } from '../../ui/kit';
+import { ALONE, type BubblePosition } from '../feed-rows';
+import type { MessageRow } from '../records';
+import { messageText } from './message-text';
+import { Muted } from './muted';
+
+export interface MessageBubbleProps {
+  message: MessageRow;
+  mine: boolean;
+  /** The sender's name where it is to stand over the message. */
+  author?: string | null;
+  /** What the message answers. */
+  reply?: { author: string; text: string } | null;
+  /** Others have read this far. */
+  read: boolean;
+  highlighted?: boolean;
+  position?: BubblePosition;
+  /** Absent for no column of avatars. */
+  avatar?: ReactNode;
+  above?: ReactNode;
+  children: ReactNode;
+  below?: ReactNode;
+  /** Opens the message's menu. */
+  onLongPress: () => void;
+  onReact: (emoji: string) => void;
+  onOpenHistory?: (() => void) | undefined;
+  onReply?: (() => void) | undefined;
+  onPickReaction?: (() => void) | undefined;
+}
+
+/** One message of a team chat. What can't be drawn costs this one bubble only. */
+export const MessageBubble = (props: MessageBubbleProps) => (
+  <BubbleBoundary message={props.message} mine={props.mine}>
+    <Drawn {...props} />
+  </BubbleBoundary>
+);
+
+function Drawn({ message, mine, position = ALONE, author, reply, read, children, ...rest }: MessageBubbleProps) {
+  const { deleted, kind, created_at } = message;
+  const time = clockTime(created_at);
+  if (kind === 'call' || kind === 'system') return <ServiceChip>{`${messageText(message)} · ${time}`}</ServiceChip>;
+  const card = kind === 'secret' && !deleted;
+  return (
+    <Bubble
+      mine={mine}
+      position={position}
+      avatar={rest.avatar}
+      card={card}
+      highlighted={rest.highlighted}
+      onMenu={rest.onLongPress}
+      onReply={rest.onReply}
+      onPickReaction={rest.onPickReaction}
+    >
+      {rest.above}
+      {author && position.first && <BubbleAuthor>{author}</BubbleAuthor>}
+      {reply && <ReplyLine {...reply} />}
+      {children}
+      {!card && (
+        <BubbleMeta
+          mine={mine}
+          time={time}
+          edited={message.edited && !deleted && <Edited onPress={rest.onOpenHistory} />}
+          state={mine ? (read ? 'read' : 'sent') : undefined}
+        />
+      )}
+      <ReactionChips reactions={message.reactions} onReact={rest.onReact} />
+      {rest.below}
+    </Bubble>
+  );
+}
+
+/** The mark is small: its button reaches 8 px further on each side. */
+const Edited = ({ onPress }: { onPress: (() => void) | undefined }) =>
+  onPress ? (
+    <Pressable onPress={onPress} style={{ margin: -8, padding: 8 }}>
+      {t('edited')}
+    </Pressable>
+  ) : (
+    <span>{t('edited')}</span>
+  );
+
+interface BoundaryProps {
+  message: MessageRow;
+  mine: boolean;
+  children: ReactNode;
+}
+
+interface BoundaryState {
+  message: MessageRow;
+  failed: boolean;
+}
+
+/** Draws a message that fails again as soon as a newer version of it comes. */
+export class BubbleBoundary extends Component<BoundaryProps, BoundaryState> {
+  override state: BoundaryState = { message: this.props.message, failed: false };
+
+  static getDerivedStateFromError = (): Partial<BoundaryState> => ({ failed: true });
+  static getDerivedStateFromProps = ({ message }: BoundaryProps, state: BoundaryState): BoundaryState | null =>
+    message === state.message ? null : { message, failed: false };
+
+  override render(): ReactNode {
+    if (!this.state.failed) return this.props.children;
+    return (
+      <Bubble mine={this.props.mine}>
+        <Muted>{t('unknown_message')}</Muted>
+      </Bubble>
+    );
+  }
+}

@@ -1,0 +1,62 @@
+import { safeThumb, type TextPayload } from '../../crypto';
+import { Pressable, Text } from '../../ui/kit';
+import { confirmOpenLink } from '../../ui/open-link';
+import { focusRing, useTheme } from '../../ui/theme';
+import { TYPE } from '../../ui/tokens';
+import { extractLinks, validPreview } from '../links';
+import type { LinkPreview } from '../payload';
+
+/** The preview to show under a text: only of a link that still stands in it. */
+export function bubblePreview({ text, preview }: Pick<TextPayload, 'text' | 'preview'>): LinkPreview | null {
+  const valid = preview === undefined ? null : validPreview(preview);
+  if (!valid || !extractLinks(text).includes(valid.url)) return null;
+  const { image, ...rest } = valid;
+  return safeThumb(image) === null ? rest : valid;
+}
+
+export function PreviewCard({ payload }: { payload: TextPayload }) {
+  const { accent, accentText, text, muted } = useTheme();
+  const preview = bubblePreview(payload);
+  if (!preview) return null;
+  const { url, image, site, title, description } = preview;
+  return (
+    <Pressable
+      role="link"
+      aria-label={title ?? description}
+      onPress={() => confirmOpenLink(url)}
+      style={({ focused }) => ({
+        gap: 4,
+        margin: '4px 0 2px',
+        paddingInlineStart: 8,
+        borderInlineStart: `3px solid ${accent}`,
+        fontSize: TYPE.preview,
+        overflowWrap: 'anywhere',
+        ...focusRing(focused, accent),
+      })}
+    >
+      {image && (
+        <img
+          src={image}
+          alt=""
+          draggable={false}
+          style={{ width: 220, maxWidth: '100%', aspectRatio: 1.91, borderRadius: 8, objectFit: 'cover' }}
+        />
+      )}
+      {site && (
+        <Text lines={1} style={{ color: accentText, fontWeight: 600 }}>
+          {site}
+        </Text>
+      )}
+      {title && (
+        <Text lines={2} style={{ color: text, fontWeight: 600 }}>
+          {title}
+        </Text>
+      )}
+      {description && (
+        <Text lines={3} style={{ color: muted }}>
+          {description}
+        </Text>
+      )}
+    </Pressable>
+  );
+}

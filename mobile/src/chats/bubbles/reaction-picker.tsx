@@ -1,0 +1,74 @@
+import { t } from '../../i18n';
+import { Pressable, Text, View } from '../../ui/kit';
+import { Popover } from '../../ui/popover';
+import { focusRing, useTheme } from '../../ui/theme';
+import { RADIUS, TYPE } from '../../ui/tokens';
+import { EMOJI, type EmojiCategory } from '../emoji';
+
+export interface ReactionPickerProps {
+  visible: boolean;
+  /** The owner closes the picker. */
+  onPick: (emoji: string) => void;
+  onClose: () => void;
+}
+
+/** Every emoji there is to react with. */
+export const ReactionPicker = ({ visible, onPick, onClose }: ReactionPickerProps) => (
+  <Popover visible={visible} onClose={onClose}>
+    <Emoji onPick={onPick} />
+  </Popover>
+);
+
+function Emoji({ onPick }: Pick<ReactionPickerProps, 'onPick'>) {
+  const { panel, line, text, muted, shadow } = useTheme();
+  return (
+    <View
+      role="dialog"
+      aria-label={t('reactions_title')}
+      style={{
+        width: 340,
+        padding: 8,
+        gap: 6,
+        border: `1px solid ${line}`,
+        borderRadius: RADIUS.bubble,
+        backgroundColor: panel,
+        boxShadow: `0 6px 20px ${shadow}`,
+      }}
+    >
+      <Text style={{ color: text, fontSize: TYPE.header, fontWeight: 600 }}>{t('reactions_title')}</Text>
+      <View style={{ maxHeight: 320, overflowY: 'auto' }}>
+        {(Object.keys(EMOJI) as EmojiCategory[]).map((category) => (
+          <View key={category} role="group" aria-label={t(`emoji_${category}`)} style={{ flex: 'none' }}>
+            <Text style={{ padding: '6px 4px 2px', color: muted, fontSize: TYPE.section }}>{t(`emoji_${category}`)}</Text>
+            <div style={{ display: 'grid', gridTemplateColumns: 'repeat(8, 1fr)' }}>
+              {EMOJI[category].map((emoji) => (
+                <EmojiButton key={emoji} emoji={emoji} onPick={onPick} />
+              ))}
+            </div>
+          </View>
+        ))}
+      </View>
+    </View>
+  );
+}
+
+function EmojiButton({ emoji, onPick }: { emoji: string; onPick: ReactionPickerProps['onPick'] }) {
+  const { hover, accent } = useTheme();
+  return (
+    <Pressable
+      aria-label={emoji}
+      onPress={() => onPick(emoji)}
+      style={({ hovered, focused }) => ({
+        height: 38,
+        alignItems: 'center',
+        justifyContent: 'center',
+        borderRadius: 8,
+        backgroundColor: hovered ? hover : 'transparent',
+        fontSize: 22,
+        ...focusRing(focused, accent),
+      })}
+    >
+      {emoji}
+    </Pressable>
+  );
+}

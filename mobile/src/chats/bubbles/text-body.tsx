@@ -1,0 +1,101 @@
+import { memo, useMemo, useState, type CSSProperties, type KeyboardEvent } from 'react';
+import { t } from '../../i18n';
+import { confirmOpenLink } from '../../ui/open-link';
+import { useTheme, type Palette } from '../../ui/theme';
+import { TYPE } from '../../ui/tokens';
+import { type FormatSpan, formatSpans, type TextMember } from './format-spans';
+
+export interface TextBodyProps {
+  text: string;
+  /** Who can be mentioned. */
+  members: readonly TextMember[];
+  me: number;
+}
+
+const body: CSSProperties = {
+  fontSize: TYPE.message,
+  lineHeight: `${TYPE.messageLine}px`,
+  whiteSpace: 'pre-wrap',
+  overflowWrap: 'anywhere',
+  userSelect: 'text',
+  cursor: 'text',
+};
+
+/** The text of one message. */
+export const TextBody = memo(function TextBody({ text, members, me }: TextBodyProps) {
+  const colors = useTheme();
+  const spans = useMemo(() => formatSpans(text, members, me), [text, members, me]);
+  const [revealed, setRevealed] = useState<readonly number[]>([]);
+  return (
+    <div style={{ ...body, color: colors.text }}>
+      {spans.map((span, at) => {
+        const { spoiler, link } = span;
+        // A code block stands on lines of its own already.
+        const shown = spans[at - 1]?.pre ? span.text.replace(/^\n/, '') : span.text;
+        const style = styleOf(span, colors);
+        if (spoiler !== undefined && !revealed.includes(spoiler)) {
+          const label = t('spoiler_reveal');
+          return (
+            <span
+              key={at}
+              {...pressable(link ? 'link' : 'button', () => setRevealed((old) => [...old, spoiler]))}
+              aria-label={label}
+              style={{
+                ...style,
+                color: colors.muted,
+                backgroundColor: colors.muted,
+                borderRadius: 4,
+                cursor: 'pointer',
+                userSelect: 'none',
+              }}
+            >
+              {'▒'.repeat([...span.text].length)}
+            </span>
+          );
+        }
+        if (link) {
+          return (
+            <span key={at} {...pressable('link', () => confirmOpenLink(link))} style={style}>
+              {shown}
+            </span>
+          );
+        }
+        return style ? (
+          <span key={at} style={style}>
+            {shown}
+          </span>
+        ) : (
+          shown
+        );
+      })}
+    </div>
+  );
+});
+
+const pressable = (role: 'link' | 'button', onPress: () => void) => ({
+  role,
+  tabIndex: 0,
+  onClick: onPress,
+  onKeyDown: (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' && !(role === 'button' && event.key === ' ')) return;
+    event.preventDefault();
+    onPress();
+  },
+});
+
+/** Nothing for plain text, which needs no element of its own. */
+function styleOf(span: FormatSpan, colors: Palette): CSSProperties | undefined {
+  const { bold, italic, strike, code, pre, link, mention } = span;
+  if (Object.keys(span).length === 1) return undefined;
+  return {
+    ...(bold && { fontWeight: 700 }),
+    ...(italic && { fontStyle: 'italic' }),
+    ...((strike || link) && { textDecoration: [strike && 'line-through', link && 'underline'].filter(Boolean).join(' ') }),
+    ...((code || pre) && { backgroundColor: colors.surface, fontFamily: 'Menlo, Consolas, monospace', fontSize: 14 }),
+    ...(code && { padding: '1px 4px', borderRadius: 4 }),
+    ...(pre && { display: 'block', margin: '4px 0', padding: '6px 8px', borderRadius: 6 }),
+    ...((link || mention) && { color: colors.accentText }),
+    ...(link && { cursor: 'pointer' }),
+    ...(mention && { fontWeight: mention.me ? 700 : 600 }),
+  };
+}

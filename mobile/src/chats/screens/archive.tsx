@@ -1,0 +1,66 @@
+import { useEffect, useMemo, useState } from 'react';
+import { services } from '../../app/services';
+import { t } from '../../i18n';
+import { useLocale } from '../../i18n/use-locale';
+import { ChatRowView } from '../../ui/desktop/rows';
+import { useRowWindow } from '../../ui/desktop/chat-list-pane-window';
+import { useIsFocused, useScreenOptions, type ScreenProps } from '../../ui/desktop/stack';
+import { Pressable, View } from '../../ui/kit';
+import { ErrorLine, Hint, useAction } from '../../ui/screen-kit';
+import { focusRing, useTheme, webTransition } from '../../ui/theme';
+import { MOTION, SIZE } from '../../ui/tokens';
+import { loadArchived, type ArchivePage } from '../chat-settings';
+import { rowTitle } from '../row-texts';
+
+/** The team chats that the list leaves out. */
+export function ArchiveScreen({ navigation }: ScreenProps) {
+  useLocale();
+  const { hover, accent } = useTheme();
+  const [archive, setArchive] = useState<ArchivePage | null>(null);
+  const { error, run } = useAction();
+  const focused = useIsFocused();
+  useScreenOptions({ title: t('archive_title') });
+  useEffect(() => {
+    // Anew when the user comes back from a chat, which may have left the archive there.
+    const { api, chats } = services();
+    if (focused) void run(async () => setArchive(await loadArchived(api, chats)));
+  }, [focused, run]);
+
+  const rows = archive?.rows ?? [];
+  const heights = useMemo(() => rows.map(() => SIZE.rowPhone), [rows.length]);
+  const { box, body, starts, total, shown, onScroll } = useRowWindow(heights);
+  return (
+    <View ref={box} onScroll={onScroll} style={{ flex: 1, overflowY: 'auto', scrollbarWidth: 'thin' }}>
+      <View style={{ flex: 'none', padding: error ? '12px 20px' : 0 }}>
+        <ErrorLine text={error} />
+      </View>
+      {archive && rows.length === 0 && (
+        <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center', padding: 24 }}>
+          <Hint>{t('archive_empty')}</Hint>
+        </View>
+      )}
+      <View ref={body} style={{ flex: 'none', height: total }}>
+        {shown.map((at) => {
+          const row = rows[at]!;
+          return (
+            <Pressable
+              key={row.id}
+              aria-label={rowTitle(row)}
+              onPress={() => navigation.navigate('Chat', { id: row.id })}
+              style={({ hovered, focused: ringed }) => ({
+                ...webTransition('background-color', MOTION.hover),
+                ...focusRing(ringed, accent),
+                position: 'absolute',
+                insetInline: 0,
+                top: starts[at],
+                backgroundColor: hovered ? hover : 'transparent',
+              })}
+            >
+              <ChatRowView row={row} preview={archive!.previews[row.id] ?? ''} avatars={archive!.avatars} />
+            </Pressable>
+          );
+        })}
+      </View>
+    </View>
+  );
+}

@@ -1,0 +1,53 @@
+import { useStore } from '../../../ui/use-store';
+import { lastEditable } from '../../feed';
+import type { ConversationDetail } from '../../records';
+import { topicGone } from '../../topic-rules';
+import { Composer } from './composer';
+import type { OpenChat } from './open-chat';
+import type { SendChoice } from './send-menu';
+import { useLinkPreview } from './use-link-preview';
+
+export interface ChatComposerProps {
+  chat: OpenChat;
+  detail: ConversationDetail;
+  onAttach: () => void;
+  /** Leaves a topic that is no longer there. */
+  onGone: () => void;
+}
+
+/** The composer of the open chat. Reads what is being written, so that nothing around it has to. */
+export function ChatComposer({ chat, detail, onAttach, onGone }: ChatComposerProps) {
+  const { conversation, draft, typing } = chat;
+  const { me } = conversation;
+  const text = useStore(draft.state, (state) => state.text);
+  const editing = useStore(draft.state, (state) => state.context?.kind === 'edit');
+  const { preview, dismiss, clear } = useLinkPreview(text, !editing);
+
+  const submit = (options: SendChoice) => {
+    const sending = () =>
+      draft.send((written, context) => {
+        if (context?.kind === 'edit') return conversation.edit(context.message, written, preview);
+        return conversation.sendText(written, { replyTo: context?.message, quote: context?.quote, preview, ...options });
+      });
+    chat.run(sending, (failure) => topicGone(failure, conversation.topic) && onGone());
+    clear();
+  };
+  const editLast = () => {
+    const last = lastEditable(conversation.feed.get().messages, me);
+    if (last) draft.edit(last);
+  };
+  return (
+    <Composer
+      draft={draft}
+      detail={detail}
+      me={me}
+      preview={preview}
+      onDismissPreview={dismiss}
+      onSubmit={submit}
+      onTyped={() => typing.typed()}
+      onEditLast={editLast}
+      onAttach={onAttach}
+      sendMenu
+    />
+  );
+}

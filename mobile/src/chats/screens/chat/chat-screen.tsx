@@ -1,0 +1,176 @@
+import { useEffect, useMemo, useState } from 'react';
+import { services } from '../../../app/services';
+import { t } from '../../../i18n';
+import { useLocale } from '../../../i18n/use-locale';
+import { confirm } from '../../../ui/confirm';
+import { paneCommands } from '../../../ui/desktop/pane-commands';
+import { useIsFocused, useScreenOptions, type ScreenProps } from '../../../ui/desktop/stack';
+import { useEscapeLayer } from '../../../ui/escape-layers';
+import { View } from '../../../ui/kit';
+import { MessageMenu } from '../../../ui/menus';
+import { useTheme } from '../../../ui/theme';
+import { TYPE } from '../../../ui/tokens';
+import { useStore } from '../../../ui/use-store';
+import { ReactionPicker } from '../../bubbles';
+import { QUICK_REACTIONS } from '../../emoji';
+import { messageActions, type BubbleContext } from '../../message-actions';
+import type { MessageRow } from '../../records';
+import { topicStoreOf } from '../../stores';
+import { topicClosedFor } from '../../topic-rules';
+import { attachMenu } from './attach-menu';
+import { ChatComposer } from './chat-composer';
+import { ChatTitle } from './chat-title';
+import { Messages, type MessageCommands } from './messages';
+import { OpenChat } from './open-chat';
+import { ChatSearchBar } from './search-bar';
+
+export interface ChatParams {
+  id: string;
+  /** "general" for the messages outside every topic. */
+  topic?: string | null;
+  topicTitle?: string;
+  groupCall?: boolean;
+}
+
+interface Target {
+  message: MessageRow;
+  items: readonly MessageRow[];
+}
+
+/** One team chat, or one topic of it. */
+export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
+  useLocale();
+  const { panel2 } = useTheme();
+  const { id, topic = null, topicTitle } = route.params;
+  const me = useStore(services().session.state, ({ user }) => user?.id ?? 0);
+  const chat = useMemo(() => new OpenChat(services(), id, topic, me), [id, topic, me]);
+  const { conversation, draft, run } = chat;
+  useEffect(() => chat.open(), [chat]);
+  useOpenMark(id);
+
+  const { detail, noKey } = useStore(conversation.info, (info) => info);
+  const topicRow = useStore(topicStoreOf(id).state, ({ rows }) => (topic ? rows.find((row) => row.id === topic) : undefined));
+  const closedToUser = detail !== null && topicClosedFor(topicRow, detail);
+  const writable = detail !== null && !noKey;
+  const canWrite = writable && !closedToUser;
+
+  const [searching, setSearching] = useState(false);
+  useEffect(() => paneCommands.on(() => setSearching(true)), []);
+  useEscapeLayer(searching, () => setSearching(false));
+  const header = useMemo(
+    () => (
+      <ChatTitle chat={chat} topicTitle={topicTitle} closed={topicRow?.closed === true} onSearch={() => setSearching((open) => !open)} />
+    ),
+    [chat, topicTitle, topicRow?.closed],
+  );
+  useScreenOptions({ header });
+
+  const context = useMemo<BubbleContext | null>(
+    () => detail && { conversation, detail, me, writable, navigation, api: services().api, run },
+    [conversation, detail, me, writable, navigation, run],
+  );
+  const [menu, setMenu] = useState<Target | null>(null);
+  const [attaching, setAttaching] = useState(false);
+  const [reacting, setReacting] = useState<MessageRow | null>(null);
+  const commands = useMemo<MessageCommands>(
+    () => ({
+      menu: (message, items) => setMenu({ message, items }),
+      reply: canWrite ? (message) => draft.reply(message) : undefined,
+      pickReaction: writable ? setReacting : undefined,
+    }),
+    [canWrite, writable, draft],
+  );
+  return (
+    <View style={{ flex: 1, backgroundColor: panel2 }}>
+      {searching && (
+        <ChatSearchBar conversation={conversation} onJump={(found) => void chat.goTo(found)} onClose={() => setSearching(false)} />
+      )}
+      {noKey && <Banner edge="borderBottom">{t('error_no_chat_key')}</Banner>}
+      <Messages key={`${id}:${topic}`} chat={chat} context={context} commands={commands} />
+      <ErrorStrip chat={chat} />
+      {closedToUser && <Banner edge="borderTop">{t('topic_closed_notice')}</Banner>}
+      {canWrite && <ChatComposer chat={chat} detail={detail} onAttach={() => setAttaching(true)} onGone={() => navigation.goBack()} />}
+      <MessageMenu visible={attaching} actions={attachMenu({ conversation, navigation })} onClose={() => setAttaching(false)} />
+      {context && (
+        <Menu target={menu} context={context} canWrite={canWrite} chat={chat} onMore={setReacting} onClose={() => setMenu(null)} />
+      )}
+      <ReactionPicker
+        visible={reacting !== null}
+        onClose={() => setReacting(null)}
+        onPick={(emoji) => {
+          setReacting(null);
+          if (reacting) run(() => conversation.react(reacting, emoji));
+        }}
+      />
+    </View>
+  );
+}
+
+/** Tells the rest of the app which chat is on screen. */
+function useOpenMark(id: string) {
+  const focused = useIsFocused();
+  useEffect(() => {
+    if (!focused) return;
+    const { chats } = services();
+    chats.openConversationId = id;
+    return () => {
+      if (chats.openConversationId === id) chats.openConversationId = null;
+    };
+  }, [id, focused]);
+}
+
+function Banner({ edge, children }: { edge: 'borderTop' | 'borderBottom'; children: string }) {
+  const { line, muted } = useTheme();
+  return (
+    <View role="note" style={{ flex: 'none', padding: 10, [edge]: `1px solid ${line}`, textAlign: 'center', fontSize: 14, color: muted }}>
+      {children}
+    </View>
+  );
+}
+
+function ErrorStrip({ chat }: { chat: OpenChat }) {
+  const { danger } = useTheme();
+  const error = useStore(chat.error, (text) => text);
+  return (
+    <View aria-live="polite" style={{ flex: 'none', textAlign: 'center', fontSize: TYPE.preview, color: danger }}>
+      {error && <View style={{ padding: '8px 16px 0' }}>{error}</View>}
+    </View>
+  );
+}
+
+interface MenuProps {
+  target: Target | null;
+  context: BubbleContext;
+  canWrite: boolean;
+  chat: OpenChat;
+  onMore: (message: MessageRow) => void;
+  onClose: () => void;
+}
+
+function Menu({ target, context, canWrite, chat, onMore, onClose }: MenuProps) {
+  if (!target) return null;
+  const { message, items } = target;
+  const { conversation, draft, run } = chat;
+  const confirmDelete = (messages: readonly MessageRow[]) =>
+    confirm({ title: t('delete_message_confirm'), action: t('delete_for_all') }, () => run(() => conversation.removeAll(messages)));
+  const actions = messageActions({
+    ...context,
+    message,
+    items,
+    writable: canWrite,
+    reply: (row) => draft.reply(row),
+    edit: (row) => draft.edit(row),
+    confirmDelete,
+  });
+  const reacts = context.writable && !message.deleted && message.kind !== 'call' && message.kind !== 'system';
+  return (
+    <MessageMenu
+      visible
+      actions={actions}
+      reactions={QUICK_REACTIONS}
+      onReact={reacts ? (emoji) => run(() => conversation.react(message, emoji)) : null}
+      onMore={() => onMore(message)}
+      onClose={onClose}
+    />
+  );
+}

@@ -1,0 +1,89 @@
+import { createStore, type Store } from '../../../core/store';
+import type { Conversation } from '../../conversation';
+import { searchableText } from '../../row-texts';
+
+export interface ChatSearchState {
+  /** As typed. */
+  query: string;
+  /** Ids of the messages found, newest first. */
+  found: readonly string[];
+  /** Which of them is shown; -1 for none. */
+  at: number;
+  /** Older messages are being loaded for the query. */
+  loading: boolean;
+}
+
+const NOTHING: ChatSearchState = { query: '', found: [], at: -1, loading: false };
+const MIN_LENGTH = 2;
+const ENOUGH = 5;
+const PAGES = 20;
+const STEP_PAGES = 10;
+
+const normal = (query: string) => query.trim().toLowerCase();
+
+/** Finds messages of an open conversation by their text, on this computer: the site can't read them. */
+export class ChatSearch {
+  readonly state: Store<ChatSearchState> = createStore(NOTHING);
+  readonly #conversation: Conversation;
+  #run = 0;
+
+  constructor(conversation: Conversation) {
+    this.#conversation = conversation;
+  }
+
+  /** Ends when it is done, or when a newer search has begun. */
+  async search(query: string): Promise<void> {
+    const run = ++this.#run;
+    const wanted = normal(query);
+    if (wanted.length < MIN_LENGTH) return this.state.set({ ...NOTHING, query });
+    let found = this.#find(wanted);
+    for (let pages = 0; pages < PAGES && found.length < ENOUGH && this.#more(); pages++) {
+      this.state.set({ query, found, at: -1, loading: true });
+      const loaded = await this.#loadOlder();
+      if (run !== this.#run) return;
+      found = this.#find(wanted);
+      if (!loaded) break;
+    }
+    this.state.set({ query, found, at: found.length > 0 ? 0 : -1, loading: false });
+  }
+
+  /** Goes to the next older hit (1) or the next newer one (-1). */
+  async step(direction: 1 | -1): Promise<string | null> {
+    const run = this.#run;
+    const { found: known, at, query } = this.state.get();
+    if (known.length === 0) return null;
+    let found = known;
+    if (direction === 1 && at === known.length - 1) {
+      for (let pages = 0; pages < STEP_PAGES && found.length === known.length && this.#more(); pages++) {
+        if (!(await this.#loadOlder())) break;
+        found = this.#find(normal(query));
+      }
+      if (run !== this.#run) return null;
+    }
+    // New messages may have come before the hit meanwhile.
+    const from = Math.max(0, found.indexOf(known[at]!));
+    const next = Math.max(0, Math.min(from + direction, found.length - 1));
+    this.state.set((state) => ({ ...state, found, at: next }));
+    return found[next] ?? null;
+  }
+
+  #more(): boolean {
+    return this.#conversation.feed.get().more;
+  }
+
+  /** A page that doesn't come ends the search; what was found stays. */
+  #loadOlder(): Promise<boolean> {
+    return this.#conversation.loadOlder().then(
+      () => true,
+      () => false,
+    );
+  }
+
+  #find(wanted: string): string[] {
+    const { messages } = this.#conversation.feed.get();
+    return messages
+      .filter(({ deleted, payload }) => !deleted && payload && searchableText(payload).includes(wanted))
+      .map(({ id }) => id)
+      .reverse();
+  }
+}

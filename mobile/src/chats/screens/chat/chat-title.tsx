@@ -1,0 +1,85 @@
+import { services } from '../../../app/services';
+import { lastSeen } from '../../../core/labels';
+import { t } from '../../../i18n';
+import { useLocale } from '../../../i18n/use-locale';
+import { Avatar } from '../../../ui/avatar';
+import { ChatHeaderBar, type HeaderStatus } from '../../../ui/desktop/chat-header';
+import { OursMark } from '../../../ui/desktop/rows';
+import { HeaderButton } from '../../../ui/desktop/stack-header';
+import { Icon } from '../../../ui/icon';
+import { Text, View } from '../../../ui/kit';
+import { useTheme } from '../../../ui/theme';
+import { SIZE, TYPE } from '../../../ui/tokens';
+import { useMoment } from '../../../ui/use-moment';
+import { useStore } from '../../../ui/use-store';
+import type { ConversationDetail, Member } from '../../records';
+import { rowTitle } from '../../row-texts';
+import { placeTitle } from '../../topic-rules';
+import type { OpenChat } from './open-chat';
+
+export interface ChatTitleProps {
+  chat: OpenChat;
+  topicTitle: string | undefined;
+  /** The topic is closed, also for those who may still write. */
+  closed: boolean;
+  onSearch: () => void;
+}
+
+/** The bar over an open team chat: whom it is with, and who is there. */
+export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps) {
+  useLocale();
+  const { panel, text, muted } = useTheme();
+  const { conversation, typing } = chat;
+  const { id, me } = conversation;
+  const { chats } = services();
+  const detail = useStore(conversation.info, (info) => info.detail);
+  const isTyping = useStore(typing.typers, (typers) => typers.length > 0);
+  const peer = detail?.type === 'direct' ? detail.members.find((member) => member.id !== me) : undefined;
+  const peerPhoto = useStore(chats.list, (list) => (peer ? (list.avatars[peer.id] ?? null) : null));
+  const seen = useMoment(() => (peer?.last_seen_at && !peer.seen_hidden ? lastSeen(peer.last_seen_at) : null));
+  const row = useStore(chats.list, () => chats.row(id));
+  const title = detail ? titleOf(detail, peer) : row ? rowTitle(row) : '';
+  const place = placeTitle(title, topicTitle);
+  const photo = !detail || detail.saved ? null : peer ? peerPhoto : detail.photo;
+  return (
+    <ChatHeaderBar
+      avatar={
+        <Avatar
+          photo={photo}
+          name={title || '?'}
+          seed={peer?.id ?? id}
+          size={SIZE.headerAvatar}
+          mark={<OursMark size={SIZE.markDesktop} ring={panel} />}
+        />
+      }
+      title={
+        <View
+          role="heading"
+          aria-level={1}
+          aria-label={closed ? `${t('topic_closed_mark')}: ${place}` : place}
+          style={{ flexDirection: 'row', alignItems: 'center', gap: 4 }}
+        >
+          {closed && <Icon name="lock" size={14} color={muted} />}
+          <Text lines={1} style={{ fontSize: TYPE.header, fontWeight: 700, lineHeight: '20px', color: text }}>
+            {place}
+          </Text>
+        </View>
+      }
+      source={<Text style={{ flex: 'none', fontSize: TYPE.meta, fontWeight: 600, color: muted }}>{t('shell_source_ours')}</Text>}
+      status={detail && statusOf(detail, peer, isTyping, seen)}
+      actions={<HeaderButton icon="search" label={t('search_in_chat')} onPress={onSearch} />}
+    />
+  );
+}
+
+function titleOf({ saved, type, title }: ConversationDetail, peer: Member | undefined): string {
+  if (saved) return t('saved_messages');
+  return (type === 'direct' ? peer?.name : title) ?? '';
+}
+
+function statusOf(detail: ConversationDetail, peer: Member | undefined, isTyping: boolean, seen: string | null): HeaderStatus | null {
+  if (isTyping) return { text: t('typing'), tone: 'typing' };
+  if (detail.type === 'group') return { text: t('members_count', { count: detail.members.length }), tone: 'muted' };
+  if (peer?.online) return { text: t('online'), tone: 'online' };
+  return seen === null ? null : { text: seen, tone: 'muted' };
+}

@@ -1,0 +1,161 @@
+import type { CSSProperties } from 'react';
+import { t, type TextKey } from '../../../i18n';
+import { FloatingBox } from '../../../ui/composer-card';
+import { Icon, type IconName } from '../../../ui/icon';
+import { Pressable, Text, View } from '../../../ui/kit';
+import { focusRing, useTheme } from '../../../ui/theme';
+import { RADIUS, TYPE } from '../../../ui/tokens';
+import { wrapSelection } from '../../formatting';
+import { insertMention, mentionMatches, mentionQuery } from '../../mentions';
+import type { LinkPreview } from '../../payload';
+import type { ConversationDetail } from '../../records';
+import type { DraftState } from './draft';
+
+interface IconButtonProps {
+  icon: IconName;
+  label: string;
+  onPress: () => void;
+  color?: string;
+  size?: number;
+  width?: number;
+}
+
+export function IconButton({ icon, label, onPress, color, size = 20, width = 36 }: IconButtonProps) {
+  const { muted, accent, hover } = useTheme();
+  return (
+    <Pressable
+      aria-label={label}
+      title={label}
+      onPress={onPress}
+      style={({ focused, hovered }) => ({
+        ...focusRing(focused, accent),
+        flex: 'none',
+        width,
+        height: width === 42 ? 40 : width,
+        alignItems: 'center',
+        justifyContent: 'center',
+        borderRadius: RADIUS.control,
+        backgroundColor: hovered ? hover : 'transparent',
+      })}
+    >
+      <Icon name={icon} size={size} color={color ?? muted} />
+    </Pressable>
+  );
+}
+
+interface StripProps {
+  text: string;
+  onChange: (text: string, selection: DraftState['selection']) => void;
+}
+
+const MARKS: readonly (readonly [marker: string, label: TextKey, glyph: string, style?: CSSProperties])[] = [
+  ['**', 'format_bold', 'B', { fontWeight: 800 }],
+  ['_', 'format_italic', 'I', { fontStyle: 'italic' }],
+  ['~~', 'format_strike', 'S', { textDecoration: 'line-through' }],
+  ['`', 'format_code', '</>'],
+  ['||', 'format_spoiler', '▒'],
+];
+
+/** The field keeps the keyboard, and with it the selection. */
+const keepFocus = (event: { preventDefault(): void }) => event.preventDefault();
+
+/** Styles the selected text. The selection stays, so that styles can be stacked and taken off again. */
+export function FormatBar({ text, selection, onChange }: StripProps & Pick<DraftState, 'selection'>) {
+  const { accentText, accent, hover } = useTheme();
+  return (
+    <FloatingBox row>
+      {MARKS.map(([marker, label, glyph, style]) => (
+        <Pressable
+          key={marker}
+          aria-label={t(label)}
+          title={t(label)}
+          onMouseDown={keepFocus}
+          onPress={() => {
+            const { value, start, end } = wrapSelection(text, selection.start, selection.end, marker);
+            onChange(value, { start, end });
+          }}
+          style={({ hovered, focused }) => ({
+            ...focusRing(focused, accent),
+            minWidth: 36,
+            height: 32,
+            alignItems: 'center',
+            justifyContent: 'center',
+            borderRadius: RADIUS.control,
+            backgroundColor: hovered ? hover : 'transparent',
+            color: accentText,
+            fontSize: 17,
+            ...style,
+          })}
+        >
+          {glyph}
+        </Pressable>
+      ))}
+    </FloatingBox>
+  );
+}
+
+interface MentionProps extends StripProps {
+  caret: number;
+  members: ConversationDetail['members'];
+  me: number;
+}
+
+/** The members whom the at sign before the caret may mean. */
+export function MentionSuggestions({ text, caret, members, me, onChange }: MentionProps) {
+  const { text: color, muted, hover, accent } = useTheme();
+  const query = members.length > 0 ? mentionQuery(text, caret) : null;
+  const matches = query ? mentionMatches(members, me, query.q) : [];
+  if (!query || matches.length === 0) return null;
+  return (
+    <FloatingBox>
+      {matches.map(({ id, name, login }) => (
+        <Pressable
+          key={id}
+          aria-label={t('mention_pick', { name })}
+          onMouseDown={keepFocus}
+          onPress={() => {
+            const { value, caret: after } = insertMention(text, query.from, caret, login);
+            onChange(value, { start: after, end: after });
+          }}
+          style={({ hovered, focused }) => ({
+            ...focusRing(focused, accent),
+            flexDirection: 'row',
+            alignItems: 'baseline',
+            gap: 8,
+            padding: '8px 10px',
+            borderRadius: 8,
+            backgroundColor: hovered ? hover : 'transparent',
+          })}
+        >
+          <Text lines={1} style={{ fontSize: 14, fontWeight: 600, color }}>
+            {name}
+          </Text>
+          <Text lines={1} style={{ fontSize: TYPE.preview, color: muted }}>
+            @{login}
+          </Text>
+        </Pressable>
+      ))}
+    </FloatingBox>
+  );
+}
+
+/** The page that the message's link leads to, as the others will see it. */
+export function LinkPreviewCard({ preview, onDismiss }: { preview: LinkPreview; onDismiss: () => void }) {
+  const { accent, accentText, text, muted } = useTheme();
+  const { site, title, description, url } = preview;
+  return (
+    <View style={{ flexDirection: 'row', alignItems: 'center', gap: 8, padding: '0 0 8px 8px' }}>
+      <View style={{ flex: 1, gap: 2, paddingLeft: 8, borderLeft: `3px solid ${accent}` }}>
+        {site && (
+          <Text lines={1} style={{ fontSize: TYPE.preview, fontWeight: 600, color: accentText }}>
+            {site}
+          </Text>
+        )}
+        <Text lines={1} style={{ fontSize: TYPE.preview, color: text }}>
+          {title ?? description ?? url}
+        </Text>
+      </View>
+      <IconButton icon="x" size={18} label={t('link_preview_dismiss')} color={muted} onPress={onDismiss} />
+    </View>
+  );
+}

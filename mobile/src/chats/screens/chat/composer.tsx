@@ -1,0 +1,167 @@
+import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { t } from '../../../i18n';
+import { useLocale } from '../../../i18n/use-locale';
+import { ComposerCard, ComposerField } from '../../../ui/composer-card';
+import { useEscapeLayer } from '../../../ui/escape-layers';
+import { Icon } from '../../../ui/icon';
+import { Pressable, Text, View } from '../../../ui/kit';
+import { focusRing, useTheme } from '../../../ui/theme';
+import { SIZE, TYPE } from '../../../ui/tokens';
+import { useStore } from '../../../ui/use-store';
+import type { LinkPreview } from '../../payload';
+import type { ConversationDetail } from '../../records';
+import { FormatBar, IconButton, LinkPreviewCard, MentionSuggestions } from './composer-strips';
+import type { ComposeContext, Draft } from './draft';
+import { SendMenu, type SendChoice } from './send-menu';
+
+export interface ComposerProps {
+  draft: Draft;
+  detail: Pick<ConversationDetail, 'type' | 'members'>;
+  me: number;
+  preview?: LinkPreview | null;
+  onDismissPreview?: () => void;
+  onSubmit: (options: SendChoice) => void;
+  /** Called at each change of the text. */
+  onTyped?: () => void;
+  onAttach?: () => void;
+  /** Stands in the send button's place while there is nothing to send. */
+  record?: ReactNode;
+  /** Offers sending without sound, and later. */
+  sendMenu?: boolean;
+  onEditLast?: () => void;
+  /** Stands right over the card. */
+  above?: ReactNode;
+}
+
+const NOBODY: ConversationDetail['members'] = [];
+
+/** Where a message of a team chat is written. */
+export function Composer({ draft, detail, me, preview = null, onSubmit, onTyped, onAttach, record, sendMenu, ...rest }: ComposerProps) {
+  useLocale();
+  const { text, selection, context } = useStore(draft.state, (state) => state);
+  const field = useRef<HTMLTextAreaElement>(null);
+  const [menuOpen, setMenuOpen] = useState(false);
+  useEscapeLayer(context !== null, () => draft.clearContext());
+  const members = detail.type === 'group' ? detail.members : NOBODY;
+  const blank = text.trim() === '';
+  const editing = context?.kind === 'edit';
+
+  // Whoever opens a chat, answers or edits is about to write.
+  useEffect(() => {
+    const isWriting = document.activeElement?.matches('input, textarea') && document.activeElement !== field.current;
+    if (context || !isWriting) field.current!.focus({ preventScroll: true });
+  }, [context]);
+
+  const change = (next: string, at: typeof selection) => {
+    draft.change(next, at);
+    onTyped?.();
+  };
+  const submit = (options: SendChoice) => {
+    onSubmit(options);
+    field.current?.focus({ preventScroll: true });
+  };
+  return (
+    <>
+      <ComposerCard
+        above={
+          <>
+            {context && <ContextLine context={context} detail={detail} me={me} onClear={() => draft.clearContext()} />}
+            {preview && <LinkPreviewCard preview={preview} onDismiss={() => rest.onDismissPreview?.()} />}
+            {rest.above}
+          </>
+        }
+        floating={
+          selection.start === selection.end ? (
+            <MentionSuggestions text={text} caret={selection.start} members={members} me={me} onChange={change} />
+          ) : (
+            <FormatBar text={text} selection={selection} onChange={change} />
+          )
+        }
+        attach={onAttach && <IconButton icon="paperclip" label={t('attach')} width={42} onPress={onAttach} />}
+        field={
+          <ComposerField
+            ref={field}
+            text={text}
+            selection={selection}
+            label={t('message_placeholder')}
+            onChange={change}
+            onSelection={(at) => draft.select(at)}
+            onSend={() => onSubmit({})}
+            onEditLast={rest.onEditLast}
+          />
+        }
+        action={
+          blank && !editing && record ? (
+            record
+          ) : (
+            <SendButton disabled={blank} onPress={() => submit({})} onMenu={sendMenu && !editing ? () => setMenuOpen(true) : undefined} />
+          )
+        }
+      />
+      <SendMenu visible={menuOpen} onClose={() => setMenuOpen(false)} onSend={submit} />
+    </>
+  );
+}
+
+interface SendButtonProps {
+  disabled: boolean;
+  onPress: () => void;
+  onMenu: (() => void) | undefined;
+}
+
+function SendButton({ disabled, onPress, onMenu }: SendButtonProps) {
+  const { accentFill, onAccent, accent } = useTheme();
+  return (
+    <Pressable
+      aria-label={t('send')}
+      disabled={disabled}
+      onPress={onPress}
+      onLongPress={onMenu}
+      // The keyboard can't hold a button down.
+      onContextMenu={(event) => {
+        event.preventDefault();
+        if (!disabled) onMenu?.();
+      }}
+      style={({ focused, pressed }) => ({
+        ...focusRing(focused, accent),
+        outlineOffset: 2,
+        width: SIZE.send,
+        height: SIZE.send,
+        alignItems: 'center',
+        justifyContent: 'center',
+        borderRadius: '50%',
+        backgroundColor: accentFill,
+        opacity: disabled ? 0.5 : pressed ? 0.85 : 1,
+      })}
+    >
+      <Icon name="send" size={18} color={onAccent} />
+    </Pressable>
+  );
+}
+
+interface ContextLineProps extends Pick<ComposerProps, 'detail' | 'me'> {
+  context: ComposeContext;
+  onClear: () => void;
+}
+
+/** What is being answered or edited. */
+function ContextLine({ context, detail, me, onClear }: ContextLineProps) {
+  const { muted, text, accent } = useTheme();
+  const { sender_id: sender } = context.message;
+  const name = sender === me ? t('preview_you') : (detail.members.find(({ id }) => id === sender)?.name ?? '?');
+  return (
+    <View style={{ flexDirection: 'row', alignItems: 'center', gap: 8, padding: '0 0 8px 8px' }}>
+      <View style={{ flex: 1, gap: 2, paddingLeft: 8, borderLeft: `3px solid ${accent}` }}>
+        <Text lines={1} style={{ fontSize: TYPE.preview, color: muted }}>
+          {context.kind === 'edit' ? t('editing') : t('replying_to', { name })}
+        </Text>
+        {context.kind === 'reply' && context.quote && (
+          <Text lines={2} style={{ fontSize: TYPE.preview, fontStyle: 'italic', color: text }}>
+            {context.quote}
+          </Text>
+        )}
+      </View>
+      <IconButton icon="x" label={t('cancel')} color={accent} onPress={onClear} />
+    </View>
+  );
+}

@@ -1,0 +1,19 @@
+import { visible, type MessageFeed } from '../../feed';
+import { entryGroupable, entryId, entryItems, feedRows, groupCalls, timeline, type FeedRow } from '../../feed-rows';
+
+function sameRow(one: FeedRow, other: FeedRow): boolean {
+  if (one.kind === 'day') return other.kind === 'day' && one.at === other.at;
+  if (other.kind === 'day') return false;
+  const [items, others] = [entryItems(one.item), entryItems(other.item)];
+  const samePosition = one.position.first === other.position.first && one.position.last === other.position.last;
+  return samePosition && items.length === others.length && items.every((item, at) => item === others[at]);
+}
+
+/** The rows of a feed, oldest first. Rows that haven't changed stay the same objects, so that only the others are drawn again. */
+export function rowsOf(feed: MessageFeed, before: readonly FeedRow[]): readonly FeedRow[] {
+  const known = new Map(before.map((row) => [row.key, row]));
+  return feedRows(groupCalls(timeline(visible(feed))), entryGroupable, entryId).map((row) => {
+    const old = known.get(row.key);
+    return old && sameRow(old, row) ? old : row;
+  });
+}

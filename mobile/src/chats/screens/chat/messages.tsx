@@ -1,0 +1,173 @@
+import { memo, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { services } from '../../../app/services';
+import { createStore, type Store } from '../../../core/store';
+import { useLocale } from '../../../i18n/use-locale';
+import { Avatar } from '../../../ui/avatar';
+import { Feed, type FeedHandle } from '../../../ui/feed';
+import { View } from '../../../ui/kit';
+import { useStore } from '../../../ui/use-store';
+import { useSteady } from '../../../ui/use-values';
+import { Wallpaper } from '../../../ui/wallpaper';
+import {
+  AlbumBody,
+  CallChip,
+  DateChip,
+  MessageBody,
+  MessageBubble,
+  nameOf,
+  replyLine,
+  ThreadLink,
+  ThreadStrip,
+  TopicLabel,
+} from '../../bubbles';
+import type { ChatListState } from '../../chat-service';
+import { type MessageFeed, readByOthers } from '../../feed';
+import { entryGroupable, entryHas, entryItems, topDay, type FeedRow } from '../../feed-rows';
+import type { BubbleContext } from '../../message-actions';
+import type { MessageRow } from '../../records';
+import { rowsOf } from './feed-view';
+import type { OpenChat } from './open-chat';
+
+/** What the user can do with a message; the same object until one of them changes. */
+export interface MessageCommands {
+  menu: (message: MessageRow, items: readonly MessageRow[]) => void;
+  reply: ((message: MessageRow) => void) | undefined;
+  pickReaction: ((message: MessageRow) => void) | undefined;
+}
+
+export interface MessagesProps {
+  chat: OpenChat;
+  /** Null until the chat's members are known: nothing is drawn of its messages before. */
+  context: BubbleContext | null;
+  commands: MessageCommands;
+}
+
+/** The messages of the open chat. */
+export function Messages({ chat, context, commands }: MessagesProps) {
+  const { conversation } = chat;
+  const feed = useStore(conversation.feed, (state) => state);
+  const rows = useRows(feed);
+  const loaded = useMemo(() => new Map(feed.messages.map((message) => [message.id, message])), [feed]);
+  const avatars = useSteady(useStore(services().chats.list, (list) => list.avatars));
+  const [day] = useState(() => createStore<number | null>(null));
+  const list = useRef<FeedHandle>(null);
+  const target = useStore(chat.target, (state) => state);
+  useEffect(() => {
+    const row = target && rows.find((each) => each.kind === 'item' && entryHas(each.item, target.messageId));
+    if (row) list.current!.reveal(row.key, true);
+  }, [target]);
+
+  const draw = useCallback(
+    (row: FeedRow) => {
+      if (row.kind === 'day') return <DateChip at={row.at} />;
+      if (!context) return null;
+      const items = entryItems(row.item);
+      const repliesTo = items[0]!.reply_to;
+      return (
+        <Entry
+          row={row}
+          context={context}
+          commands={commands}
+          avatars={avatars}
+          replied={repliesTo === null ? undefined : loaded.get(repliesTo)}
+          read={items[0]!.sender_id === context.me && readByOthers(feed, items.at(-1)!)}
+          highlighted={target !== null && entryHas(row.item, target.messageId)}
+        />
+      );
+    },
+    [context, commands, avatars, feed, loaded, target],
+  );
+  const onVisible = (shown: readonly FeedRow[]) => {
+    const top = shown.find((row) => row.kind === 'item');
+    chat.setTopmost(top ? entryItems(top.item)[0]!.id : null);
+    day.set(
+      topDay(
+        shown.map((item, at) => ({ index: -at, item })),
+        entryGroupable,
+      ),
+    );
+  };
+  return (
+    <Wallpaper style={{ flex: 1 }}>
+      <Feed
+        ref={list}
+        rows={rows}
+        older={feed.more}
+        draw={draw}
+        newest
+        onOlder={() => void conversation.loadOlder().catch(() => {})}
+        onVisible={onVisible}
+      />
+      <StickyDay day={day} />
+    </Wallpaper>
+  );
+}
+
+function useRows(feed: MessageFeed): readonly FeedRow[] {
+  const [drawn, setDrawn] = useState(() => ({ feed, rows: rowsOf(feed, []) }));
+  if (drawn.feed === feed) return drawn.rows;
+  const rows = rowsOf(feed, drawn.rows);
+  setDrawn({ feed, rows });
+  return rows;
+}
+
+/** The day of the topmost message. Draws alone, since it changes while the list scrolls. */
+function StickyDay({ day }: { day: Store<number | null> }) {
+  const at = useStore(day, (value) => value);
+  return (
+    at !== null && (
+      <View aria-hidden style={{ position: 'absolute', top: 2, left: 0, right: 0, pointerEvents: 'none' }}>
+        <DateChip at={at} sticky />
+      </View>
+    )
+  );
+}
+
+interface EntryProps extends Pick<MessagesProps, 'commands'> {
+  row: Extract<FeedRow, { kind: 'item' }>;
+  context: BubbleContext;
+  avatars: ChatListState['avatars'];
+  replied: MessageRow | undefined;
+  read: boolean;
+  highlighted: boolean;
+}
+
+const Entry = memo(function Entry({ row, context, commands, avatars, replied, read, highlighted }: EntryProps) {
+  useLocale();
+  const { detail, me, conversation, navigation, run } = context;
+  const { item, position } = row;
+  if ('calls' in item) return <CallChip calls={item.calls} me={me} />;
+  const items = entryItems(item);
+  const message = items[0]!;
+  const { sender_id: sender, deleted } = message;
+  const mine = sender === me;
+  const foreign = detail.type === 'group' && !mine && sender !== null;
+  const name = nameOf(context, sender);
+  const offer = (command: ((message: MessageRow) => void) | undefined) => (command && !deleted ? () => command(message) : undefined);
+  return (
+    <MessageBubble
+      message={message}
+      mine={mine}
+      author={foreign ? name : null}
+      reply={replyLine(context, message, replied)}
+      read={read}
+      highlighted={highlighted}
+      position={position}
+      avatar={foreign ? <Avatar photo={avatars[sender] ?? null} name={name} seed={sender} size={30} /> : undefined}
+      above={<TopicLabel message={message} ctx={context} />}
+      below={
+        <>
+          <ThreadStrip message={message} ctx={context} />
+          <ThreadLink message={message} ctx={context} />
+        </>
+      }
+      onLongPress={() => commands.menu(message, items)}
+      onReact={(emoji) => run(() => conversation.react(message, emoji))}
+      onReply={offer(commands.reply)}
+      onPickReaction={offer(commands.pickReaction)}
+      onOpenHistory={() => navigation.navigate('EditHistory', { id: conversation.id, messageId: message.id })}
+    >
+      {'album' in item ? <AlbumBody items={items} ctx={context} /> : <MessageBody message={message} ctx={context} />}
+    </MessageBubble>
+  );
+});

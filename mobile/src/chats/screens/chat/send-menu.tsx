@@ -1,0 +1,41 @@
+import { useState } from 'react';
+import { t } from '../../../i18n';
+import { MessageMenu } from '../../../ui/menus';
+import { SchedulePicker } from './schedule-picker';
+
+/** How a message goes out; `sendAt` in seconds since 1970. */
+export interface SendChoice {
+  silent?: true;
+  sendAt?: number;
+}
+
+export interface SendMenuProps {
+  visible: boolean;
+  onClose: () => void;
+  onSend: (choice: SendChoice) => void;
+}
+
+const HOUR_MS = 3_600_000;
+
+/** Sends without sound, or later. */
+export function SendMenu({ visible, onClose, onSend }: SendMenuProps) {
+  /** The time that the picker starts with, while it is open. */
+  const [picking, setPicking] = useState<Date | null>(null);
+  const send = (choice: SendChoice) => {
+    setPicking(null);
+    onSend(choice);
+  };
+  return (
+    <>
+      <MessageMenu
+        visible={visible}
+        onClose={onClose}
+        actions={[
+          { title: t('send_silent'), icon: 'bell-off', onPress: () => send({ silent: true }) },
+          { title: t('send_schedule'), icon: 'clock', onPress: () => setPicking(new Date(Date.now() + HOUR_MS)) },
+        ]}
+      />
+      {picking && <SchedulePicker initial={picking} onPick={(sendAt) => send({ sendAt })} onCancel={() => setPicking(null)} />}
+    </>
+  );
+}

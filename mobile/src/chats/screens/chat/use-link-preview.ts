@@ -1,0 +1,17 @@
+import { useEffect, useState } from 'react';
+import { services } from '../../../app/services';
+import { useStore } from '../../../ui/use-store';
+import { PreviewFetcher } from '../../link-preview';
+import type { LinkPreview } from '../../payload';
+
+/** The preview of the first link in a text being written. */
+export function useLinkPreview(text: string, enabled: boolean) {
+  const [fetcher] = useState(() => new PreviewFetcher((path, body) => services().api.post(path, body)));
+  const preview: LinkPreview | null = useStore(fetcher.state, (state) => state);
+  useEffect(() => {
+    if (enabled) fetcher.update(text);
+    else fetcher.clear();
+  }, [fetcher, text, enabled]);
+  useEffect(() => () => fetcher.clear(), [fetcher]);
+  return { preview: enabled ? preview : null, dismiss: () => fetcher.dismiss(), clear: () => fetcher.clear() };
+}

@@ -1,0 +1,103 @@
+import { useEffect, useRef, useState } from 'react';
+import { services } from '../../app/services';
+import { ApiFailure } from '../../core/api-failure';
+import { wipe } from '../../crypto';
+import { t } from '../../i18n';
+import { useLocale } from '../../i18n/use-locale';
+import { Avatar } from '../../ui/avatar';
+import { Column } from '../../ui/column';
+import { nav } from '../../ui/desktop/nav';
+import { useScreenOptions, type ScreenProps } from '../../ui/desktop/stack';
+import { Icon } from '../../ui/icon';
+import { Text, View } from '../../ui/kit';
+import { PersonRow } from '../../ui/person-row';
+import { Button, ErrorLine, Field, useAction } from '../../ui/screen-kit';
+import { useTheme } from '../../ui/theme';
+import { useStore } from '../../ui/use-store';
+import { colleagueLine, createGroup, fetchColleagues, usableColleague, type Colleague } from '../people';
+
+const SETTLE_MS = 250;
+
+/** The colleagues that the latest search found and that can be added. */
+function useUsableColleagues(query: string): readonly Colleague[] {
+  const [found, setFound] = useState<readonly Colleague[]>([]);
+  const asked = useRef(0);
+  useEffect(() => {
+    const search = ++asked.current;
+    const ask = async () => {
+      const { data } = await fetchColleagues(services().api, query);
+      if (search === asked.current) setFound(data.filter(usableColleague));
+    };
+    // What was found before stays when a search fails.
+    const timer = setTimeout(() => void ask().catch(() => {}), SETTLE_MS);
+    return () => clearTimeout(timer);
+  }, [query]);
+  return found;
+}
+
+/** Makes a group of the user and the chosen colleagues. */
+export function NewGroupScreen({ navigation }: ScreenProps) {
+  useLocale();
+  const { muted, line, accent } = useTheme();
+  const [name, setName] = useState('');
+  const [query, setQuery] = useState('');
+  const [chosen, setChosen] = useState<ReadonlyMap<number, Colleague>>(new Map());
+  const found = useUsableColleagues(query);
+  const avatars = useStore(services().chats.list, (list) => list.avatars);
+  const { busy, error, run } = useAction();
+  useScreenOptions({ title: t('tabs_new_group') });
+
+  const toggle = (colleague: Colleague) =>
+    setChosen((old) => {
+      const next = new Map(old);
+      if (!next.delete(colleague.id)) next.set(colleague.id, colleague);
+      return next;
+    });
+  const create = async () => {
+    const { api, chats, session } = services();
+    const key = session.unlockedKey();
+    if (!key) throw new ApiFailure(409, 'no_key');
+    // Sealing takes the public half alone.
+    wipe(key.secretKey);
+    const id = await createGroup({ api, chats, me: { id: key.userId, publicKey: key.publicKey } }, name, [...chosen.values()]);
+    navigation.goBack();
+    nav.openChat({ kind: 'tsn', id });
+  };
+  return (
+    <>
+      <Column style={{ padding: '20px 24px 14px' }}>
+        <Field label={t('group_new_name')} value={name} onText={setName} autoFocus />
+        <Field label={t('contacts_search')} value={query} onText={setQuery} />
+        <Text aria-live="polite" style={{ fontSize: 13, color: muted }}>
+          {chosen.size > 0 ? t('group_new_selected', { count: chosen.size }) : t('group_new_pick')}
+        </Text>
+        <ErrorLine text={error} />
+      </Column>
+      <View style={{ flex: 1, overflowY: 'auto', scrollbarWidth: 'thin' }}>
+        <Column style={{ gap: 0, padding: '0 12px' }}>
+          {found.map((colleague) => (
+            <PersonRow
+              key={colleague.id}
+              avatar={<Avatar photo={avatars[colleague.id] ?? null} name={colleague.name} seed={colleague.id} size={44} />}
+              title={colleague.name}
+              sub={colleagueLine(colleague)}
+              chosen={chosen.has(colleague.id)}
+              trailing={chosen.has(colleague.id) && <Icon name="check" size={20} color={accent} />}
+              onPress={() => toggle(colleague)}
+            />
+          ))}
+        </Column>
+      </View>
+      <View style={{ flex: 'none', borderTop: `1px solid ${line}` }}>
+        <Column style={{ padding: '12px 24px' }}>
+          <Button
+            title={t('group_new_create')}
+            busy={busy}
+            disabled={name.trim() === '' || chosen.size === 0}
+            onPress={() => run(create)}
+          />
+        </Column>
+      </View>
+    </>
+  );
+}

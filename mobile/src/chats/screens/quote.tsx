@@ -1,0 +1,48 @@
+import { useState } from 'react';
+import { t } from '../../i18n';
+import { useLocale } from '../../i18n/use-locale';
+import { useScreenOptions, type ScreenProps } from '../../ui/desktop/stack';
+import { Button, Field, Hint, Screen } from '../../ui/screen-kit';
+import { composeBus } from '../compose-bus';
+import { stripFormatting } from '../formatting';
+import { clampQuote } from '../payload';
+import { messageOf, type MessageRoute } from './about-message';
+
+/** Answers a part of a text. */
+export function QuoteScreen({ route, navigation }: ScreenProps<MessageRoute>) {
+  useLocale();
+  useScreenOptions({ title: t('quote_title') });
+  const [selected, select] = useState('');
+  const found = messageOf(route.params);
+  const payload = found?.message.payload;
+  if (!found || payload?.t !== 'text') {
+    return (
+      <Screen>
+        <Hint>{t('quote_gone')}</Hint>
+      </Screen>
+    );
+  }
+  const quote = clampQuote(selected);
+  const answer = () => {
+    composeBus.reply({ conversation: found.conversation, messageId: found.message.id, quote });
+    navigation.goBack();
+  };
+  return (
+    <Screen>
+      <Field
+        label={t('quote_hint')}
+        value={stripFormatting(payload.text)}
+        rows={10}
+        autoFocus
+        inputMode="none"
+        // A field that can't be written in would have no caret, and the keyboard could select nothing.
+        onText={() => {}}
+        onBeforeInput={(event) => event.preventDefault()}
+        onSelect={({ currentTarget: { value, selectionStart, selectionEnd } }) =>
+          select(value.slice(selectionStart ?? 0, selectionEnd ?? 0))
+        }
+      />
+      <Button title={t('reply_with_quote')} disabled={quote === null} onPress={answer} />
+    </Screen>
+  );
+}

@@ -1,0 +1,126 @@
+import { useEffect, useMemo, useState } from 'react';
+import { services } from '../../../app/services';
+import { t } from '../../../i18n';
+import { useLocale } from '../../../i18n/use-locale';
+import { confirm } from '../../../ui/confirm';
+import { useIsFocused, useScreenOptions, type ScreenProps } from '../../../ui/desktop/stack';
+import { View } from '../../../ui/kit';
+import { MessageMenu } from '../../../ui/menus';
+import { Switch } from '../../../ui/switch';
+import { useTheme } from '../../../ui/theme';
+import { TYPE } from '../../../ui/tokens';
+import { useStore } from '../../../ui/use-store';
+import { QUICK_REACTIONS } from '../../emoji';
+import { threadMessageActions, type BubbleContext } from '../../message-actions';
+import type { ConversationDetail, MessageRow } from '../../records';
+import { topicStoreOf } from '../../stores';
+import { topicClosedFor } from '../../topic-rules';
+import { Composer } from '../chat/composer';
+import { OpenThread } from './open-thread';
+import { ThreadMessages, type OpenMenu } from './thread-messages';
+
+export interface ThreadRoute {
+  id: string;
+  rootId: string;
+}
+
+/** The answers to one message. */
+export const ThreadScreen = ({ route: { params }, navigation }: ScreenProps<ThreadRoute>) => (
+  <Thread key={`${params.id}:${params.rootId}`} {...params} navigation={navigation} />
+);
+
+function Thread({ id, rootId, navigation }: ThreadRoute & Pick<ScreenProps, 'navigation'>) {
+  useLocale();
+  const { background } = useTheme();
+  useScreenOptions({ title: t('thread_title') });
+  const me = useStore(services().session.state, ({ user }) => user?.id ?? 0);
+  const thread = useMemo(() => new OpenThread(services(), id, rootId, me), [id, rootId, me]);
+  useEffect(() => thread.open(), [thread]);
+  const { conversation, run } = thread;
+  const { detail, noKey } = useStore(conversation.info, (info) => info);
+  const root = useStore(conversation.root, (row) => row);
+  const gone = useStore(conversation.gone, (value) => value);
+  const topic = useStore(topicStoreOf(id).state, ({ rows }) => rows.find((row) => row.id === root?.topic_id));
+
+  const focused = useIsFocused();
+  const leaves = gone && focused;
+  useEffect(() => {
+    if (leaves && navigation.canGoBack()) navigation.goBack();
+  }, [leaves, navigation]);
+
+  const writable = detail !== null && !noKey;
+  const mayWrite = writable && root !== null && !root.deleted && !topicClosedFor(topic, detail);
+  const context = useMemo<BubbleContext | null>(
+    () => detail && { conversation, detail, me, writable, navigation, api: services().api, run },
+    [conversation, detail, me, writable, navigation, run],
+  );
+  const [menu, setMenu] = useState<OpenMenu | null>(null);
+  return (
+    <View style={{ flex: 1, backgroundColor: background }}>
+      <ThreadMessages thread={thread} root={root} context={context} onMenu={setMenu} />
+      <ErrorText thread={thread} />
+      {mayWrite && <ThreadComposer thread={thread} detail={detail} />}
+      {context && menu && (
+        <ThreadMenu target={menu} context={{ ...context, writable: mayWrite }} thread={thread} onClose={() => setMenu(null)} />
+      )}
+    </View>
+  );
+}
+
+function ErrorText({ thread }: { thread: OpenThread }) {
+  const { danger } = useTheme();
+  const error = useStore(thread.error, (text) => text);
+  return (
+    <View aria-live="polite" style={{ flex: 'none', textAlign: 'center', fontSize: TYPE.preview, color: danger }}>
+      {error && <View style={{ padding: '8px 16px' }}>{error}</View>}
+    </View>
+  );
+}
+
+function ThreadComposer({ thread, detail }: { thread: OpenThread; detail: ConversationDetail }) {
+  const { muted } = useTheme();
+  const also = useStore(thread.also, (on) => on);
+  return (
+    <Composer
+      draft={thread.draft}
+      detail={detail}
+      me={thread.conversation.me}
+      onSubmit={() => thread.send()}
+      above={
+        <View style={{ flexDirection: 'row', alignItems: 'center', gap: 10, padding: '0 4px 8px', color: muted, fontSize: TYPE.preview }}>
+          <span aria-hidden style={{ flex: 1 }}>
+            {t('thread_also')}
+          </span>
+          <Switch on={also} label={t('thread_also')} onChange={(on) => thread.also.set(on)} />
+        </View>
+      }
+    />
+  );
+}
+
+interface ThreadMenuProps {
+  target: OpenMenu;
+  context: BubbleContext;
+  thread: OpenThread;
+  onClose: () => void;
+}
+
+function ThreadMenu({ target: { message, items, isRoot }, context, thread, onClose }: ThreadMenuProps) {
+  const { conversation, draft, run } = thread;
+  const confirmDelete = (rows: readonly MessageRow[]) =>
+    confirm({ title: t('delete_message_confirm'), action: t('delete_for_all') }, () => run(() => conversation.removeAll(rows)));
+  const actions = threadMessageActions(
+    { ...context, message, items, reply: (row) => draft.reply(row), edit: () => {}, confirmDelete },
+    isRoot,
+  );
+  const reacts = !conversation.info.get().noKey && !message.deleted;
+  return (
+    <MessageMenu
+      visible
+      actions={actions}
+      reactions={QUICK_REACTIONS}
+      onReact={reacts ? (emoji) => run(() => conversation.react(message, emoji)) : null}
+      onClose={onClose}
+    />
+  );
+}

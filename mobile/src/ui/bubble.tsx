@@ -1,0 +1,271 @@
+import { useRef, useState, type CSSProperties, type ReactNode } from 'react';
+import { t } from '../i18n';
+import { Icon, type IconName } from './icon';
+import { Pressable, Text, View } from './kit';
+import { focusRing, useTheme, webTransition } from './theme';
+import { BUBBLE_MAX_WIDTH, MOTION, RADIUS, TYPE } from './tokens';
+
+const AVATAR_COLUMN = 30;
+const LONG_PRESS_MS = 300;
+/** In a narrower bubble the buttons would lie on the text, so they stand beside it. */
+const WIDE_PX = 220;
+/** A hand that moves further selects text. */
+const STILL_PX = 6;
+
+export interface BubbleProps {
+  mine: boolean;
+  /** Its place in a group of neighbouring bubbles; absent for one that stands alone. */
+  position?: { first: boolean; last: boolean } | undefined;
+  /** Stands beside the last bubble of a group. Without one there is no column for it. */
+  avatar?: ReactNode;
+  /** A tinted card, for what isn't a usual message. */
+  card?: boolean;
+  highlighted?: boolean | undefined;
+  /** Opens the message's menu. */
+  onMenu?: (() => void) | undefined;
+  onReply?: (() => void) | undefined;
+  onPickReaction?: (() => void) | undefined;
+  /** Stands under the bubble, as wide as it. */
+  under?: ReactNode;
+  children: ReactNode;
+}
+
+/** The frame of every message: its side, its place in a group, its menu and the buttons that appear under the pointer. */
+export function Bubble({ mine, position, avatar, card = false, highlighted, under, children, ...actions }: BubbleProps) {
+  const { onMenu, onReply, onPickReaction } = actions;
+  const { accent, accentTint, accentLine, bubbleOut, bubbleIn, shadow } = useTheme();
+  const [hovered, setHovered] = useState<{ wide: boolean } | null>(null);
+  const [focused, setFocused] = useState(false);
+  const press = useLongPress(onMenu);
+  const last = position?.last ?? true;
+  const look: CSSProperties = card
+    ? { padding: 12, border: `1px solid ${accentLine}`, borderRadius: 13, backgroundColor: accentTint }
+    : {
+        padding: '8px 10px 6px',
+        borderRadius: RADIUS.bubble,
+        backgroundColor: mine ? bubbleOut : bubbleIn,
+        boxShadow: `0 1px 2px ${shadow}`,
+      };
+  return (
+    <View
+      style={{
+        flexDirection: 'row',
+        alignItems: 'flex-end',
+        gap: 8,
+        width: 'fit-content',
+        maxWidth: BUBBLE_MAX_WIDTH,
+        marginInlineStart: mine ? 'auto' : 0,
+        paddingBottom: last ? 8 : 2,
+      }}
+    >
+      {avatar && <View style={{ flex: 'none', width: AVATAR_COLUMN }}>{last && avatar}</View>}
+      <View
+        onPointerEnter={({ currentTarget }) => setHovered({ wide: currentTarget.offsetWidth >= WIDE_PX })}
+        onPointerLeave={() => setHovered(null)}
+        onContextMenu={(event) => {
+          if (!onMenu) return;
+          event.preventDefault();
+          onMenu();
+        }}
+      >
+        <View
+          {...press}
+          tabIndex={onMenu && 0}
+          aria-description={onMenu && t('reply')}
+          onFocus={(event) => setFocused(event.currentTarget.matches(':focus-visible'))}
+          onBlur={() => setFocused(false)}
+          onKeyDown={(event) => {
+            if (!onMenu || event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
+            event.preventDefault();
+            onMenu();
+          }}
+          style={{
+            ...look,
+            minWidth: 64,
+            outline: 'none',
+            ...(highlighted && { boxShadow: `0 0 0 2px ${accent}` }),
+            ...focusRing(focused, accent),
+          }}
+        >
+          {children}
+        </View>
+        {under}
+        {hovered && (onReply || onPickReaction) && (
+          <HoverBar wide={hovered.wide} mine={mine} onReply={onReply} onPickReaction={onPickReaction} onMore={onMenu} />
+        )}
+      </View>
+    </View>
+  );
+}
+
+function useLongPress(onLongPress: (() => void) | undefined) {
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const from = useRef({ x: 0, y: 0 });
+  const cancel = () => clearTimeout(timer.current);
+  return {
+    onPointerDown: ({ button, clientX: x, clientY: y }: React.PointerEvent) => {
+      cancel();
+      if (!onLongPress || button !== 0) return;
+      from.current = { x, y };
+      timer.current = setTimeout(onLongPress, LONG_PRESS_MS);
+    },
+    onPointerMove: ({ clientX, clientY }: React.PointerEvent) => {
+      if (Math.hypot(clientX - from.current.x, clientY - from.current.y) > STILL_PX) cancel();
+    },
+    onPointerUp: cancel,
+    onPointerCancel: cancel,
+    onPointerLeave: cancel,
+  };
+}
+
+interface HoverBarProps extends Pick<BubbleProps, 'mine' | 'onReply' | 'onPickReaction'> {
+  wide: boolean;
+  onMore: (() => void) | undefined;
+}
+
+function HoverBar({ wide, mine, onReply, onPickReaction, onMore }: HoverBarProps) {
+  const { panel, line, shadow } = useTheme();
+  return (
+    <View
+      style={{
+        position: 'absolute',
+        top: -13,
+        ...(wide ? (mine ? { left: -8 } : { right: 14 }) : { [mine ? 'right' : 'left']: 'calc(100% - 12px)' }),
+        zIndex: 1,
+        flexDirection: 'row',
+        border: `1px solid ${line}`,
+        borderRadius: RADIUS.control,
+        backgroundColor: panel,
+        boxShadow: `0 2px 8px ${shadow}`,
+        overflow: 'hidden',
+      }}
+    >
+      {onReply && <BarButton icon="reply" label={t('reply')} onPress={onReply} />}
+      {onPickReaction && <BarButton icon="heart" label={t('react')} onPress={onPickReaction} />}
+      {onMore && <BarButton icon="ellipsis" label={t('shell_more')} onPress={onMore} />}
+    </View>
+  );
+}
+
+function BarButton({ icon, label, onPress }: { icon: IconName; label: string; onPress: () => void }) {
+  const { muted, panel2 } = useTheme();
+  return (
+    <Pressable
+      aria-label={label}
+      title={label}
+      // The bubble has its own way for the keyboard.
+      tabIndex={-1}
+      onPress={onPress}
+      style={({ hovered }) => ({
+        ...webTransition('background-color', MOTION.hover),
+        width: 30,
+        height: 30,
+        alignItems: 'center',
+        justifyContent: 'center',
+        backgroundColor: hovered ? panel2 : 'transparent',
+      })}
+    >
+      <Icon name={icon} size={18} color={muted} />
+    </Pressable>
+  );
+}
+
+/** The sender's name over the first bubble of a group. */
+export const BubbleAuthor = ({ children }: { children: ReactNode }) => (
+  <Text lines={1} style={{ color: useTheme().accentText, fontSize: TYPE.small, fontWeight: 700 }}>
+    {children}
+  </Text>
+);
+
+/** What a message answers. */
+export function ReplyLine({ author, text }: { author?: string; text: string }) {
+  const { accent, accentText, muted } = useTheme();
+  return (
+    <View style={{ margin: '2px 0', paddingInlineStart: 8, borderInlineStart: `3px solid ${accent}`, fontSize: TYPE.small }}>
+      {author && (
+        <Text lines={1} style={{ color: accentText, fontWeight: 700 }}>
+          {author}
+        </Text>
+      )}
+      <Text lines={2} style={{ color: muted, overflowWrap: 'anywhere' }}>
+        {text}
+      </Text>
+    </View>
+  );
+}
+
+export type SendingState = 'pending' | 'failed' | 'sent' | 'read';
+
+const STATE_ICONS: Readonly<Record<SendingState, IconName>> = {
+  pending: 'clock',
+  failed: 'circle-alert',
+  sent: 'check',
+  read: 'check-check',
+};
+
+export interface BubbleMetaProps {
+  mine: boolean;
+  /** The time as shown. */
+  time: string;
+  /** The mark of an edited message. */
+  edited?: ReactNode;
+  /** Absent on other people's messages. */
+  state?: SendingState | undefined;
+}
+
+/** The line at a bubble's end: edited, time, ticks. */
+export function BubbleMeta({ mine, time, edited, state }: BubbleMetaProps) {
+  const { metaOut, muted, accent, danger } = useTheme();
+  const color = mine ? metaOut : muted;
+  const stateColor = state === 'read' ? accent : state === 'failed' ? danger : color;
+  return (
+    <View
+      style={{
+        flexDirection: 'row',
+        alignItems: 'center',
+        alignSelf: 'flex-end',
+        gap: 4,
+        marginTop: 2,
+        color,
+        fontSize: 10,
+        lineHeight: '14px',
+      }}
+    >
+      {edited}
+      <span>{time}</span>
+      {state && <Icon name={STATE_ICONS[state]} size={14} color={stateColor} />}
+    </View>
+  );
+}
+
+export interface ReactionChipsProps {
+  reactions: readonly { emoji: string; count: number; mine: boolean }[];
+  onReact: (emoji: string) => void;
+}
+
+export function ReactionChips({ reactions, onReact }: ReactionChipsProps) {
+  const { accent, accentTint, accentTintStrong, accentLine, text } = useTheme();
+  if (reactions.length === 0) return null;
+  return (
+    <View style={{ flexDirection: 'row', flexWrap: 'wrap', gap: 4, margin: '4px 0 2px' }}>
+      {reactions.map(({ emoji, count, mine }) => (
+        <Pressable
+          key={emoji}
+          aria-pressed={mine}
+          onPress={() => onReact(emoji)}
+          style={({ focused }) => ({
+            padding: '2px 7px',
+            border: `1px solid ${accentLine}`,
+            borderRadius: 12,
+            backgroundColor: mine ? accentTintStrong : accentTint,
+            color: text,
+            fontSize: TYPE.meta,
+            ...focusRing(focused, accent),
+          })}
+        >
+          {`${emoji} ${count}`}
+        </Pressable>
+      ))}
+    </View>
+  );
+}

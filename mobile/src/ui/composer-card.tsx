@@ -1,0 +1,176 @@
+import { useLayoutEffect, useRef, type KeyboardEvent, type ReactNode, type Ref } from 'react';
+import { View } from './kit';
+import { useTheme } from './theme';
+import { RADIUS, SIZE, TYPE } from './tokens';
+
+/** Heights of a composer's field. */
+export const FIELD = { min: 40, maxDesktop: 150, maxPhone: 120 } as const;
+
+/** Offsets into a text; equal for a caret. */
+export interface TextSelection {
+  start: number;
+  end: number;
+}
+
+interface FieldKey {
+  key: string;
+  shiftKey: boolean;
+  altKey: boolean;
+  metaKey: boolean;
+  ctrlKey: boolean;
+  isComposing: boolean;
+}
+
+/** What a key means in every chat's composer; null for a key of the text itself. */
+export function composerKey({ key, shiftKey, altKey, metaKey, ctrlKey, isComposing }: FieldKey, { empty }: { empty: boolean }) {
+  if (isComposing) return null;
+  if (key === 'Enter') return shiftKey || altKey ? null : 'send';
+  const bare = !shiftKey && !altKey && !metaKey && !ctrlKey;
+  return key === 'ArrowUp' && empty && bare ? 'editLast' : null;
+}
+
+export interface ComposerFieldProps {
+  ref?: Ref<HTMLTextAreaElement>;
+  text: string;
+  selection: TextSelection;
+  label: string;
+  onChange: (text: string, selection: TextSelection) => void;
+  onSelection: (selection: TextSelection) => void;
+  onSend: () => void;
+  onEditLast?: (() => void) | undefined;
+}
+
+/** The field of a composer: grows with its text, sends with Enter. */
+export function ComposerField({ ref, text, selection, label, onChange, onSelection, onSend, onEditLast }: ComposerFieldProps) {
+  const colors = useTheme();
+  const own = useRef<HTMLTextAreaElement>(null);
+  useLayoutEffect(() => {
+    const field = own.current!;
+    // Only a selection that code has made: the field's own is there already, and setting it again would scroll.
+    if (field.selectionStart !== selection.start || field.selectionEnd !== selection.end) {
+      field.setSelectionRange(selection.start, selection.end);
+    }
+  }, [text, selection]);
+
+  const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
+    const { nativeEvent } = event;
+    const command = composerKey(nativeEvent, { empty: text.trim() === '' });
+    if (command) {
+      event.preventDefault();
+      if (command === 'editLast') onEditLast?.();
+      else if (text.trim() !== '') onSend();
+    } else if (event.key === 'Enter' && event.altKey && !nativeEvent.isComposing) {
+      event.preventDefault();
+      // The browser gives Alt+Enter no meaning. Typed like this, the line break can be undone.
+      document.execCommand('insertText', false, '\n');
+    }
+  };
+  const selectionOf = ({ selectionStart: start, selectionEnd: end }: HTMLTextAreaElement) => ({ start, end });
+  return (
+    <textarea
+      ref={(field) => {
+        own.current = field;
+        if (typeof ref === 'function') ref(field);
+        else if (ref) ref.current = field;
+      }}
+      rows={1}
+      value={text}
+      placeholder={label}
+      aria-label={label}
+      onChange={({ target }) => onChange(target.value, selectionOf(target))}
+      onSelect={({ currentTarget }) => onSelection(selectionOf(currentTarget))}
+      onKeyDown={onKeyDown}
+      style={{
+        display: 'block',
+        boxSizing: 'border-box',
+        width: '100%',
+        minHeight: FIELD.min,
+        maxHeight: FIELD.maxDesktop,
+        margin: 0,
+        padding: '10px 5px',
+        border: 0,
+        outline: 'none',
+        resize: 'none',
+        overflowY: 'auto',
+        // The browser measures the text: no script runs for it on a key press.
+        ...({ fieldSizing: 'content' } as object),
+        backgroundColor: 'transparent',
+        color: colors.text,
+        fontSize: TYPE.message,
+        lineHeight: `${TYPE.messageLine}px`,
+      }}
+    />
+  );
+}
+
+export interface ComposerCardProps {
+  /** Stands over the card: what is answered, previews. */
+  above?: ReactNode;
+  /** Comes and goes while one writes, so it floats over the messages instead of moving them. */
+  floating?: ReactNode;
+  attach?: ReactNode;
+  field: ReactNode;
+  extra?: ReactNode;
+  action: ReactNode;
+}
+
+/** A box for what floats over the messages. */
+export function FloatingBox({ children, row = false }: { children: ReactNode; row?: boolean }) {
+  const { panel, line, shadow } = useTheme();
+  return (
+    <View
+      style={{
+        flexDirection: row ? 'row' : 'column',
+        minWidth: row ? undefined : 260,
+        maxWidth: '100%',
+        padding: 4,
+        border: `1px solid ${line}`,
+        borderRadius: RADIUS.bubble,
+        backgroundColor: panel,
+        boxShadow: `0 4px 18px ${shadow}`,
+        pointerEvents: 'auto',
+      }}
+    >
+      {children}
+    </View>
+  );
+}
+
+const Slot = ({ children }: { children: ReactNode }) => (
+  <View style={{ flex: 'none', minWidth: 42, minHeight: 40, alignItems: 'center', justifyContent: 'center' }}>{children}</View>
+);
+
+/** The frame of every chat's composer. */
+export function ComposerCard({ above, floating, attach, field, extra, action }: ComposerCardProps) {
+  const { panel, panel2, line, shadow } = useTheme();
+  const column = { width: '100%', maxWidth: SIZE.composerMax, alignSelf: 'center' };
+  return (
+    <View style={{ flex: 'none', padding: '10px 14px 12px', backgroundColor: panel2 }}>
+      {floating && (
+        <View style={{ position: 'absolute', left: 14, right: 14, bottom: 'calc(100% - 6px)', pointerEvents: 'none' }}>
+          <View style={{ ...column, alignItems: 'flex-start' }}>{floating}</View>
+        </View>
+      )}
+      {above && <View style={column}>{above}</View>}
+      <View
+        data-testid="composer-card"
+        style={{
+          ...column,
+          flexDirection: 'row',
+          alignItems: 'flex-end',
+          minHeight: 50,
+          padding: attach ? '4px 6px' : '4px 6px 4px 12px',
+          border: `1px solid ${line}`,
+          borderRadius: RADIUS.composer,
+          backgroundColor: panel,
+          boxShadow: `0 5px 18px ${shadow}`,
+        }}
+      >
+        {attach && <Slot>{attach}</Slot>}
+        <View style={{ flex: 1 }}>{field}</View>
+        {extra && <Slot>{extra}</Slot>}
+        <Slot>{action}</Slot>
+      </View>
+    </View>
+  );
+}

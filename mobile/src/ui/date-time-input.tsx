@@ -1,0 +1,38 @@
+import { useTheme } from './theme';
+import { RADIUS } from './tokens';
+
+const two = (value: number) => String(value).padStart(2, '0');
+
+/** The local date and time as a date field writes it, such as "2025-03-07T09:05". */
+export const localInputValue = (date: Date): string => {
+  const day = [String(date.getFullYear()).padStart(4, '0'), two(date.getMonth() + 1), two(date.getDate())].join('-');
+  return `${day}T${two(date.getHours())}:${two(date.getMinutes())}`;
+};
+
+export interface DateTimeInputProps {
+  label: string;
+  value: Date;
+  minimumDate?: Date;
+  maximumDate?: Date;
+  onChange: (date: Date) => void;
+}
+
+/** A field for a local date and time, to the minute. */
+export function DateTimeInput({ label, value, minimumDate, maximumDate, onChange }: DateTimeInputProps) {
+  const { panel2, line, text } = useTheme();
+  return (
+    <input
+      type="datetime-local"
+      aria-label={label}
+      value={localInputValue(value)}
+      min={minimumDate && localInputValue(minimumDate)}
+      max={maximumDate && localInputValue(maximumDate)}
+      onChange={({ target }) => {
+        const date = new Date(target.value);
+        // Empty while only a part is filled in.
+        if (!Number.isNaN(date.getTime())) onChange(date);
+      }}
+      style={{ padding: 8, border: `1px solid ${line}`, borderRadius: RADIUS.control, backgroundColor: panel2, color: text, fontSize: 16 }}
+    />
+  );
+}

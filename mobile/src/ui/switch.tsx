@@ -1,0 +1,48 @@
+import { Pressable, View } from './kit';
+import { useTheme, webTransition } from './theme';
+import { MOTION } from './tokens';
+
+export interface SwitchProps {
+  on: boolean;
+  label: string;
+  onChange: (on: boolean) => void;
+  disabled?: boolean;
+}
+
+/** Something that is on or off at once, without a button to save it. */
+export function Switch({ on, label, onChange, disabled = false }: SwitchProps) {
+  const { accent, line, onAccent, shadow } = useTheme();
+  return (
+    <Pressable
+      role="switch"
+      aria-checked={on}
+      aria-label={label}
+      disabled={disabled}
+      onPress={() => onChange(!on)}
+      style={({ focused }) => ({
+        ...webTransition('background-color', MOTION.hover),
+        flex: 'none',
+        width: 40,
+        height: 24,
+        padding: 2,
+        borderRadius: 12,
+        backgroundColor: on ? accent : line,
+        outline: focused ? `2px solid ${accent}` : 'none',
+        outlineOffset: 2,
+        opacity: disabled ? 0.5 : 1,
+      })}
+    >
+      <View
+        style={{
+          ...webTransition('transform', MOTION.hover),
+          width: 20,
+          height: 20,
+          borderRadius: '50%',
+          backgroundColor: onAccent,
+          boxShadow: `0 1px 3px ${shadow}`,
+          transform: on ? 'translateX(16px)' : 'none',
+        }}
+      />
+    </Pressable>
+  );
+}

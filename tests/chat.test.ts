@@ -1,0 +1,142 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { Colleague } from '../standins/site/colleague';
+import { type RunningSite, startSite } from '../standins/site/server';
+import { addUser, emptyState } from '../standins/site/state';
+import { startApp } from './app';
+import { inside, PASSWORD, press, sees, signIn, unlock } from './person';
+
+async function siteWith(...names: string[]): Promise<RunningSite & AsyncDisposable> {
+  const state = emptyState();
+  for (const name of names) addUser(state, { login: name.toLowerCase(), name, password: PASSWORD });
+  const site = await startSite({ state });
+  return Object.assign(site, { [Symbol.asyncDispose]: () => site.close() });
+}
+
+const field = (page: Page) => page.getByLabel('Message', { exact: true });
+const feed = (page: Page) => page.getByTestId('feed');
+async function write(page: Page, text: string): Promise<void> {
+  await field(page).fill(text);
+  await page.keyboard.press('Enter');
+}
+
+test('two people write to each other, and nobody between them can read it', async () => {
+  await using site = await siteWith('Olena', 'Marcus');
+  await using olena = await startApp({ site });
+  await using marcus = await startApp({ site });
+  // Whoever has never signed in has no key that a chat could be made for.
+  await signIn(marcus.page, site, 'marcus');
+  await signIn(olena.page, site, 'olena');
+
+  await press(olena.page, 'Contacts');
+  await olena.page.getByText('Marcus').first().click();
+  await write(olena.page, 'Are you there, old friend?');
+  await marcus.page.getByTestId('chat-list').getByText('Olena').click();
+  await feed(marcus.page).getByText('Are you there, old friend?').waitFor();
+  await write(marcus.page, 'Always *nearly*');
+  await feed(olena.page).getByText('Always *nearly*').waitFor();
+
+  // Without a connection that announces them, messages are asked for.
+  site.control.realtime({ refuse: true, drop: true });
+  await write(marcus.page, 'The line is dead');
+  const sent = Date.now();
+  await feed(olena.page).getByText('The line is dead').waitFor();
+  expect(Date.now() - sent).toBeLessThan(6500);
+
+  const kept = JSON.stringify([...site.state.conversations.values()], (_, value) => (value instanceof Map ? [...value] : value));
+  expect(kept).toContain('ciphertext');
+  for (const text of ['old friend', 'nearly', 'dead']) expect(kept).not.toContain(text);
+
+  await olena.restart();
+  await unlock(olena.page);
+  await inside(olena.page);
+  await olena.page.getByTestId('chat-list').getByText('Marcus').click();
+  await feed(olena.page).getByText('The line is dead').waitFor();
+  await sees(olena.page, 'Always *nearly*');
+  expect([...olena.pageErrors, ...marcus.pageErrors].filter((error) => !error.startsWith('WebSocket'))).toEqual([]);
+});
+
+test('a conversation with everything in it, seen by both', async () => {
+  await using site = await siteWith('Olena', 'Marcus');
+  await using app = await startApp({ site, platform: 'win32' });
+  const { page } = app;
+  await signIn(page, site, 'olena');
+  const { port, publicOrigin } = site;
+  const marcus = await Colleague.signIn({
+    port,
+    publicOrigin,
+    login: 'marcus',
+    password: PASSWORD,
+    code: () => site.control.code('marcus'),
+  });
+  const chat = await marcus.newGroup('Plans', ['olena']);
+  const question = await marcus.say(chat, 'Where do we **meet**?');
+  /** What Olena has just done, as Marcus has it. */
+  const last = async () => (await marcus.read(chat)).at(-1)!;
+  const bubble = (text: string) => feed(page).getByText(text, { exact: true }).last();
+  const choose = async (text: string, entry: string) => {
+    await bubble(text).hover();
+    await press(page, 'More');
+    await page.getByRole('menuitem', { name: entry, exact: true }).click();
+  };
+
+  await page.getByTestId('chat-list').getByText('Plans').click();
+  await bubble('meet').hover();
+  await press(page, 'Reply');
+  await page.keyboard.type('At the @mar');
+  await press(page, 'Mention Marcus');
+  await page.keyboard.type('tower');
+  await page.keyboard.press('Enter');
+  expect(await marcus.hear()).toMatchObject({ reply_to: question, payload: { text: 'At the @marcus tower' } });
+  expect(await field(page).inputValue()).toBe('');
+
+  // The newest own message opens for a change in an empty field.
+  await page.keyboard.press('ArrowUp');
+  await sees(page, 'Editing');
+  await page.keyboard.press('Shift+Home');
+  await press(page, 'Bold');
+  await page.keyboard.press('Enter');
+  await feed(page).getByText('edited').waitFor();
+  expect(await last()).toMatchObject({ payload: { text: '**At the @marcus tower**', history: [{ text: 'At the @marcus tower' }] } });
+
+  await page.keyboard.type('See https://example.com/');
+  await sees(page, 'Example Domain');
+  await page.keyboard.press('Alt+Enter');
+  await page.keyboard.type('tonight');
+  await page.keyboard.press('Enter');
+  await expect.poll(last).toMatchObject({ payload: { text: 'See https://example.com/\ntonight', preview: { title: 'Example Domain' } } });
+
+  await choose('meet', '👍');
+  await expect.poll(async () => (await marcus.read(chat))[0]).toMatchObject({ reactions: [{ emoji: '👍', count: 1 }] });
+  await marcus.react(chat, question, '👍');
+  await feed(page).getByText('👍 2').waitFor();
+
+  await marcus.typing(chat);
+  await sees(page, 'typing…');
+  const poll = await marcus.poll(chat, 'When?', ['At six', 'At seven']);
+  await bubble('At seven').click();
+  await expect.poll(last).toMatchObject({ id: poll, poll: { counts: { 1: 1 } } });
+
+  // What the site refuses comes back to the field, in its place.
+  site.control.rule({ method: 'POST', path: '/messages$', status: 503 });
+  await write(page, 'Bring a coat');
+  await expect.poll(() => field(page).inputValue()).toBe('Bring a coat');
+  await page.getByLabel('Send').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Send without sound' }).click();
+  await bubble('Bring a coat').waitFor();
+  await page.keyboard.type('Good morning');
+  await page.getByLabel('Send').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Schedule…' }).click();
+  await press(page, 'Schedule');
+  await expect.poll(() => field(page).inputValue()).toBe('');
+  await choose('Bring a coat', 'Delete for everyone');
+  (await app.boxes.next()).answer('Delete for everyone');
+  await expect.poll(last).toMatchObject({ deleted: true });
+
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('tower');
+  await sees(page, '1 of 1');
+  await page.keyboard.press('Escape');
+  expect(app.pageErrors).toEqual([]);
+  marcus.close();
+});
