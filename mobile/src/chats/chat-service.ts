@@ -49,6 +49,8 @@ const EMPTY: ChatListState = { rows: [], previews: {}, avatars: {}, loaded: fals
 const SETTLE_MS = 300;
 /** How long the page may stand still while rows are opened. */
 const SLICE_MS = 5;
+/** As many rows as a tall window shows. */
+const SCREENFUL = 20;
 
 /** The organisation's own conversations, the chat keys that open them, and the events that change them. */
 export class ChatService {
@@ -92,12 +94,13 @@ export class ChatService {
     const keys = this.chatKeys();
     try {
       const answer = await this.#api.get<ListAnswer>('/api/conversations', { poll });
-      const read = await this.readRows(answer.conversations, keys, () => generation === this.#generation);
+      const wanted = () => generation === this.#generation;
+      // The very first list is shown with what is seen of it; the lines further down follow.
+      const first = this.list.get().loaded ? null : await this.readRows(answer.conversations.slice(0, SCREENFUL), keys, wanted);
+      if (first) this.#publish(asked, answer, { rows: answer.conversations, previews: first.previews });
+      const read = await this.readRows(answer.conversations, keys, wanted);
       if (!read) return this.#dropStale(keys);
-      // Answers overtake each other; an older one must not bring back what was read meanwhile.
-      if (asked < this.#applied) return;
-      this.#applied = asked;
-      this.list.set({ ...read, avatars: answer.avatars, loaded: true, failed: false, archivedCount: answer.archived_count });
+      this.#publish(asked, answer, read);
     } catch (failure) {
       if (generation !== this.#generation) return this.#dropStale(keys);
       if (asked > this.#applied) this.list.set((old) => ({ ...old, failed: true }));
@@ -202,6 +205,13 @@ export class ChatService {
       known.answered = 0;
       known.missing.clear();
     }
+  }
+
+  #publish(asked: number, { avatars, archived_count }: ListAnswer, read: Pick<ChatListState, 'rows' | 'previews'>): void {
+    // Answers overtake each other; an older one must not bring back what was read meanwhile.
+    if (asked < this.#applied) return;
+    this.#applied = asked;
+    this.list.set({ ...read, avatars, loaded: true, failed: false, archivedCount: archived_count });
   }
 
   #knownOf(id: string): Known {

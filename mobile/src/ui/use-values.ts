@@ -1,9 +1,12 @@
 import { useCallback, useRef, useState, useSyncExternalStore } from 'react';
 import type { Store } from '../core/store';
+import { useStore } from './use-store';
 
 function sameEntries(one: object, other: object): boolean {
-  const entries = Object.entries(one);
-  return entries.length === Object.keys(other).length && entries.every(([key, value]) => Object.is(value, (other as never)[key]));
+  if (one === other) return true;
+  if (Array.isArray(one) && Array.isArray(other)) return one.length === other.length && one.every((value, at) => value === other[at]);
+  const keys = Object.keys(one);
+  return keys.length === Object.keys(other).length && keys.every((key) => (one as never)[key] === (other as never)[key]);
 }
 
 /** The same list or record as before for as long as it holds the same things, so that what depends on it rests. */
@@ -12,6 +15,22 @@ export function useSteady<T extends object>(value: T): T {
   if (sameEntries(kept, value)) return kept;
   keep(value);
   return value;
+}
+
+/** A list or record out of a store, the same one for as long as it holds the same things. */
+export function useSteadyStore<T, Picked extends object>(store: Store<T>, pick: (value: T) => Picked): Picked {
+  const [steady] = useState(() => {
+    let given: Picked | null = null;
+    let kept: Picked | null = null;
+    return (value: T): Picked => {
+      const now = pick(value);
+      // Long lists are compared at a change of the store and not at each drawing.
+      if (now !== given && !(kept && sameEntries(kept, now))) kept = now;
+      given = now;
+      return kept!;
+    };
+  });
+  return useStore(store, steady);
 }
 
 type Readable<T> = Pick<Store<T>, 'get' | 'subscribe'>;

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } fr
 import { flushSync } from 'react-dom';
 
 /** Rows within a step of the visible part are drawn too, so that a small movement draws nothing. */
-const STEP = 330;
+const STEP = 132;
 
 interface Seen {
   /** Whole steps above the visible part. */

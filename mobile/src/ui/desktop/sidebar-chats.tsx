@@ -11,7 +11,7 @@ import { Pressable, Text, View } from '../kit';
 import { ScreenBoundary } from '../screen-boundary';
 import { focusRing, useTheme } from '../theme';
 import { useStore } from '../use-store';
-import { useSteady } from '../use-values';
+import { useSteady, useSteadyStore } from '../use-values';
 import { ChatListPane } from './chat-list-pane';
 import { FolderChips, OurFolderChips, QuickFilterChips } from './folder-chips';
 import { chooseSource } from './hotkeys';
@@ -36,6 +36,7 @@ export interface SidebarChatsProps {
 }
 
 const NO_FOLDERS: readonly TgFolder[] = [];
+const SETTLE_MS = 50;
 /** Lists keep what they have when more can't be read. */
 const ignore = () => {};
 
@@ -73,14 +74,17 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
   const folder = folders.find(({ id }) => id === folderId) ?? null;
 
   const loaded = useStore(services().chats.list, (list) => list.loaded);
-  const previews = useSteady(useStore(services().chats.list, (list) => list.previews));
-  const avatars = useSteady(useStore(services().chats.list, (list) => list.avatars));
+  const previews = useSteadyStore(services().chats.list, (list) => list.previews);
+  const avatars = useSteadyStore(services().chats.list, (list) => list.avatars);
   useFirstList(loaded);
 
   const choice: ListChoice = { source, query, filter, folder, tgList };
   const entries = useListEntries(choice, sources);
   useEffect(() => {
-    if (publishes) setVisibleChats(listedChats(entries));
+    if (!publishes) return;
+    // Nobody steps through the list while typing into the search.
+    const timer = setTimeout(() => setVisibleChats(listedChats(entries)), SETTLE_MS);
+    return () => clearTimeout(timer);
   }, [publishes, entries]);
   const order = useSteady(sources.infos.map(({ key }) => key));
   useEffect(() => sourceOrder.set(order), [order]);

@@ -4,7 +4,7 @@ import type { Folder } from '../../chats';
 import { useIgThreads } from '../../instagram';
 import { useTelegramRows, type TgList } from '../../telegram';
 import { useStore } from '../use-store';
-import { useSteady } from '../use-values';
+import { useSteadyStore } from '../use-values';
 import { chatRoute, toOpenChat, type OpenChatRoute } from './routes';
 import { shell, type QuickFilter, type SourceKey } from './shell-store';
 import {
@@ -35,7 +35,7 @@ export interface ListChoice {
 
 /** Everything the list shows, in its order. */
 export function useListEntries({ source, query, filter, folder, tgList }: ListChoice, sources: Sources): readonly ListEntry[] {
-  const ours = useSteady(useStore(services().chats.list, (list) => list.rows));
+  const ours = useSteadyStore(services().chats.list, (list) => list.rows);
   const collapsed = useStore(shell, (state) => state.collapsed);
   const { telegram: accounts, instagram, unread, labels } = sources;
   const all = source === 'all';
@@ -44,21 +44,27 @@ export function useListEntries({ source, query, filter, folder, tgList }: ListCh
   const igKeys = all ? instagram.map(({ key }) => key) : kind === 'ig' ? [account] : [];
   const telegram = useTelegramRows(all ? 'main' : tgList, tgKeys);
   const threads = useIgThreads(igKeys);
+  const shown = useMemo(
+    () =>
+      all
+        ? sections({
+            ours,
+            telegram,
+            accounts,
+            collapsed,
+            unread,
+            labels,
+            instagram: { rows: threads, accounts: instagram, unread: unread.instagram },
+          })
+        : [],
+    [all, ours, telegram, threads, accounts, instagram, collapsed, unread, labels],
+  );
   return useMemo(() => {
-    if (kind === 'tsn') return rowEntries(oursRows(filterRows(ours, { query, folder })));
+    if (kind === 'tsn') return rowEntries(filterRows(oursRows(ours), { query, folder }));
     if (kind === 'tg') return rowEntries(search(telegramRows(telegram), query));
     if (kind === 'ig') return rowEntries(search(instagramRows(threads), query));
-    const shown = sections({
-      ours,
-      telegram,
-      accounts,
-      collapsed,
-      unread,
-      labels,
-      instagram: { rows: threads, accounts: instagram, unread: unread.instagram },
-    });
     return flatten(filterSections(shown, query, filter));
-  }, [kind, ours, telegram, threads, accounts, instagram, collapsed, unread, labels, query, filter, folder]);
+  }, [kind, shown, ours, telegram, threads, query, filter, folder]);
 }
 
 const routes = new WeakMap<SourceRow, OpenChatRoute | null>();
@@ -72,5 +78,11 @@ function routeOf(row: SourceRow): OpenChatRoute | null {
 }
 
 /** The chats in the order of the list, for stepping through them by keys. */
-export const listedChats = (entries: readonly ListEntry[]): readonly OpenChatRoute[] =>
-  entries.flatMap((entry) => (entry.type === 'row' ? (routeOf(entry.row) ?? []) : []));
+export function listedChats(entries: readonly ListEntry[]): readonly OpenChatRoute[] {
+  const chats: OpenChatRoute[] = [];
+  for (const entry of entries) {
+    const route = entry.type === 'row' ? routeOf(entry.row) : null;
+    if (route) chats.push(route);
+  }
+  return chats;
+}

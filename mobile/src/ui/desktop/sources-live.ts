@@ -72,7 +72,18 @@ export function useInstagramUnread(): UnreadCounts {
 /** Unread team chats; one whose mute has ended counts again by itself. */
 export function useTeamUnread(): number {
   const rows = useStore(services().chats.list, (list) => list.rows);
-  return useMoment(() => unreadChats(rows));
+  const read = useMemo(() => {
+    let counted = Number.NaN;
+    let count = 0;
+    return () => {
+      const now = Math.floor(Date.now() / 1000);
+      // Asked at every drawing, and there can be thousands of rows.
+      if (now !== counted) count = unreadChats(rows, now);
+      counted = now;
+      return count;
+    };
+  }, [rows]);
+  return useMoment(read);
 }
 
 export interface Sources {

@@ -19,7 +19,7 @@ import {
   type SectionSources,
   type SourceLabels,
 } from './sources';
-import { filterRows, search } from './sources-search';
+import { filterRows } from './sources-search';
 
 const labels: SourceLabels = {
   all: 'All',
@@ -134,12 +134,10 @@ test('a search finds names however their apostrophe is typed, and colleagues by 
     ['o', ["O'Neill & co", 'Other']],
     ['nobody', []],
   ] as const;
-  for (const [query, found] of cases) {
-    const folder = { id: 1, name: 'F', conversation_ids: ['Other'] };
-    expect(filterRows(rows, { query, folder }).map(({ id }) => id)).toEqual(found);
-    expect(search(oursRows(rows), query).map(({ key }) => key)).toEqual(found.map((id) => `tsn:${id}`));
-  }
-  expect(filterRows(rows, { query: ' ', folder: { id: 1, name: 'F', conversation_ids: ['Other'] } })).toEqual([rows[2]]);
+  const folder = { id: 1, name: 'F', conversation_ids: ['Other'] };
+  const keys = (query: string) => filterRows(oursRows(rows), { query, folder }).map(({ key }) => key);
+  for (const [query, found] of cases) expect(keys(query)).toEqual(found.map((id) => `tsn:${id}`));
+  expect(keys(' ')).toEqual(['tsn:Other']);
 });
 
 test('a source button that is cut off moves into view, with some room beside it', () => {

@@ -3,7 +3,7 @@ import type { IgDirectThread } from '../../ig-core';
 import type { TgChatRow } from '../../tg-core';
 import type { ChatTarget } from './nav';
 import type { QuickFilter, SourceKey } from './shell-store';
-import { search } from './sources-search';
+import { search, searchText } from './sources-search';
 
 /** A Telegram account as the list sees it. */
 export interface TgAccountInfo {
@@ -39,6 +39,8 @@ interface Row<Source, Record> {
   key: string;
   /** Seconds since 1970. */
   time: number;
+  /** What a search looks at: folding thousands of titles at each key would be felt. */
+  text: string | null;
   row: Record;
 }
 /** A chat of any source. */
@@ -132,7 +134,9 @@ export const unreadChats = (rows: readonly ConversationRow[], now = Date.now() /
 const made = new WeakMap<object, SourceRow>();
 function rowsOf<Record extends object>(records: readonly Record[], make: (record: Record) => SourceRow): readonly SourceRow[] {
   return records.map((record) => {
-    const row = made.get(record) ?? make(record);
+    const old = made.get(record);
+    if (old) return old;
+    const row = make(record);
     made.set(record, row);
     return row;
   });
@@ -141,11 +145,18 @@ function rowsOf<Record extends object>(records: readonly Record[], make: (record
 export const oursRows = (rows: readonly ConversationRow[]): readonly SourceRow[] =>
   rowsOf(
     rows.filter(({ archived }) => !archived),
-    (row) => ({ source: 'tsn', key: `tsn:${row.id}`, time: row.last_at ?? 0, row }),
+    (row) => ({ source: 'tsn', key: `tsn:${row.id}`, time: row.last_at ?? 0, text: searchText('tsn', row), row }),
   );
 
 export const telegramRows = (rows: readonly TgChatRow[]): readonly SourceRow[] =>
-  rowsOf(rows, (row) => ({ source: 'tg', account: row.account, key: `tg:${row.account}:${row.id}`, time: row.time, row }));
+  rowsOf(rows, (row) => ({
+    source: 'tg',
+    account: row.account,
+    key: `tg:${row.account}:${row.id}`,
+    time: row.time,
+    text: searchText('tg', row),
+    row,
+  }));
 
 export const instagramRows = (threads: readonly IgDirectThread[]): readonly SourceRow[] =>
   rowsOf(threads, (row) => ({
@@ -153,6 +164,7 @@ export const instagramRows = (threads: readonly IgDirectThread[]): readonly Sour
     account: row.account,
     key: `ig:${row.account}:${row.id}`,
     time: Math.floor(row.lastAt / 1000),
+    text: searchText('ig', row),
     row,
   }));
 
@@ -204,18 +216,12 @@ export function filterSections(all: readonly ListSection[], query: string, filte
   const kept = all.map((section) => ({
     ...section,
     collapsed: section.collapsed && !searching,
-    rows: search(section.rows, query).filter((row) => inFolder(row, filter)),
+    rows: filter === 'all' ? search(section.rows, query) : search(section.rows, query).filter((row) => inFolder(row, filter)),
   }));
   return searching ? kept.filter(({ rows }) => rows.length > 0) : kept;
 }
 
-const entries = new WeakMap<SourceRow, ListEntry>();
-export const rowEntries = (rows: readonly SourceRow[]): readonly ListEntry[] =>
-  rows.map((row) => {
-    const entry = entries.get(row) ?? { type: 'row', row };
-    entries.set(row, entry);
-    return entry;
-  });
+export const rowEntries = (rows: readonly SourceRow[]): readonly ListEntry[] => rows.map((row) => ({ type: 'row', row }));
 
 export const flatten = (all: readonly ListSection[]): readonly ListEntry[] =>
   all.flatMap((section) => [{ type: 'header', section } as const, ...(section.collapsed ? [] : rowEntries(section.rows))]);
