@@ -22,6 +22,15 @@ await build();
 /** Ended in this order, whoever ends first. */
 const running = [];
 
+/** What a helper says first, or its failure to start. */
+const firstWord = (child, from, event) =>
+  Promise.race([
+    once(from, event),
+    once(child, 'exit').then(([code]) => {
+      throw new Error(`${child.spawnargs.join(' ')} ended too early (${code}).`);
+    }),
+  ]);
+
 /** A screen that nobody sees, where the machine has none of its own. */
 async function openDisplay() {
   const screen = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {
@@ -29,7 +38,7 @@ async function openDisplay() {
     detached: true,
   });
   running.push(screen);
-  const [number] = await once(screen.stdio[3], 'data');
+  const [number] = await firstWord(screen, screen.stdio[3], 'data');
   process.env.DISPLAY = `:${String(number).trim()}`;
   console.log(`This machine has no display: the window opens on an invisible one, ${process.env.DISPLAY}.`);
   console.log('"npm run look" draws the app\'s screens into the folder look.');
@@ -38,11 +47,7 @@ async function openDisplay() {
 async function startSite() {
   const site = fork('standins/dist/site.js', { env: { ...process.env, TESSARINE_SITE_ORIGIN: `https://${SITE}` }, detached: true });
   running.push(site);
-  const failed = once(site, 'exit').then(([code]) => {
-    throw new Error(`The organisation's server ended (${code}).`);
-  });
-  const [{ port }] = await Promise.race([once(site, 'message'), failed]);
-  failed.catch(() => {});
+  const [{ port }] = await firstWord(site, site, 'message');
   return port;
 }
 

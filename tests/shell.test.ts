@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
-import type { DesktopBridge } from '../desktop/src/bridge';
+import type { DesktopBridge, Locale } from '../desktop/src/bridge';
 import { startApp } from './app';
 import type { AppOptions } from './app';
 
@@ -39,11 +39,8 @@ test('the app lives in one window and in the tray until it is told to quit', asy
   await using app = await openApp({ platform: 'win32' });
   const { page } = app;
   const [window] = app.desk.windows;
-  expect([app.desk.windows.length, window?.title, window?.titleBarOverlay]).toEqual([
-    1,
-    'Tessarine',
-    { color: '#222A2F', symbolColor: '#CBD2D8', height: 38 },
-  ]);
+  // Its colours are the page's to choose.
+  expect([app.desk.windows.length, window]).toMatchObject([1, { title: 'Tessarine', titleBarOverlay: { height: 38 } }]);
   expect(await page.evaluate(() => [location.pathname, tessarine.platform, tessarine.packaged])).toEqual(['/', 'win32', false]);
   await page.evaluate(() => (document.title = 'Another name'));
 
@@ -109,10 +106,13 @@ test('the menus speak the user’s language', async () => {
   const labels = () => [app.desk.menu.map(({ label }) => label), app.desk.tray?.menu.at(-1)?.label];
   const english = [['Tessarine', 'Settings', 'Edit', 'View', 'Window'], 'Quit'];
   const ukrainian = [['Tessarine', 'Налаштування', 'Редагування', 'Вигляд', 'Вікно'], 'Вийти'];
-  await app.page.evaluate(() => tessarine.ui.setLocale('en'));
-  await expect.poll(labels).toEqual(english);
-  await app.page.evaluate(() => tessarine.ui.setLocale('uk'));
-  await expect.poll(labels).toEqual(ukrainian);
+  // Said again until it holds: the page, too, names its language once it has started.
+  const speak = async (language: Locale) => {
+    await app.page.evaluate((wanted) => tessarine.ui.setLocale(wanted), language);
+    return labels();
+  };
+  await expect.poll(() => speak('en')).toEqual(english);
+  await expect.poll(() => speak('uk')).toEqual(ukrainian);
 
   await app.page.evaluate(() => {
     const heard: string[] = [];

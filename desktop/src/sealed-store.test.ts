@@ -76,6 +76,8 @@ test('changes made at once all hold, under any name', async () => {
   const { get, set, remove } = store();
   const keys = ['a', '__proto__', 'constructor', 'toString'];
   expect(await get('plain', 'constructor')).toEqual(found(null));
+  // Left by a crash of this process's number, and of another.
+  for (const id of [process.pid, 1]) await writeFile(join(folder, `${PLAIN}.${id}.tmp`), 'old');
   await Promise.all([...keys.map((key) => set('plain', key, `value of ${key}`)), remove('plain', 'a'), remove('plain', 'none')]);
   expect(await Promise.all(keys.map((key) => get('plain', key)))).toEqual([
     found(null),

@@ -1,6 +1,6 @@
 // One file of small values. Whenever the power goes, it holds the old values or the new ones, whole.
-import { open, readFile, rename, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { open, readdir, readFile, rename, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { isRecord } from './lib';
 import { codeOf } from './local-paths';
@@ -71,11 +71,23 @@ async function flushFolder(folder: string): Promise<void> {
   await handle?.close();
 }
 
+const cleaned = new Set<string>();
+
+/** Removes what hard ends left of earlier changes, once in a run: no other process works on this profile. */
+async function removeLeftovers(file: string): Promise<void> {
+  if (cleaned.has(file)) return;
+  cleaned.add(file);
+  const [folder, start] = [dirname(file), `${basename(file)}.`];
+  const left = (await readdir(folder)).filter((name) => name.startsWith(start) && /^\d+\.tmp$/.test(name.slice(start.length)));
+  for (const name of left) await rm(join(folder, name), { force: true });
+}
+
 export async function replace(file: string, loaded: Loaded): Promise<void> {
   refuseNewer(loaded);
   const { items, protectedKeys, state } = loaded;
   const temporary = `${file}.${process.pid}.tmp`;
   if (state === 'damaged') await move(file, `${file}.corrupt-${Date.now()}`);
+  await removeLeftovers(file).catch(() => {});
   await rm(temporary, { force: true });
   try {
     const handle = await open(temporary, 'wx', 0o600);

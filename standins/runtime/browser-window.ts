@@ -57,12 +57,14 @@ export class BrowserWindow extends EventEmitter {
       flashing: false,
       protectedFromCapture: false,
       bounds: this.normal,
+      loads: 0,
       overlay: '',
       titleBarOverlay: options.titleBarOverlay ?? null,
     };
     windows.set(this.id, this);
     app.windows.add(this);
     this.webContents = new WebContents(this, options.webPreferences ?? {});
+    this.webContents.on('did-finish-load', () => this.set({ loads: this.state.loads + 1 }));
     if (options.show !== false) this.show();
     else tell();
   }

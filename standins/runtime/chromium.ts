@@ -82,6 +82,8 @@ export class Chromium extends EventEmitter {
       '--disable-background-timer-throttling',
       '--disable-renderer-backgrounding',
       '--disable-backgrounding-occluded-windows',
+      // Two apps on one machine can call each other, without a network too.
+      '--allow-loopback-in-peer-connection',
       '--use-fake-device-for-media-stream',
       '--use-fake-ui-for-media-stream',
       '--password-store=basic',

@@ -29,6 +29,8 @@ export interface WindowView {
   flashing: boolean;
   protectedFromCapture: boolean;
   bounds: Bounds;
+  /** How many documents it has loaded. */
+  loads: number;
   /** The taskbar overlay's description; empty for none. */
   overlay: string;
   titleBarOverlay: unknown;

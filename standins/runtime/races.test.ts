@@ -22,7 +22,7 @@ const cases: [what: string, name: string[], said: string][] = [
   ['a port keeps its order while it is handed over', ['order'], 'a,b,c'],
   ['the last message comes before the close', ['closeOrder'], 'last,close'],
   ['what a worker is sent waits until it listens', ['lateListener'], 'a,b,c'],
-  ['the last words of a worker come before its end', ['lastWords'], '100 of 100 before its end'],
+  ['the last words of a worker come before its end', ['lastWords'], '1000 of 1000 before its end'],
   ['messages to a dead worker do no harm', ['deadWorker'], 'the shell lives'],
   ['the shell has the web before any window', ['fetchFirst'], '200'],
   ['a site that is down fails the request alone', ['siteDown'], 'Failed to fetch\nnet::ERR_CONNECTION_REFUSED'],

@@ -2,11 +2,20 @@
 
 export const SETTINGS = 'TESSARINE_STANDIN';
 
+export interface Certificate {
+  key: string;
+  cert: string;
+  /** What `--ignore-certificate-errors-spki-list` takes. */
+  spki: string;
+}
+
 export interface Settings {
   /** The folder of all profiles, in place of the user's own. */
   home?: string;
   /** Hosts ("chat.example:443") and the loopback ports that answer for them. Every other host is out of reach. */
   sites?: Record<string, number>;
+  /** Made anew when missing. A test's many starts share one. */
+  certificate?: Certificate;
   /** What `process.platform` says. Paths stay those of this machine. */
   platform?: string;
   packaged?: boolean;

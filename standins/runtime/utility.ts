@@ -1,11 +1,18 @@
 // Preloaded into a forked worker: gives it `process.parentPort` with ports that travel.
 import { EventEmitter } from 'node:events';
+import { writeSync } from 'node:fs';
+import { serialize } from 'node:v8';
 import type { Frame } from './ports';
 
 const held = new Map<number, Port>();
-const send = (frame: Frame): void => {
-  process.send?.(frame);
-};
+/** Written at once, as the real runtime does: what a worker says just before its end arrives. */
+function send(frame: Frame): void {
+  const body = serialize(frame);
+  const head = Buffer.alloc(4);
+  head.writeUInt32BE(body.length);
+  const whole = Buffer.concat([head, body]);
+  for (let at = 0; at < whole.length;) at += writeSync(4, whole, at);
+}
 
 class Port extends EventEmitter {
   private queue: unknown[] = [];

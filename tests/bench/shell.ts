@@ -193,25 +193,25 @@ const seeking: Bench = {
       await writeFile(file, '');
       await truncate(file, 1024 * MiB);
       const far = 1000 * MiB;
-      const often = async (task: () => Promise<void>) =>
-        (await timed(async () => {
-          for (let n = 0; n < 50; n++) await task();
-        })) / 50;
       const [figure, limit] = await beside(
-        9,
-        () =>
-          often(async () => {
-            const reader = (await served(file, folder, `bytes=${far}-`)).body!.getReader();
-            await reader.read();
-            await reader.cancel();
-          }),
-        () =>
-          often(async () => {
-            const stream = createReadStream(file, { start: far });
-            await once(stream, 'data');
-            stream.destroy();
-            await once(stream, 'close');
-          }),
+        300,
+        async () => {
+          const start = performance.now();
+          const reader = (await served(file, folder, `bytes=${far}-`)).body!.getReader();
+          await reader.read();
+          const took = performance.now() - start;
+          await reader.cancel();
+          return took;
+        },
+        async () => {
+          const start = performance.now();
+          const stream = createReadStream(file, { start: far });
+          await once(stream, 'data');
+          const took = performance.now() - start;
+          stream.destroy();
+          await once(stream, 'close');
+          return took;
+        },
       );
       // Whose file it is must be found out first.
       return { figure, limit: 4 * limit, unit: 'ms' };

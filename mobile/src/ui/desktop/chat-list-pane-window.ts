@@ -26,9 +26,9 @@ export function rowAt(starts: readonly number[], place: number): number {
 
 /**
  * Tells which rows of known heights to draw while their box scrolls. `body` holds the rows, and may have something above it
- * in the box. A list with rows of unknown heights is a feed's matter.
+ * in the box. With another `view` the list begins at its top. A list with rows of unknown heights is a feed's matter.
  */
-export function useRowWindow(heights: readonly number[]) {
+export function useRowWindow(heights: readonly number[], view = '') {
   const box = useRef<HTMLDivElement>(null);
   const body = useRef<HTMLDivElement>(null);
   const [{ step, height, nearEnd }, setSeen] = useState<Seen>({ step: 0, height: 0, nearEnd: false });
@@ -50,6 +50,9 @@ export function useRowWindow(heights: readonly number[]) {
     };
     setSeen((old) => (old.step === next.step && old.height === next.height && old.nearEnd === next.nearEnd ? old : next));
   }, [total]);
+  useLayoutEffect(() => {
+    box.current!.scrollTop = 0;
+  }, [view]);
   useLayoutEffect(look, [look]);
   useEffect(() => {
     const observer = new ResizeObserver(look);

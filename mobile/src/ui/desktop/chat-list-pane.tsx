@@ -1,4 +1,4 @@
-import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useState, type ReactNode } from 'react';
+import { memo, useCallback, useEffect, useMemo, useState, type ReactNode } from 'react';
 import type { ChatListState } from '../../chats';
 import { t } from '../../i18n';
 import { IgThreadRowView } from '../../instagram';
@@ -45,7 +45,7 @@ const keyOf = (entry: ListEntry) => (entry.type === 'header' ? `#${entry.section
 /** Chats of every source, drawn as far as they are on screen. */
 export function ChatListPane(props: ChatListPaneProps) {
   const { entries, mode, openKey, previews, avatars, onOpen, onToggle, onEndReached, header, empty, loaded, tgList = 'main', view } = props;
-  const { muted } = useTheme();
+  const { muted, line } = useTheme();
   const rail = mode === 'rail';
   const [menu, setMenu] = useState<RowMenu | null>(null);
   const openMenu = useCallback((row: SourceRow) => setMenu(rowMenu(row, tgList)), [tgList]);
@@ -54,8 +54,7 @@ export function ChatListPane(props: ChatListPaneProps) {
     () => entries.map(({ type }) => (type === 'header' ? (rail ? RULE : SECTION) : rail ? RAIL_ROW : SIZE.rowDesktop)),
     [entries, rail],
   );
-  const { box, body, starts, total, shown, nearEnd, reveal, onScroll } = useRowWindow(heights);
-  useLayoutEffect(() => box.current!.scrollTo({ top: 0 }), [view]);
+  const { box, body, starts, total, shown, nearEnd, reveal, onScroll } = useRowWindow(heights, view);
   useEffect(() => {
     const at = openKey === null ? -1 : entries.findIndex((entry) => keyOf(entry) === openKey);
     // Chosen by a key, the chat may lie outside the part that is seen.
@@ -70,7 +69,13 @@ export function ChatListPane(props: ChatListPaneProps) {
       ref={box}
       data-testid="chat-list"
       onScroll={onScroll}
-      style={{ flex: 1, overflowY: 'auto', overflowX: 'hidden', scrollbarWidth: rail ? 'none' : 'thin' }}
+      style={{
+        flex: 1,
+        overflowY: 'auto',
+        overflowX: 'hidden',
+        scrollbarWidth: rail ? 'none' : 'thin',
+        scrollbarColor: `${line} transparent`,
+      }}
     >
       {header}
       {entries.length === 0 && (
@@ -84,7 +89,7 @@ export function ChatListPane(props: ChatListPaneProps) {
           return (
             <div key={keyOf(entry)} style={{ position: 'absolute', insetInline: 0, top: starts[at] }}>
               {entry.type === 'header' ? (
-                <SectionHeader section={entry.section} rail={rail} onToggle={onToggle} />
+                <SectionHeader section={entry.section} first={at === 0} rail={rail} onToggle={onToggle} />
               ) : (
                 <EntryRow
                   row={entry.row}
@@ -142,11 +147,12 @@ const EntryRow = memo(function EntryRow({ row, rail, selected, preview, avatars,
 
 interface SectionHeaderProps {
   section: ListSection;
+  first: boolean;
   rail: boolean;
   onToggle: (source: SourceKey) => void;
 }
 
-function SectionHeader({ section: { source, title, unread, collapsed }, rail, onToggle }: SectionHeaderProps) {
+function SectionHeader({ section: { source, title, unread, collapsed }, first, rail, onToggle }: SectionHeaderProps) {
   const { line, panel2, muted, accent } = useTheme();
   if (rail) return <hr style={{ height: 1, margin: '4px 12px', border: 0, backgroundColor: line }} />;
   return (
@@ -160,6 +166,8 @@ function SectionHeader({ section: { source, title, unread, collapsed }, rail, on
         alignItems: 'center',
         gap: 6,
         height: SECTION,
+        // The row above ends in a line of its own.
+        ...(!first && { marginTop: -1, height: SECTION + 1 }),
         padding: '0 12px',
         borderBlock: `1px solid ${line}`,
         backgroundColor: panel2,

@@ -1,5 +1,5 @@
 import type { Locale } from '../../i18n';
-import { userName, type TgAccount, type TgUser } from '../../telegram';
+import { userName, type TgAccount, type TgUser } from '../../tg-core';
 import { folded } from './sources-search';
 
 export interface TelegramContact {

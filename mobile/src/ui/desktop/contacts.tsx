@@ -102,7 +102,7 @@ async function writeByTelegram({ account: key, userId }: TelegramContact): Promi
 /** The people one can write to. */
 export function ContactsScreen() {
   const language = useLocale();
-  const { muted, accentTint, accentText } = useTheme();
+  const { muted, line, accentTint, accentText } = useTheme();
   const [query, setQuery] = useState('');
   const { found, more } = useColleagues(query);
   const books = useTelegramContacts(language);
@@ -123,7 +123,7 @@ export function ContactsScreen() {
     return made;
   }, [found, books, views, query, language]);
   const heights = useMemo(() => entries.map(({ kind }) => HEIGHTS[kind]), [entries]);
-  const { box, body, starts, total, shown, onScroll } = useRowWindow(heights);
+  const { box, body, starts, total, shown, onScroll } = useRowWindow(heights, query);
 
   const draw = (entry: Entry): ReactNode => {
     switch (entry.kind) {
@@ -195,7 +195,11 @@ export function ContactsScreen() {
           }
         />
       )}
-      <View ref={box} onScroll={onScroll} style={{ flex: 1, overflowY: 'auto', scrollbarWidth: 'thin' }}>
+      <View
+        ref={box}
+        onScroll={onScroll}
+        style={{ flex: 1, overflowY: 'auto', scrollbarWidth: 'thin', scrollbarColor: `${line} transparent` }}
+      >
         {entries.length === 0 && (
           <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center', padding: 24 }}>
             {found ? <Hint>{t('contacts_empty')}</Hint> : <Spinner color={muted} />}

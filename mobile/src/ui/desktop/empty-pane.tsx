@@ -46,8 +46,9 @@ export function EmptyPane() {
               <dt
                 style={{
                   padding: '3px 6px',
-                  border: `1px solid ${line}`,
-                  borderBottomWidth: 2,
+                  borderStyle: 'solid',
+                  borderColor: line,
+                  borderWidth: '1px 1px 2px',
                   borderRadius: 5,
                   fontSize: 10,
                   textAlign: 'center',

@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react';
 import type { Folder } from '../../chats';
 import { t, type TextKey } from '../../i18n';
-import type { TgFolder, TgList } from '../../telegram';
+import type { TgFolder, TgList } from '../../tg-core';
 import { Icon } from '../icon';
 import { Pressable, View } from '../kit';
 import { useTheme } from '../theme';

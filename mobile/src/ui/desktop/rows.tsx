@@ -61,7 +61,6 @@ export function ListRow({ variant, selected, avatar, title, after, preview, time
         backgroundColor: fill,
       }}
     >
-      {avatar}
       <View
         style={{
           flex: 1,
@@ -97,6 +96,8 @@ export function ListRow({ variant, selected, avatar, title, after, preview, time
           <View style={{ flexDirection: 'row', gap: 4, minHeight: 20 }}>{badges}</View>
         </View>
       </View>
+      {/* First on screen, last when read out: a row is named by its title. */}
+      <View style={{ order: -1, flex: 'none' }}>{avatar}</View>
     </View>
   );
 }

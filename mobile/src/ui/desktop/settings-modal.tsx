@@ -11,6 +11,7 @@ import { useStore } from '../use-store';
 import { useWindowSize } from '../window-size';
 import type { RouteRef } from './nav';
 import { hasScreen } from './registry';
+import { addTelegram } from './sidebar-add-account';
 import { sectionOf, settingsSections } from './settings-sections';
 import { closeSettings, openSettings, shell } from './shell-store';
 import { TreeHost } from './tree-host';
@@ -115,7 +116,7 @@ function Sections({ selected }: { selected: string | null }) {
             tabIndex={current || (selected === null && at === 0) ? 0 : -1}
             aria-label={t(label)}
             title={narrow ? t(label) : undefined}
-            onPress={() => openSettings(route)}
+            onPress={() => (key === 'telegram' ? void addTelegram() : openSettings(route))}
             style={({ hovered, focused }) => ({
               ...webTransition('background-color', MOTION.hover),
               ...focusRing(focused, accent),

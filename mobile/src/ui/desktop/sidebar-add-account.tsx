@@ -8,7 +8,8 @@ import { nav } from './nav';
 import { hasScreen } from './registry';
 import { plainFlagStore, telegramEntryRoute } from './source-notices-flags';
 
-async function addTelegram(): Promise<void> {
+/** Opens the Telegram accounts, or first what connecting Telegram means. */
+export async function addTelegram(): Promise<void> {
   nav.openSettings({ name: await telegramEntryRoute(plainFlagStore(), services().session.user()?.id ?? 0) });
 }
 const addInstagram = () => nav.openSettings({ name: 'IgAccounts' });

@@ -7,8 +7,9 @@ import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { useInstagram } from '../../instagram';
 import { useAccount, useMaybe, type TgFolder } from '../../telegram';
-import { Button } from '../screen-kit';
+import { Pressable, Text, View } from '../kit';
 import { ScreenBoundary } from '../screen-boundary';
+import { focusRing, useTheme } from '../theme';
 import { useStore } from '../use-store';
 import { useSteady } from '../use-values';
 import { ChatListPane } from './chat-list-pane';
@@ -56,6 +57,7 @@ function useFirstList(loaded: boolean): void {
 /** The chats of the chosen source, with everything that chooses and narrows them. */
 export function SidebarChats({ mode, publishes, query, search }: SidebarChatsProps) {
   const language = useLocale();
+  const { line } = useTheme();
   const full = mode === 'full';
   const sources = useSources(language);
   const stored = useStore(shell, (state) => state.source);
@@ -100,7 +102,7 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
       <SourceBar infos={sources.infos} selected={source} canAdd={add !== null} mode={mode} onSelect={chooseSource} onAdd={add ?? ignore} />
       {search}
       {full && tgReady && query.trim() !== '' && hasScreen('TgSearch') && (
-        <Button kind="link" title={t('shell_search_telegram')} onPress={() => nav.navigate('TgSearch', { account })} />
+        <TextLink title={t('shell_search_telegram')} onPress={() => nav.navigate('TgSearch', { account })} />
       )}
       {full && source === 'all' && <QuickFilterChips active={filter} onPick={setFolder} />}
       {full && source === 'tsn' && (
@@ -117,9 +119,11 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
         />
       )}
       {signingIn ? (
-        hasScreen('TgSignIn') && (
-          <Button kind="link" title={t('tg_list_signing_in')} onPress={() => nav.navigate('TgSignIn', { account })} />
-        )
+        <View style={{ flex: 1, borderTop: full ? `1px solid ${line}` : 'none' }}>
+          {hasScreen('TgSignIn') && (
+            <TextLink small={!full} title={t('tg_list_signing_in')} onPress={() => nav.navigate('TgSignIn', { account })} />
+          )}
+        </View>
       ) : (
         <ScreenBoundary key={source} name="sidebar-list">
           <ChatListPane
@@ -141,6 +145,23 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
       )}
       {chooser}
     </>
+  );
+}
+
+function TextLink({ title, small = false, onPress }: { title: string; small?: boolean; onPress: () => void }) {
+  const { accentText, accent, hover } = useTheme();
+  return (
+    <Pressable
+      onPress={onPress}
+      style={({ hovered, focused }) => ({
+        ...focusRing(focused, accent),
+        flex: 'none',
+        padding: small ? '10px 4px' : '10px 12px',
+        backgroundColor: hovered ? hover : 'transparent',
+      })}
+    >
+      <Text style={{ fontSize: small ? 11 : 13, textAlign: small ? 'center' : 'start', color: accentText }}>{title}</Text>
+    </Pressable>
   );
 }
 

@@ -27,7 +27,7 @@ export function IgSourceHeader({ account }: { account: string }) {
   return (
     <View style={{ flex: 'none' }}>
       {state === 'reconnect' && (
-        <View style={{ alignItems: 'flex-start', gap: 8, padding: '10px 12px' }}>
+        <View style={{ alignItems: 'flex-start', gap: 8, padding: 10 }}>
           <Hint>{t('ig_reconnect')}</Hint>
           {hasScreen('IgConnectBusiness') && (
             <Chip label={t('ig_accounts_reconnect')} active={false} onPress={() => nav.openSettings({ name: 'IgConnectBusiness' })} />
@@ -119,6 +119,7 @@ function Stories({ account }: { account: TgAccount }) {
           <StoryCircle
             key={chatId}
             label={label}
+            caption={label}
             ring={unread ? accent : border}
             onPress={() => nav.navigate('TgStories', { account: account.key, chat: chatId })}
           >
@@ -140,12 +141,13 @@ export const firstLetters = (text: string): string =>
 
 interface StoryCircleProps {
   label: string;
+  caption?: string;
   ring: string;
   onPress: () => void;
   children: React.ReactNode;
 }
 
-function StoryCircle({ label, ring, onPress, children }: StoryCircleProps) {
+function StoryCircle({ label, caption, ring, onPress, children }: StoryCircleProps) {
   const { text, muted, accent } = useTheme();
   return (
     <Pressable
@@ -168,9 +170,11 @@ function StoryCircle({ label, ring, onPress, children }: StoryCircleProps) {
       >
         {children}
       </View>
-      <Text lines={1} style={{ maxWidth: '100%', fontSize: 11, color: muted }}>
-        {label}
-      </Text>
+      {caption && (
+        <Text lines={1} style={{ maxWidth: '100%', fontSize: 11, color: muted }}>
+          {caption}
+        </Text>
+      )}
     </Pressable>
   );
 }

@@ -1,6 +1,6 @@
 import { audibleUnread, mutedNow, type ConversationRow } from '../../chats';
-import type { IgDirectThread } from '../../instagram';
-import type { TgChatRow } from '../../telegram';
+import type { IgDirectThread } from '../../ig-core';
+import type { TgChatRow } from '../../tg-core';
 import type { ChatTarget } from './nav';
 import type { QuickFilter, SourceKey } from './shell-store';
 import { search } from './sources-search';

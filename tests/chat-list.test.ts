@@ -1,0 +1,218 @@
+import type { Page } from 'playwright-core';
+import { beforeAll, expect, test } from 'vitest';
+import { demoLogins, demoState } from '../standins/site/demo';
+import { startSite } from '../standins/site/server';
+import type { State } from '../standins/site/state';
+import { startApp, type AppOptions } from './app';
+import { buildWithAccounts } from './chat-list/build';
+import { press, sees, signIn, unlock } from './person';
+
+const PASSWORD = demoLogins.find(({ login }) => login === 'marcus')!.password;
+const MARCUS = 1;
+
+/** The demo organisation's window, as Marcus sees it. */
+async function openApp(options: AppOptions = {}, prepare: (state: State) => void = () => {}) {
+  const state = await demoState();
+  prepare(state);
+  const site = await startSite({ state });
+  const app = await startApp({ site, size: { width: 1000, height: 800 }, ...options });
+  await signIn(app.page, site, 'marcus', PASSWORD);
+  return Object.assign(app, { site });
+}
+
+const list = (page: Page) => page.getByTestId('chat-list');
+const row = (page: Page, name: string) => list(page).getByRole('button', { name: new RegExp(`^${name}`) });
+/** The titles of the rows and sections on screen. */
+const shown = (page: Page) =>
+  list(page)
+    .getByRole('button')
+    .evaluateAll((rows) => rows.map((one) => one.querySelector('span')?.textContent));
+const menu = async (page: Page, name: string) => {
+  await row(page, name).click({ button: 'right' });
+  return page.getByRole('menu').getByRole('menuitem').allTextContents();
+};
+const choose = (page: Page, name: string) => page.getByRole('menu').getByText(name, { exact: true }).click();
+const source = (page: Page, name: string) => page.getByRole('tab', { name }).click();
+
+test('a team chat is found, filtered, pinned and archived', async () => {
+  await using app = await openApp();
+  const { page, site } = app;
+  await row(page, 'Mill House').waitFor();
+  const all = await shown(page);
+  expect(all.slice(0, 4)).toEqual(['Tessarine', 'Studio', 'Олена Ткаченко', 'Mill House']);
+
+  await page.keyboard.press('Control+K');
+  await page.keyboard.type('ОЛЕНА');
+  await expect.poll(() => shown(page)).toEqual(['Tessarine', 'Олена Ткаченко']);
+  await page.keyboard.type(' nobody');
+  await sees(page, 'No chat matches.');
+  await page.getByLabel('Search chats').fill('');
+  await press(page, 'Unread');
+  await expect.poll(() => row(page, 'Thursday football').count()).toBe(0);
+  expect(await row(page, 'Mill House').count()).toBe(1);
+
+  await page.keyboard.press('Control+2');
+  await press(page, 'After work');
+  await expect.poll(async () => (await shown(page)).includes('Mill House')).toBe(false);
+  expect(await row(page, 'Thursday football').count()).toBe(1);
+
+  // By keys alone: the menu stands at its row, and the keyboard comes back there.
+  const football = row(page, 'Thursday football');
+  await football.focus();
+  await page.keyboard.press('Shift+F10');
+  const at = (await football.boundingBox())!;
+  const { y } = (await page.getByRole('menu').boundingBox())!;
+  expect(y >= at.y && y <= at.y + at.height).toBe(true);
+  await page.keyboard.press('Escape');
+  expect(await football.evaluate((element) => element === document.activeElement)).toBe(true);
+  await page.keyboard.press('Shift+F10');
+  await choose(page, 'Pin to the top');
+  await row(page, 'Thursday football').getByLabel('Pinned').waitFor();
+  await row(page, 'Thursday football').click({ button: 'right' });
+  await choose(page, 'Archive');
+  await row(page, 'Thursday football').waitFor({ state: 'detached' });
+
+  site.control.rule({ path: '/settings$', status: 500 });
+  await row(page, 'Обід').click({ button: 'right' });
+  await choose(page, 'Archive');
+  (await app.boxes.next()).answer('OK');
+  expect(await row(page, 'Обід').count()).toBe(1);
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('a colleague without a chat gets one; a colleague without a key is out of reach', async () => {
+  await using app = await openApp();
+  const { page, site } = app;
+  const { users, conversations } = site.state;
+  const known = [...conversations.values()].filter(({ type, members }) => type === 'direct' && members.has(MARCUS));
+  const stranger = [...users.values()].find(({ id, key }) => key && id !== MARCUS && !known.some(({ members }) => members.has(id)))!;
+  await press(page, 'Contacts');
+  const field = page.getByLabel('Search contacts');
+  await field.fill('noah');
+  const noah = page.getByRole('button', { name: 'Noah' });
+  await noah.waitFor();
+  expect(await noah.getAttribute('aria-disabled')).toBe('true');
+  await sees(page, 'Has not signed in to the app yet');
+
+  await field.fill(stranger.login);
+  await page.getByRole('button', { name: stranger.name, exact: true }).click();
+  await row(page, stranger.name).waitFor();
+  const made = [...site.state.conversations.values()].at(-1)!;
+  expect([...made.members].map(([id, { keys }]) => [id, keys.length]).sort()).toEqual([
+    [MARCUS, 1],
+    [stranger.id, 1],
+  ]);
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('the first list is asked for until it comes', async () => {
+  const state = await demoState();
+  const site = await startSite({ state });
+  // As many as the start itself asks for.
+  site.control.rule({ path: '^/api/conversations$', status: 503, times: 3 });
+  await using app = await startApp({ site });
+  await signIn(app.page, site, 'marcus', PASSWORD);
+  await row(app.page, 'Mill House').waitFor();
+});
+
+test('a mute ends, and a day does, without anything else happening', async () => {
+  const evening = new Date().setHours(23, 50, 0, 0);
+  await using app = await openApp({ time: evening }, (state) => {
+    const [lunch] = [...state.conversations.values()].filter(({ title }) => title?.startsWith('Обід'));
+    lunch!.members.get(MARCUS)!.muted_until = evening / 1000 + 300;
+  });
+  const { page } = app;
+  await row(page, 'Обід').getByLabel('Muted').waitFor();
+  const before = await row(page, 'Обід').innerText();
+  await page.clock.fastForward('15:00');
+  await row(page, 'Обід').getByLabel('Muted').waitFor({ state: 'detached' });
+  const day = new Date(evening).toLocaleDateString('en-GB', { day: 'numeric', month: 'short' });
+  expect([before.includes(day), (await row(page, 'Обід').innerText()).includes(day)]).toEqual([false, true]);
+});
+
+let main: string;
+beforeAll(async () => {
+  main = await buildWithAccounts();
+});
+
+test('Telegram and Instagram chats stand in the same list', async () => {
+  await using app = await openApp({ main });
+  const { page } = app;
+  await row(page, 'Studio').waitFor();
+  await page.getByRole('button', { name: 'Collapse Tessarine' }).click();
+  await expect
+    .poll(() => shown(page))
+    .toEqual(
+      'Tessarine, Telegram · Ann, Éva Nagy, Weekend hikers, Zoe, Secret Éva, City news, Instagram · @annas.shop, marco_v, lina.k'.split(
+        ', ',
+      ),
+    );
+  await row(page, 'Éva Nagy').click();
+  await sees(page, 'Telegram chat ann1 1');
+  expect(await row(page, 'Éva Nagy').getAttribute('aria-current')).toBe('true');
+  for (let step = 0; step < 5; step++) await page.keyboard.press('Alt+ArrowDown');
+  await sees(page, 'Instagram thread t1');
+
+  expect(await menu(page, 'Weekend hikers')).toEqual(['Pin', 'Unmute', 'Archive', 'Mark as read']);
+  await choose(page, 'Unmute');
+  await row(page, 'Weekend hikers').getByLabel('Muted').waitFor({ state: 'detached' });
+  expect(await menu(page, 'Éva Nagy')).toEqual(
+    'Unpin, Mute for 1 hour, Mute for 8 hours, Mute for 2 days, Mute, Archive, Mark as read'.split(', '),
+  );
+  await page.evaluate('telegram.ann.refuses = true');
+  await choose(page, 'Unpin');
+  (await app.boxes.next()).answer('OK');
+  expect(await row(page, 'Éva Nagy').getByLabel('Pinned').count()).toBe(1);
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('a source shows its own lists and notices, and goes with its account', async () => {
+  await using app = await openApp({ main });
+  const { page } = app;
+  await source(page, 'Telegram · Ann');
+  await page.getByRole('button', { name: '👨‍👩‍👧 Family' }).waitFor();
+  await menu(page, 'City news');
+  await choose(page, 'Archive');
+  await row(page, 'City news').waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'Archive', exact: true }).click();
+  expect(await menu(page, 'City news')).toContain('Move out of the archive');
+  await page.keyboard.press('Escape');
+  await press(page, 'Hide this hint');
+
+  await source(page, '+447005550199');
+  await sees(page, 'Finish signing in to Telegram');
+  await source(page, 'Instagram');
+  await sees(page, 'This account needs connecting again.');
+
+  await app.restart();
+  const again = app.page;
+  await unlock(again, PASSWORD);
+  await source(again, 'Telegram · Ann');
+  await row(again, 'Éva Nagy').waitFor();
+  expect(await again.getByText('Telegram notifications arrive only').count()).toBe(0);
+  await again.evaluate('telegram.remove("ann1")');
+  await row(again, 'Studio').waitFor();
+  expect(await again.getByRole('tab', { selected: true }).innerText()).toMatch(/^All/);
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('a reload that changes nothing draws no row again', async () => {
+  await using app = await openApp({ main });
+  const { page, site } = app;
+  await row(page, 'Studio').waitFor();
+  const chat = [...site.state.conversations.values()].find(({ title }) => title === 'Mill House')!;
+  const reload = async () => {
+    const since = site.control.log().at(-1)!.n;
+    site.control.event('marcus', 'chat', { conversation_id: chat.id, what: 'read', message_id: '', actor_id: MARCUS });
+    await expect.poll(() => site.control.log(since).filter(({ path }) => path === '/api/conversations').length).toBeGreaterThan(0);
+    // The answer has been read once its rows could have been drawn.
+    await page.evaluate(() => new Promise((done) => setTimeout(done, 300)));
+  };
+  await reload();
+  const drawn = await page.evaluate('rowsDrawn');
+  await reload();
+  expect(await page.evaluate('rowsDrawn')).toBe(drawn);
+  chat.title = 'Old Mill House';
+  await reload();
+  expect(await page.evaluate('rowsDrawn')).toBe(Number(drawn) + 1);
+});

@@ -1,0 +1,148 @@
+/** Telegram accounts as the page sees them, held in memory. Tests reach them in the page as `telegram`. */
+import { createObservable } from '../../mobile/src/core/store';
+import type { TelegramServices } from '../../mobile/src/telegram/services';
+import type { StoryRing, StoryStore } from '../../mobile/src/telegram/stories';
+import type { ChatStore, TdRequest, TgAccount, TgAccounts, TgAccountView, TgChatRow, TgFolder, TgUser } from '../../mobile/src/tg-core';
+
+const MINUTE = 60;
+const now = () => Math.floor(Date.now() / 1000);
+
+const chat = (account: string, id: number, title: string, rest: Partial<TgChatRow> = {}): TgChatRow => ({
+  account,
+  id,
+  title,
+  kind: 'private',
+  photo: null,
+  minithumbnail: null,
+  order: String(1000 - id),
+  pinned: false,
+  time: now() - id * 7 * MINUTE,
+  preview: { kind: 'text', text: `Hello from ${title}`, sender: null, outgoing: false },
+  unread: 0,
+  mentions: 0,
+  markedUnread: false,
+  muted: false,
+  draft: null,
+  outgoing: 'none',
+  ...rest,
+});
+
+interface Listed {
+  row: TgChatRow;
+  list: 'main' | 'archive';
+}
+
+class MemoryChats implements ChatStore {
+  readonly revision = createObservable(0);
+  readonly unread = createObservable({ total: 0, unmuted: 0 });
+  readonly folders = createObservable<readonly TgFolder[]>([{ id: 7, name: { text: { text: 'Family' } } }]);
+  /** The next change fails, as it does without a connection. */
+  refuses = false;
+  readonly #listed: Listed[];
+
+  constructor(rows: readonly TgChatRow[]) {
+    this.#listed = rows.map((row) => ({ row, list: 'main' }));
+    this.#count();
+  }
+
+  rows(list: string): readonly TgChatRow[] {
+    if (list === 'folder:7') return this.#listed.flatMap(({ row }) => (row.kind === 'private' ? row : []));
+    return this.#listed.flatMap((one) => (one.list === list ? one.row : []));
+  }
+  loadMore = async (): Promise<boolean> => false;
+
+  change(id: number, part: Partial<TgChatRow>): void {
+    const one = this.#listed.find(({ row }) => row.id === id)!;
+    one.row = { ...one.row, ...part };
+    this.#count();
+  }
+  #count(): void {
+    const unread = this.#listed.flatMap(({ row, list }) => (list === 'main' && (row.unread > 0 || row.markedUnread) ? row : []));
+    this.unread.set({ total: unread.length, unmuted: unread.filter(({ muted }) => !muted).length });
+    this.revision.set((count) => count + 1);
+  }
+  async #try(change: () => void): Promise<void> {
+    if (this.refuses) throw new Error('refused');
+    change();
+  }
+
+  setPinned = (id: number, _list: string, pinned: boolean) => this.#try(() => this.change(id, { pinned }));
+  setMuted = (id: number, seconds: number) => this.#try(() => this.change(id, { muted: seconds > 0 }));
+  setArchived = (id: number, archived: boolean) =>
+    this.#try(() => {
+      this.#listed.find(({ row }) => row.id === id)!.list = archived ? 'archive' : 'main';
+      this.#count();
+    });
+  markRead = (id: number) => this.#try(() => this.change(id, { unread: 0, markedUnread: false }));
+  markUnread = (id: number) => this.#try(() => this.change(id, { markedUnread: true }));
+}
+
+const people = new Map<number, TgUser>([
+  [1, { first_name: 'Éva', last_name: 'Nagy', phone_number: '36205550101' }],
+  [2, { first_name: 'Zoe', phone_number: '447005550102' }],
+  [3, { first_name: 'Ewan', last_name: "O'Neill", phone_number: '353205550103' }],
+  [4, {}],
+]);
+
+const answers: Record<string, (request: TdRequest) => Record<string, unknown>> = {
+  getContacts: () => ({ user_ids: [2, 4, 3, 1] }),
+  getUser: ({ user_id: id }) => ({ ...people.get(id as number) }),
+  createPrivateChat: ({ user_id: id }) => ({ id }),
+};
+
+const rings: readonly StoryRing[] = [
+  { chatId: 11, title: '👨‍👩‍👧 Family', own: false, unread: true },
+  { chatId: 12, title: 'Zoe', own: false, unread: false },
+];
+const stories: StoryStore = { rings: createObservable<readonly StoryRing[]>([]), load: async () => stories.rings.set(rings) };
+
+const account = (key: string, isReady: boolean, rows: readonly TgChatRow[]) => ({
+  key,
+  isReady,
+  client: { invoke: async (request: TdRequest) => answers[request['@type']]!(request) },
+  core: { users: new Map([...people].slice(0, 2)) },
+  chats: new MemoryChats(rows),
+  feature: <T>(): T => stories as T,
+});
+
+const ann = account('ann1', true, [
+  chat('ann1', 1, 'Éva Nagy', { unread: 3, pinned: true }),
+  chat('ann1', 2, 'Weekend hikers', {
+    kind: 'supergroup',
+    unread: 1240,
+    mentions: 1,
+    muted: true,
+    preview: { kind: 'photo', text: 'The lake', sender: 'Zoe', outgoing: false },
+  }),
+  chat('ann1', 3, 'Zoe', { outgoing: 'read', preview: { kind: 'voice', text: '', sender: null, outgoing: true } }),
+  chat('ann1', 4, 'Secret Éva', { kind: 'secret', draft: 'Shall we…' }),
+  chat('ann1', 5, 'City news', { kind: 'channel', markedUnread: true }),
+]);
+const ben = account('ben2', false, []);
+
+const views = createObservable<readonly TgAccountView[]>([
+  { key: 'ann1', userId: 1, name: 'Ann Lee', phone: '447005550100', step: 'ready' },
+  { key: 'ben2', userId: null, name: '', phone: '447005550199', step: 'code' },
+]);
+const open = [ann, ben];
+const accounts: TgAccounts = {
+  views,
+  get: (key) => open.find((one) => one.key === key) satisfies TgAccount | undefined,
+  ready: () => open.filter(({ isReady }) => isReady),
+};
+
+export const telegram = {
+  ann: ann.chats,
+  /** The account leaves this computer. */
+  remove(key: string): void {
+    open.splice(
+      open.findIndex((one) => one.key === key),
+      1,
+    );
+    views.set((old) => old.filter((view) => view.key !== key));
+  },
+};
+export const createTelegramServices = (): TelegramServices => {
+  Object.assign(globalThis, { telegram });
+  return { availability: 'no_module', hub: null, accounts };
+};

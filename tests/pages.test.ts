@@ -1,0 +1,267 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { SiteClient } from '../standins/site/client';
+import { Colleague } from '../standins/site/colleague';
+import { type RunningSite, startSite } from '../standins/site/server';
+import { addUser, emptyState, type User } from '../standins/site/state';
+import { type App, startApp } from './app';
+import { inside, PASSWORD, press, sees, signIn, typeCode, typePassword, unlock } from './person';
+
+/** A site with these people, the first of whom sits at the app. */
+async function siteWith(...names: string[]) {
+  const state = emptyState();
+  for (const name of names) addUser(state, { login: name.toLowerCase(), name, password: PASSWORD });
+  const site = await startSite({ state });
+  return Object.assign(site, { [Symbol.asyncDispose]: () => site.close() });
+}
+const colleague = ({ port, publicOrigin, control }: RunningSite, login: string) =>
+  Colleague.signIn({ port, publicOrigin, login, password: PASSWORD, code: () => control.code(login) });
+const userOf = (site: RunningSite, login: string): User => [...site.state.users.values()].find((user) => user.login === login)!;
+
+const card = (page: Page) => page.getByTestId('settings-card');
+async function settings(app: App, section: string): Promise<void> {
+  if (!(await card(app.page).isVisible())) app.menu('Settings', 'Settings');
+  await app.page.getByRole('tab', { name: section, exact: true }).click();
+}
+const write = async (page: Page, text: string): Promise<void> => {
+  await page.getByLabel('Message', { exact: true }).fill(text);
+  await page.keyboard.press('Enter');
+};
+
+test('alerts come page by page, and each leads to what it tells of', async () => {
+  await using site = await siteWith('Olena', 'Marcus');
+  const { control } = site;
+  await using app = await startApp({ site });
+  const { page } = app;
+  await signIn(page, site);
+  const marcus = await colleague(site, 'marcus');
+  const direct = await marcus.newDirect('olena');
+  await marcus.say(direct, 'Just between us');
+  const group = await marcus.newGroup('Plans', ['olena']);
+  await marcus.say(group, 'Welcome to the plans');
+  control.alert('olena', { type: 'secret.opened', actor: userOf(site, 'marcus').id });
+  const news = ['The site moves', 'on Friday.', 'Nothing is asked of you.', 'See you after'];
+  control.alert('olena', { type: 'system.message', body: news.join('\r\n') });
+  for (let at = 0; at < 30; at++) control.alert('olena', { type: 'account.email_changed' });
+
+  await settings(app, 'Notifications');
+  const rows = card(page).getByTestId('news');
+  await expect.poll(() => rows.count()).toBe(25);
+  const unread = () => userOf(site, 'olena').alerts.filter(({ read }) => !read).length;
+  await expect.poll(unread).toBe(8);
+  await press(page, 'Mark all as read');
+  await expect.poll(unread).toBe(0);
+  await card(page).getByText('Someone changed').last().scrollIntoViewIfNeeded();
+  await card(page).getByText('Nothing is asked of you.…').click();
+  await card(page).getByText('See you after').waitFor();
+  await press(page, 'Back');
+
+  await card(page).getByText('Marcus added you to a group chat.').click();
+  await page.getByTestId('feed').getByText('Welcome to the plans').waitFor();
+  expect(await card(page).count()).toBe(0);
+  await settings(app, 'Notifications');
+  await card(page).getByText('Someone changed').last().scrollIntoViewIfNeeded();
+  await card(page).getByText('Marcus opened your secret.').click();
+  await page.getByTestId('feed').getByText('Just between us').waitFor();
+  marcus.close();
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('the user’s own settings', async () => {
+  await using site = await siteWith('Olena');
+  await using app = await startApp({ site, colorScheme: 'light' });
+  const { page } = app;
+  await signIn(page, site);
+  const olena = userOf(site, 'olena');
+
+  await settings(app, 'Profile');
+  await sees(page, '@olena · olena@tessarine.example');
+  const online = page.getByRole('switch', { name: 'Show when I am online' });
+  await online.click();
+  await expect.poll(() => olena.show_online).toBe(false);
+  await expect.poll(() => online.getAttribute('aria-checked')).toBe('false');
+
+  // A phone that was left on a train.
+  const phone = new SiteClient(site.port, site.publicOrigin);
+  await phone.signIn('olena', PASSWORD, () => site.control.code('olena'));
+  await settings(app, 'Devices');
+  const signOut = card(page).getByRole('button', { name: 'Sign out', exact: true });
+  await signOut.click();
+  (await app.boxes.next()).answer('Cancel');
+  await signOut.click();
+  const box = await app.boxes.next();
+  expect(box.message).toBe('Sign this device out?');
+  expect((await phone.send('GET', '/api/me')).status).toBe(200);
+  box.answer('Sign out');
+  await signOut.waitFor({ state: 'detached' });
+  expect((await phone.send('GET', '/api/me')).status).toBe(401);
+
+  const next = 'another good old password';
+  await settings(app, 'Password');
+  const change = async (current: string, repeat: string) => {
+    for (const [label, text] of Object.entries({ 'Current password': current, 'New password': next, 'Repeat the new password': repeat }))
+      await page.getByLabel(label, { exact: true }).fill(text);
+    await press(page, 'Save the password');
+  };
+  await change(PASSWORD, 'something else');
+  await sees(page, 'The two passwords differ.');
+  await change('a wrong password', next);
+  await sees(page, 'The email, login or password is not correct.');
+  expect(await page.getByLabel('New password', { exact: true }).inputValue()).toBe(next);
+  await change(PASSWORD, next);
+  await sees(page, 'The password is changed.');
+
+  await settings(app, 'Theme');
+  const background = () => card(page).evaluate((element) => getComputedStyle(element).backgroundColor);
+  expect(await background()).toBe('rgb(255, 255, 255)');
+  await page.getByRole('radio', { name: 'Dark' }).click();
+  await expect.poll(background).toBe('rgb(24, 28, 31)');
+
+  await settings(app, 'Language');
+  site.control.rule({ path: '/api/profile/locale', cut: true });
+  await press(page, 'Українська');
+  await sees(page, 'No connection to the server. Check your network and try again.');
+  await press(page, 'Українська');
+  await sees(page, 'Ви ввійшли як Olena');
+  expect(olena.locale).toBe('uk');
+  await press(page, 'English');
+
+  // All of it holds after a restart, and the new password opens the messages.
+  await app.restart();
+  await unlock(page, next);
+  await inside(app.page);
+  await settings(app, 'Theme');
+  expect(await app.page.getByRole('radio', { name: 'Dark' }).getAttribute('aria-checked')).toBe('true');
+  await settings(app, 'Language');
+  await press(app.page, 'Sign out');
+  (await app.boxes.next()).answer('Sign out');
+  await sees(app.page, 'Email or login');
+  expect([...site.state.sessions.values()].filter(({ step }) => step === 'signed_in')).toEqual([]);
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('Touch ID is turned on and off, and goes with its trusted device', async () => {
+  await using site = await siteWith('Olena');
+  await using app = await startApp({ site, touchId: true });
+  const { page } = app;
+  await typePassword(page);
+  await page.getByTestId('qr-code').waitFor();
+  await typeCode(page, site.control.code('olena'));
+  await press(page, 'Done');
+  await press(page, 'Not now');
+  await inside(page);
+
+  await settings(app, 'Touch ID');
+  const turn = (name: string) => card(page).getByRole('switch', { name, exact: true });
+  await turn('Turn on').click();
+  await sees(page, 'Touch ID unlocks Tessarine on this computer.');
+  await turn('Turn off').click();
+  await sees(page, 'Touch ID is off on this computer.');
+  await turn('Turn on').click();
+  await turn('Turn off').waitFor();
+
+  await settings(app, 'Devices');
+  const remove = card(page).getByRole('button', { name: 'Remove', exact: true });
+  await expect.poll(() => remove.count()).toBe(2);
+  await card(page)
+    .getByRole('group', { name: /This device|Tessarine/ })
+    .last()
+    .getByRole('button')
+    .click();
+  (await app.boxes.next()).answer('Remove');
+  await expect.poll(() => remove.count()).toBe(1);
+  await settings(app, 'Touch ID');
+  await turn('Turn on').waitFor();
+  site.control.moveClock(601);
+  await turn('Turn on').click();
+  await sees(page, 'Sign in again with your password to turn this on.');
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('a new group, whose members read its first message', async () => {
+  await using site = await siteWith('Olena', 'Marcus', 'Vira', 'Nobody');
+  await using app = await startApp({ site });
+  const { page } = app;
+  await signIn(page, site);
+  const members = [await colleague(site, 'vira'), await colleague(site, 'marcus')];
+
+  await press(page, 'Contacts');
+  await press(page, 'New group');
+  const pane = page.getByRole('main');
+  const create = pane.getByRole('button', { name: 'Create', exact: true });
+  const search = pane.getByLabel('Search contacts');
+  await pane.getByRole('button', { name: 'Vira' }).click();
+  // Somebody who never signed in has no key that the chat's could be sealed for.
+  expect(await pane.getByRole('button', { name: 'Nobody' }).count()).toBe(0);
+  await search.fill('marc');
+  await pane.getByRole('button', { name: 'Vira' }).waitFor({ state: 'detached' });
+  await pane.getByRole('button', { name: 'Marcus' }).click();
+  await sees(page, 'Selected: 2');
+  expect(await create.getAttribute('aria-disabled')).toBe('true');
+  await pane.getByLabel('Group name').fill('  The harbour ');
+  site.control.rule({ path: '/api/conversations/group', cut: true });
+  await create.click();
+  await sees(page, 'No connection to the server. Check your network and try again.');
+  await create.click();
+  await pane.getByText('The harbour').first().waitFor();
+  await write(page, 'Who brings the boat?');
+  for (const member of members) {
+    expect((await member.hear()).payload).toEqual({ t: 'text', text: 'Who brings the boat?' });
+    member.close();
+  }
+  const [chat] = site.state.conversations.values();
+  expect([chat?.title, [...chat!.members.keys()]]).toEqual(['The harbour', [1, 3, 2]]);
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('folders and the archive keep the list short', async () => {
+  await using site = await siteWith('Olena', 'Marcus');
+  await using app = await startApp({ site });
+  const { page } = app;
+  await signIn(page, site);
+  const marcus = await colleague(site, 'marcus');
+  const ids: string[] = [];
+  for (const title of ['Roof', 'Garden', 'Lunch']) {
+    ids.push(await marcus.newGroup(title, ['olena']));
+    await marcus.say(ids.at(-1)!, `About the ${title.toLowerCase()}`);
+  }
+  const list = page.getByTestId('chat-list');
+  const titles = async () => (await list.getByText(/^(Roof|Garden|Lunch)$/).allTextContents()).toSorted();
+  await page.getByRole('tab', { name: 'Tessarine' }).first().click();
+
+  await press(page, 'New folder');
+  const pane = page.getByRole('main');
+  await pane.getByLabel('Name', { exact: true }).fill(' House ');
+  for (const title of ['Roof', 'Garden']) await pane.getByRole('checkbox', { name: title }).click();
+  await press(page, 'Save');
+  await press(page, 'House');
+  await expect.poll(titles).toEqual(['Garden', 'Roof']);
+
+  await list.getByText('Garden').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Archive' }).click();
+  await expect.poll(titles).toEqual(['Roof']);
+  await press(page, 'Archive');
+  await pane.getByText('About the garden').waitFor();
+  await pane.getByRole('button', { name: 'Garden' }).click();
+  await page.getByTestId('feed').getByText('About the garden').waitFor();
+
+  // An archived chat isn't offered, and still stays in its folder.
+  await page.getByRole('button', { name: 'House' }).click({ button: 'right' });
+  expect(await pane.getByRole('checkbox', { name: 'Garden' }).count()).toBe(0);
+  await pane.getByRole('checkbox', { name: 'Lunch' }).click();
+  await pane.getByLabel('Name', { exact: true }).fill('Home');
+  await press(page, 'Save');
+  await expect.poll(titles).toEqual(['Lunch', 'Roof']);
+  const { folders } = userOf(site, 'olena');
+  expect(folders).toMatchObject([{ name: 'Home', conversation_ids: [ids[1], ids[0], ids[2]] }]);
+
+  await page.getByRole('button', { name: 'Home' }).click({ button: 'right' });
+  await press(page, 'Delete the folder');
+  const box = await app.boxes.next();
+  expect(box.message).toBe('Delete the folder «Home»? Its chats stay.');
+  box.answer('Delete the folder');
+  await page.getByRole('button', { name: 'Home' }).waitFor({ state: 'detached' });
+  await expect.poll(titles).toEqual(['Lunch', 'Roof']);
+  marcus.close();
+  expect(app.pageErrors).toEqual([]);
+});
