@@ -1,0 +1,167 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { MessagePayload } from '../mobile/src/crypto';
+import { Colleague } from '../standins/site/colleague';
+import { demoLogins, demoState } from '../standins/site/demo';
+import { type RunningSite, startSite } from '../standins/site/server';
+import { addUser, emptyState, type State } from '../standins/site/state';
+import { SITE, startApp } from './app';
+import { PASSWORD, signIn } from './person';
+
+const feed = (page: Page) => page.getByTestId('feed');
+
+async function running(state: State): Promise<RunningSite & AsyncDisposable> {
+  const site = await startSite({ state, publicOrigin: `https://${SITE}` });
+  return Object.assign(site, { [Symbol.asyncDispose]: () => site.close() });
+}
+const colleague = ({ port, publicOrigin, control }: RunningSite, login: string, password = PASSWORD) =>
+  Colleague.signIn({ port, publicOrigin, login, password, code: () => control.code(login) });
+
+const openChat = (page: Page, title: string) => page.getByTestId('chat-list').getByText(title, { exact: true }).click();
+
+/** The rows on screen by key, each with the place of its upper edge. */
+const rows = (page: Page) =>
+  feed(page).evaluate((list) => {
+    const { top, bottom } = list.getBoundingClientRect();
+    const places = [...list.querySelectorAll<HTMLElement>('[data-key]')].map((row) => [row, row.getBoundingClientRect()] as const);
+    const shown = places.filter(([, place]) => place.bottom > top && place.top < bottom);
+    return Object.fromEntries(shown.map(([row, place]) => [row.dataset['key']!, Math.round(place.top)]));
+  });
+const length = (page: Page) => feed(page).evaluate((list) => list.scrollHeight);
+const scrollTo = (page: Page, top: number) => feed(page).evaluate((list, to) => void (list.scrollTop = to), top);
+
+/** Nothing on screen may move while the list grows. */
+async function growsInPlace(page: Page, change: () => unknown) {
+  const [before, old] = [await rows(page), await length(page)];
+  await change();
+  await expect.poll(() => length(page)).toBeGreaterThan(old);
+  expect(await rows(page)).toMatchObject(before);
+}
+
+test('a chat of 10,000 messages opens at its newest, and the reader never loses the place', async () => {
+  await using site = await running(await demoState());
+  const passwordOf = (login: string) => demoLogins.find((one) => one.login === login)!.password;
+  const olena = await colleague(site, 'olena', passwordOf('olena'));
+  const chat = await olena.chat('Studio');
+  const needle = await olena.say(chat, 'Who has the key to the archive?');
+  site.control.lengthen(chat, 380);
+  const newest = await olena.say(chat, 'The last word');
+
+  await using app = await startApp({ site, size: { width: 1100, height: 800 } });
+  const { page } = app;
+  await signIn(page, site, 'marcus', passwordOf('marcus'));
+  await openChat(page, 'Studio');
+  await feed(page).getByText('The last word').waitFor();
+  expect(Object.keys(await rows(page)).at(-1)).toBe(newest);
+
+  // The reader is already at the very top when the next page comes.
+  site.control.rule({ path: 'before=', hold: 'older' });
+  await scrollTo(page, 0);
+  await site.control.held('older');
+  await growsInPlace(page, () => site.control.release('older'));
+  await growsInPlace(page, () => olena.say(chat, 'A newer one'));
+
+  // Some pages older than what is loaded.
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('key to the archive');
+  await expect.poll(async () => Object.keys(await rows(page))).toContain(needle);
+  const middle = async () => {
+    const box = await feed(page).locator(`[data-key="${needle}"]`).boundingBox();
+    const around = await feed(page).boundingBox();
+    return box!.y + box!.height / 2 - (around!.y + around!.height / 2);
+  };
+  await expect.poll(middle).toBeCloseTo(0, -1);
+  await page.keyboard.press('Escape');
+
+  await scrollTo(page, 1e9);
+  await feed(page).getByText('A newer one').waitFor();
+  // Whoever stands at the end follows.
+  await olena.say(chat, 'And one more');
+  await feed(page).getByText('And one more').waitFor();
+  await expect.poll(() => feed(page).evaluate((list) => list.scrollHeight - list.scrollTop - list.clientHeight)).toBeLessThan(1);
+  expect(app.pageErrors).toEqual([]);
+  olena.close();
+});
+
+test('a chat that another screen covered is found as it was left', async () => {
+  const state = emptyState();
+  for (const login of ['olena', 'marcus']) addUser(state, { login, name: login, password: PASSWORD });
+  await using site = await running(state);
+  (await colleague(site, 'olena')).close();
+  const marcus = await colleague(site, 'marcus');
+  const chat = await marcus.newGroup('Plans', ['olena']);
+  await marcus.say(chat, 'Something to quote, every now and then');
+  site.control.lengthen(chat, 40);
+  await using app = await startApp({ site, size: { width: 1100, height: 800 } });
+  const { page } = app;
+  await signIn(page, site, 'olena');
+  await openChat(page, 'Plans');
+  await expect.poll(async () => Object.keys(await rows(page)).length).toBeGreaterThan(5);
+  await scrollTo(page, 700);
+  await feed(page).getByText('Something').nth(8).click({ button: 'right' });
+  // The lowest gives way to the quote over the composer.
+  const before = Object.fromEntries(Object.entries(await rows(page)).slice(0, -1));
+  await page.getByRole('menuitem', { name: 'Reply with quote' }).click();
+  await page.getByRole('textbox', { name: 'Select the part to quote, then reply.' }).press('Control+a');
+  await marcus.say(chat, 'Meanwhile');
+  await page.getByTestId('chat-list').getByText('Meanwhile').waitFor();
+  await page.getByRole('button', { name: 'Reply with quote' }).click();
+  expect(await rows(page)).toMatchObject(before);
+  await page.keyboard.type('Indeed');
+  await page.keyboard.press('Enter');
+  await expect
+    .poll(async () => (await marcus.read(chat)).at(-1))
+    .toMatchObject({
+      payload: { text: 'Indeed', quote: 'Something to quote, every now and then' },
+    });
+  expect(app.pageErrors).toEqual([]);
+  marcus.close();
+});
+
+test('what another client gets wrong costs one message and no time', async () => {
+  const state = emptyState();
+  for (const login of ['olena', 'marcus']) addUser(state, { login, name: login, password: PASSWORD });
+  await using site = await running(state);
+  (await colleague(site, 'olena')).close();
+  const marcus = await colleague(site, 'marcus');
+  const chat = await marcus.newGroup('Plans', ['olena']);
+  const post = async (payload: object) => {
+    const { id } = await marcus.line.sealed(chat, payload as MessagePayload, ({ epoch }, sealed) =>
+      marcus.line.post<{ id: string }>(`/api/conversations/${chat}/messages`, { epoch, ...sealed }),
+    );
+    return id;
+  };
+  await using app = await startApp({ site, size: { width: 1100, height: 800 } });
+  const { page } = app;
+  await signIn(page, site, 'olena');
+  await openChat(page, 'Plans');
+
+  const file = { t: 'file', name: 'plan.pdf', type: 'application/pdf', size: 2048, key: '' };
+  const picture = { ...file, t: 'image', thumb: 'data:image/jpeg;base64,AAAA', w: 1, h: 1e12 };
+  const gone = 'This message cannot be shown here.';
+  const cases: [what: () => Promise<string>, shown: string][] = [
+    [() => marcus.raw(chat, {}), gone],
+    [() => post({ t: 'hologram' }), gone],
+    [() => post({ t: 'text', text: ['no', 'text'] }), gone],
+    // Nobody can vote on what isn't a poll for the site.
+    [() => post({ t: 'poll', question: 'Which?', options: ['This', 'That'], multiple: false }), gone],
+    [() => post({ t: 'text', text: 'Hello', quote: 5, history: 'none', preview: { url: 'javascript:alert(1)', title: 'A' } }), 'Hello'],
+    [() => post({ ...file, caption: {}, album: { id: 'x' }, thumb: 'https://example.com/a.png', size: -1 }), 'plan.pdf1 KB'],
+    [() => post(picture), ''],
+    [() => post({ ...picture, thumb: 'data:image/svg+xml,<svg/>' }), 'plan.pdf2 KB'],
+  ];
+  for (const [send, shown] of cases) {
+    const row = feed(page).locator(`[data-key="${await send()}"]`);
+    // After the sender's initial and name, and before the time.
+    await expect.poll(async () => (await row.textContent())?.replace(/^M?(marcus)?|\d\d:\d\d$/g, '')).toBe(shown);
+    expect((await row.boundingBox())!.height).toBeLessThan(1050);
+  }
+
+  await marcus.say(chat, '**a '.repeat(16_000));
+  const sent = Date.now();
+  await marcus.say(chat, 'Quick as ever');
+  await feed(page).getByText('Quick as ever').waitFor();
+  expect(Date.now() - sent).toBeLessThan(3000);
+  expect(app.pageErrors).toEqual([]);
+  marcus.close();
+});
