@@ -1,12 +1,19 @@
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { startApp, type AppOptions } from './app';
-import { buildWithTestScreens } from './frame/build';
+import { buildWith, exportsOf } from './build-with';
 import { press, sees, signIn, siteWithOlena } from './person';
 
 let main: string;
 beforeAll(async () => {
-  main = await buildWithTestScreens();
+  const screens = exportsOf('tests/frame/screens.tsx');
+  main = await buildWith('frame', {
+    // Mounts each view twice.
+    'mobile/src/app/entry.tsx': exportsOf('tests/frame/entry.tsx'),
+    'mobile/src/chats/screens/index.ts': screens,
+    'mobile/src/ui/desktop/pages/index.ts': screens,
+    'mobile/src/ui/desktop/sidebar.tsx': screens,
+  });
 });
 
 async function openApp(options: AppOptions = {}) {

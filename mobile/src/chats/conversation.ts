@@ -1,14 +1,16 @@
 import { ApiFailure } from '../core/api-failure';
 import { type EncryptedPayload, encryptPayload, type MessagePayload } from '../crypto';
 import type { nativeFiles } from '../desktop/files';
+import { type AttachmentExtras, type AttachmentOptions, openFile, type OutgoingFile, uploadAttachment } from './attachments';
 import type { ChatService } from './chat-service';
 import { ConversationReader } from './conversation-reader';
 import { toRead } from './feed';
 import { firstLink, validPreview } from './links';
+import { MediaCache } from './media-cache';
 import { mentionedIn } from './mentions';
 import { fitEdit, type LinkPreview, messageBody, type Place, textPayload } from './payload';
 import type { ConversationDetail, MessageRow } from './records';
-import type { SiteApi } from './site-api';
+import type { FilesApi } from './site-api';
 import { GENERAL, threadCopy, threadPlace, type ThreadRoot } from './topic-rules';
 
 export type FileService = typeof nativeFiles;
@@ -34,11 +36,16 @@ export interface Sent {
 
 /** One conversation, read and written. */
 export class Conversation extends ConversationReader {
+  /** Round videos, opened while the conversation is. */
+  readonly rounds = new MediaCache(
+    (row) => this.openAttachment(row),
+    (uri) => void this.files?.discard(uri),
+  );
   /** The newest message that was reported as read. */
   #lastRead: string | null = null;
 
   constructor(
-    api: SiteApi,
+    override readonly api: FilesApi,
     chats: ChatService,
     id: string,
     me: number,
@@ -46,6 +53,11 @@ export class Conversation extends ConversationReader {
     topic: string | null = null,
   ) {
     super(api, chats, id, me, topic);
+  }
+
+  override close(): void {
+    super.close();
+    this.rounds.clear();
   }
 
   /** Runs the action with the present key, and once more when the key has changed meanwhile. */
@@ -92,6 +104,38 @@ export class Conversation extends ConversationReader {
     if (sent.scheduled) this.scheduledVersion.set((version) => version + 1);
     else await this.readAfterChange((poll) => this.loadNewer(poll));
     return sent;
+  }
+
+  /** Sends one file. A file that failed is kept, for another try or for `discardPicked`. */
+  async sendAttachment(
+    file: OutgoingFile,
+    options: AttachmentOptions = {},
+    extras: AttachmentExtras = {},
+    progress?: (fraction: number) => void,
+  ): Promise<void> {
+    await this.uploadAttachment(file, options, extras, progress);
+    await this.discardPicked(file);
+    await this.readAfterChange((poll) => this.loadNewer(poll));
+  }
+
+  /** Lets go of a chosen file that won't be sent. */
+  async discardPicked({ uri }: Pick<OutgoingFile, 'uri'>): Promise<void> {
+    await this.files?.discard(uri);
+  }
+
+  uploadAttachment(
+    file: OutgoingFile,
+    options: AttachmentOptions = {},
+    extras: AttachmentExtras = {},
+    progress?: (fraction: number) => void,
+  ): Promise<void> {
+    return uploadAttachment(this, file, options, extras, progress);
+  }
+
+  /** Downloads and decrypts the file of a message; yields the address of the decrypted copy, which the caller discards. */
+  async openAttachment({ id, payload }: Pick<MessageRow, 'id' | 'payload'>): Promise<string> {
+    if (!this.files || (payload?.t !== 'file' && payload?.t !== 'image')) throw new ApiFailure(404, 'not_found');
+    return openFile(this.api, this.files, this.id, id, payload);
   }
 
   /** Replaces an own text; the old one goes into the history. */

@@ -32,6 +32,8 @@ async function setUp(rows: SealedMessage[], detail: object = {}) {
   const api = {
     get: (path: string) => answer('GET', path) as Promise<never>,
     post: (path: string, body: object = {}) => answer('POST', path, body) as Promise<never>,
+    upload: (path: string) => answer('POST', path) as Promise<never>,
+    download: (path: string) => answer('GET', path) as Promise<never>,
   };
   const site = { rows, api, fails: (_request: string): boolean => false };
   const chats = new ChatService(api, () => null);

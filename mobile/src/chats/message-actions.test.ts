@@ -12,6 +12,8 @@ const posted: [path: string, body: unknown][] = [];
 const api = {
   get: async () => ({ messages: [], more: false }) as never,
   post: async (path: string, body?: object) => void posted.push([path, body]) as never,
+  upload: async () => undefined as never,
+  download: async () => new Uint8Array(),
 };
 const chats = new ChatService(api, () => null);
 const chat = new Conversation(api, chats, 'c', 1);

@@ -6,7 +6,7 @@ import type { ChatService } from './chat-service';
 import { Conversation, type FileService, type SendOptions, type Sent } from './conversation';
 import type { Place } from './payload';
 import type { MessagePage, MessageRow } from './records';
-import type { SiteApi } from './site-api';
+import type { FilesApi } from './site-api';
 import { threadPlace, type ThreadRoot } from './topic-rules';
 
 /** The replies to one message of a conversation. */
@@ -17,7 +17,7 @@ export class ThreadConversation extends Conversation {
   readonly gone: Store<boolean> = createStore(false);
 
   constructor(
-    api: SiteApi,
+    api: FilesApi,
     chats: ChatService,
     id: string,
     me: number,

@@ -7,6 +7,8 @@ import { BUBBLE_MAX_WIDTH, MOTION, RADIUS, TYPE } from './tokens';
 
 const AVATAR_COLUMN = 30;
 const LONG_PRESS_MS = 300;
+/** In a narrower bubble the buttons would lie on the text, so they stand beside it. */
+const WIDE_PX = 220;
 /** A hand that moves further selects text. */
 const STILL_PX = 6;
 
@@ -32,7 +34,7 @@ export interface BubbleProps {
 export function Bubble({ mine, position, avatar, card = false, highlighted, under, children, ...actions }: BubbleProps) {
   const { onMenu, onReply, onPickReaction } = actions;
   const { accent, accentTint, accentLine, bubbleOut, bubbleIn, shadow } = useTheme();
-  const [hovered, setHovered] = useState(false);
+  const [hovered, setHovered] = useState<{ wide: boolean } | null>(null);
   const [focused, setFocused] = useState(false);
   const press = useLongPress(onMenu);
   const last = position?.last ?? true;
@@ -57,7 +59,15 @@ export function Bubble({ mine, position, avatar, card = false, highlighted, unde
       }}
     >
       {avatar && <View style={{ flex: 'none', width: AVATAR_COLUMN }}>{last && avatar}</View>}
-      <View onPointerEnter={() => setHovered(true)} onPointerLeave={() => setHovered(false)}>
+      <View
+        onPointerEnter={({ currentTarget }) => setHovered({ wide: currentTarget.offsetWidth >= WIDE_PX })}
+        onPointerLeave={() => setHovered(null)}
+        onContextMenu={(event) => {
+          if (!onMenu) return;
+          event.preventDefault();
+          onMenu();
+        }}
+      >
         <View
           {...press}
           tabIndex={onMenu && 0}
@@ -66,11 +76,6 @@ export function Bubble({ mine, position, avatar, card = false, highlighted, unde
           onBlur={() => setFocused(false)}
           onKeyDown={(event) => {
             if (!onMenu || event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
-            event.preventDefault();
-            onMenu();
-          }}
-          onContextMenu={(event) => {
-            if (!onMenu) return;
             event.preventDefault();
             onMenu();
           }}
@@ -86,7 +91,7 @@ export function Bubble({ mine, position, avatar, card = false, highlighted, unde
         </View>
         {under}
         {hovered && (onReply || onPickReaction) && (
-          <HoverBar mine={mine} onReply={onReply} onPickReaction={onPickReaction} onMore={onMenu} />
+          <HoverBar wide={hovered.wide} mine={mine} onReply={onReply} onPickReaction={onPickReaction} onMore={onMenu} />
         )}
       </View>
     </View>
@@ -114,17 +119,18 @@ function useLongPress(onLongPress: (() => void) | undefined) {
 }
 
 interface HoverBarProps extends Pick<BubbleProps, 'mine' | 'onReply' | 'onPickReaction'> {
+  wide: boolean;
   onMore: (() => void) | undefined;
 }
 
-function HoverBar({ mine, onReply, onPickReaction, onMore }: HoverBarProps) {
+function HoverBar({ wide, mine, onReply, onPickReaction, onMore }: HoverBarProps) {
   const { panel, line, shadow } = useTheme();
   return (
     <View
       style={{
         position: 'absolute',
         top: -13,
-        ...(mine ? { left: -8 } : { right: 14 }),
+        ...(wide ? (mine ? { left: -8 } : { right: 14 }) : { [mine ? 'right' : 'left']: 'calc(100% - 12px)' }),
         zIndex: 1,
         flexDirection: 'row',
         border: `1px solid ${line}`,

@@ -115,19 +115,20 @@ export interface ComposerCardProps {
 }
 
 /** A box for what floats over the messages. */
-export function FloatingStrip({ children, row = false }: { children: ReactNode; row?: boolean }) {
+export function FloatingBox({ children, row = false }: { children: ReactNode; row?: boolean }) {
   const { panel, line, shadow } = useTheme();
   return (
     <View
       style={{
         flexDirection: row ? 'row' : 'column',
-        width: '100%',
-        maxWidth: SIZE.composerMax,
+        minWidth: row ? undefined : 260,
+        maxWidth: '100%',
         padding: 4,
         border: `1px solid ${line}`,
         borderRadius: RADIUS.bubble,
         backgroundColor: panel,
         boxShadow: `0 4px 18px ${shadow}`,
+        pointerEvents: 'auto',
       }}
     >
       {children}
@@ -145,7 +146,11 @@ export function ComposerCard({ above, floating, attach, field, extra, action }: 
   const column = { width: '100%', maxWidth: SIZE.composerMax, alignSelf: 'center' };
   return (
     <View style={{ flex: 'none', padding: '10px 14px 12px', backgroundColor: panel2 }}>
-      {floating && <View style={{ position: 'absolute', left: 14, right: 14, bottom: '100%', alignItems: 'center' }}>{floating}</View>}
+      {floating && (
+        <View style={{ position: 'absolute', left: 14, right: 14, bottom: 'calc(100% - 6px)', pointerEvents: 'none' }}>
+          <View style={{ ...column, alignItems: 'flex-start' }}>{floating}</View>
+        </View>
+      )}
       {above && <View style={column}>{above}</View>}
       <View
         data-testid="composer-card"

@@ -1,6 +1,6 @@
 import type { CSSProperties } from 'react';
 import { t, type TextKey } from '../../../i18n';
-import { FloatingStrip } from '../../../ui/composer-card';
+import { FloatingBox } from '../../../ui/composer-card';
 import { Icon, type IconName } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
 import { focusRing, useTheme } from '../../../ui/theme';
@@ -63,7 +63,7 @@ const keepFocus = (event: { preventDefault(): void }) => event.preventDefault();
 export function FormatBar({ text, selection, onChange }: StripProps & Pick<DraftState, 'selection'>) {
   const { accentText, accent, hover } = useTheme();
   return (
-    <FloatingStrip row>
+    <FloatingBox row>
       {MARKS.map(([marker, label, glyph, style]) => (
         <Pressable
           key={marker}
@@ -90,7 +90,7 @@ export function FormatBar({ text, selection, onChange }: StripProps & Pick<Draft
           {glyph}
         </Pressable>
       ))}
-    </FloatingStrip>
+    </FloatingBox>
   );
 }
 
@@ -107,7 +107,7 @@ export function MentionSuggestions({ text, caret, members, me, onChange }: Menti
   const matches = query ? mentionMatches(members, me, query.q) : [];
   if (!query || matches.length === 0) return null;
   return (
-    <FloatingStrip>
+    <FloatingBox>
       {matches.map(({ id, name, login }) => (
         <Pressable
           key={id}
@@ -135,7 +135,7 @@ export function MentionSuggestions({ text, caret, members, me, onChange }: Menti
           </Text>
         </Pressable>
       ))}
-    </FloatingStrip>
+    </FloatingBox>
   );
 }
 

@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest';
+import { createStore } from '../../../core/store';
+import type { Conversation } from '../../conversation';
+import { type MessageFeed } from '../../feed';
+import type { MessageRow } from '../../records';
+import { ChatSearch } from './chat-search';
+
+/** A chat of 40 messages, ten a page; every tenth speaks of tea. */
+function chat(pages = 4) {
+  const page = (from: number) =>
+    Array.from({ length: 10 }, (_, at) => {
+      const id = String(from + at).padStart(3, '0');
+      return { id, deleted: id === '030', payload: { t: 'text', text: at === 0 ? `Tea at ${id}` : 'Nothing' } } as MessageRow;
+    });
+  const feed = createStore<MessageFeed>({ messages: page(pages * 10 - 10), more: true, readBy: {} });
+  let failing = false;
+  const loadOlder = async () => {
+    if (failing) throw new Error('offline');
+    const first = Number(feed.get().messages[0]!.id);
+    feed.set((old) => ({ ...old, messages: [...page(first - 10), ...old.messages], more: first > 10 }));
+  };
+  const search = new ChatSearch({ feed, loadOlder } as unknown as Conversation);
+  return { search, fail: (now = true) => (failing = now), loaded: () => feed.get().messages.length };
+}
+
+test('finds by text, page by page, and leaves out what is deleted', async () => {
+  const { search, loaded } = chat();
+  await search.search('t');
+  expect([search.state.get().found, loaded()]).toEqual([[], 10]);
+  await search.search(' TEA ');
+  expect(search.state.get()).toEqual({ query: ' TEA ', found: ['020', '010', '000'], at: 0, loading: false });
+  expect([await search.step(1), await search.step(1), await search.step(1), await search.step(-1)]).toEqual(['010', '000', '000', '010']);
+});
+
+test('a page that fails to load ends the search and keeps what was found', async () => {
+  const { search, fail } = chat(3);
+  fail();
+  await search.search('tea');
+  expect(search.state.get()).toEqual({ query: 'tea', found: ['020'], at: 0, loading: false });
+  expect(await search.step(1)).toBe('020');
+});
+
+test('a newer search ends an older one', async () => {
+  const { search } = chat();
+  await Promise.all([search.search('tea'), search.search('nowhere')]);
+  expect(search.state.get()).toMatchObject({ query: 'nowhere', found: [], loading: false });
+});

@@ -1,0 +1,83 @@
+import type { LinkRef } from '../core/link-targets';
+
+export interface TextEntity {
+  offset: number;
+  length: number;
+  type: { '@type': string; url?: string; user_id?: number; custom_emoji_id?: string; media_timestamp?: number };
+}
+
+export interface FormattedText {
+  text?: string;
+  entities?: readonly TextEntity[];
+}
+
+/** A run of a text in which everything looks and acts alike. */
+export interface EntitySegment {
+  text: string;
+  styles: string[];
+  link: LinkRef | null;
+}
+
+const STYLES: Readonly<Record<string, string>> = {
+  Bold: 'bold',
+  Italic: 'italic',
+  Underline: 'underline',
+  Strikethrough: 'strike',
+  Spoiler: 'spoiler',
+  Code: 'code',
+  Pre: 'pre',
+  PreCode: 'pre',
+  BlockQuote: 'quote',
+  ExpandableBlockQuote: 'quote',
+};
+
+const nameOf = ({ type }: TextEntity) => type['@type'].replace('textEntityType', '');
+
+function linkOf(entity: TextEntity, text: string): LinkRef | null {
+  const { type } = entity;
+  switch (nameOf(entity)) {
+    case 'Url':
+      return { kind: 'url', url: /^[a-z][a-z0-9+.-]*:/i.test(text) ? text : `https://${text}`, hidden: false };
+    case 'TextUrl':
+      return { kind: 'url', url: type.url ?? '', hidden: true };
+    case 'Mention':
+      return { kind: 'mention', username: text.replace(/^@/, '') };
+    case 'MentionName':
+      return { kind: 'mention_id', userId: type.user_id ?? 0 };
+    case 'Hashtag':
+    case 'Cashtag':
+      return { kind: 'hashtag', tag: text };
+    case 'BotCommand':
+      return { kind: 'command', command: text };
+    case 'EmailAddress':
+      return { kind: 'email', address: text };
+    case 'PhoneNumber':
+      return { kind: 'phone', number: text };
+    case 'CustomEmoji':
+      return { kind: 'custom_emoji', id: type.custom_emoji_id ?? '' };
+    case 'MediaTimestamp':
+      return { kind: 'timestamp', seconds: type.media_timestamp ?? 0 };
+    default:
+      return null;
+  }
+}
+
+/** Cuts a formatted text at every start and end of its entities. A link cut by others keeps its whole target in every piece. */
+export function segments({ text = '', entities = [] }: FormattedText): EntitySegment[] {
+  const spans = entities
+    .map((entity) => ({ entity, from: entity.offset, to: Math.min(text.length, entity.offset + entity.length) }))
+    .filter(({ from, to }) => from < to);
+  const links = new Map(spans.map(({ entity, from, to }) => [entity, linkOf(entity, text.slice(from, to))]));
+  const edges = [...new Set([0, text.length, ...spans.flatMap(({ from, to }) => [from, to])])]
+    .filter((edge) => edge >= 0 && edge <= text.length)
+    .sort((a, b) => a - b);
+  return edges.slice(1).map((to, at) => {
+    const from = edges[at]!;
+    const covering = spans.filter((span) => span.from <= from && span.to >= to).map(({ entity }) => entity);
+    return {
+      text: text.slice(from, to),
+      styles: [...new Set(covering.flatMap((entity) => STYLES[nameOf(entity)] ?? []))],
+      link: covering.map((entity) => links.get(entity)).find(Boolean) ?? null,
+    };
+  });
+}

@@ -1,0 +1,151 @@
+import type { Page } from 'playwright-core';
+import { Colleague } from '../../standins/site/colleague';
+import { type RunningSite, startSite } from '../../standins/site/server';
+import { addUser, emptyState } from '../../standins/site/state';
+import { type App, SITE, startApp } from '../app';
+import { PASSWORD, signIn } from '../person';
+import { type Bench, type Measured, median } from './bench';
+
+const RUNS = 15;
+const FRAME_MS = 1000 / 60;
+
+interface World {
+  site: RunningSite;
+  app: App;
+  page: Page;
+  marcus: Colleague;
+  chats: [id: string, other: string];
+}
+
+/** Olena at the window, with two chats of Marcus' making. Node 20 doesn't know `using` yet, and benches run as they are. */
+async function withChats(run: (world: World) => Promise<Measured>): Promise<Measured> {
+  const state = emptyState();
+  for (const login of ['olena', 'marcus']) addUser(state, { login, name: login, password: PASSWORD });
+  const site = await startSite({ state });
+  const app = await startApp({ site });
+  let marcus: Colleague | undefined;
+  try {
+    const { page } = app;
+    await signIn(page, site, 'olena');
+    const { port, publicOrigin } = site;
+    marcus = await Colleague.signIn({ port, publicOrigin, login: 'marcus', password: PASSWORD, code: () => site.control.code('marcus') });
+    const chats: World['chats'] = [await marcus.newGroup('Plans', ['olena']), await marcus.newGroup('Other', ['olena'])];
+    for (const chat of chats)
+      for (let at = 0; at < 60; at++) await marcus.say(chat, `Message ${at} of a chat that has **quite** a few of them`);
+    await page.getByTestId('chat-list').getByText('Plans').click();
+    await page.getByTestId('feed').getByText('Message 59').waitFor();
+    return await run({ site, app, page, marcus, chats });
+  } finally {
+    marcus?.close();
+    await app[Symbol.asyncDispose]();
+    await site.close();
+  }
+}
+
+/** From the press on its row until the chat's newest message is on screen. */
+const opening = (page: Page, name: string): Promise<number> =>
+  page.evaluate(async (title) => {
+    const rows = [...document.querySelectorAll<HTMLElement>('[data-testid="chat-list"] [role="button"]')];
+    const row = rows.find((each) => each.textContent?.includes(title))!;
+    const start = performance.now();
+    row.click();
+    const there = () =>
+      document.querySelector('[data-testid="chat-header"]')?.textContent?.includes(title) &&
+      document.querySelector('[data-testid="feed"]')?.textContent?.includes('Message 59');
+    while (!there()) await new Promise(requestAnimationFrame);
+    return performance.now() - start;
+  }, name);
+
+/** What the same chat's requests take, with nothing done about their answers. */
+const asking = (page: Page, host: string, id: string): Promise<number> =>
+  page.evaluate(
+    async ([site, chat]) => {
+      type Request = (request: { method: string; url: string; headers: object }) => Promise<unknown>;
+      const { request } = (window as unknown as { tessarine: { api: { request: Request } } }).tessarine.api;
+      const start = performance.now();
+      for (const path of ['', '/messages']) {
+        await request({ method: 'GET', url: `https://${site}/api/conversations/${chat}${path}`, headers: { accept: 'application/json' } });
+      }
+      return performance.now() - start;
+    },
+    [host, id] as const,
+  );
+
+async function openChat({ page, chats }: World): Promise<Measured> {
+  const opened: number[] = [];
+  const asked: number[] = [];
+  for (let run = 0; run < RUNS; run++) {
+    const at = (run + 1) % 2;
+    opened.push(await opening(page, at ? 'Other' : 'Plans'));
+    asked.push(await asking(page, SITE, chats[at]!));
+  }
+  return { figure: median(opened) - median(asked), limit: 100, unit: 'ms' };
+}
+
+async function typeAmongMany({ site, page, chats: [id] }: World): Promise<Measured> {
+  site.control.change({ page_size: 1000 });
+  site.control.lengthen(id, 5000);
+  // A search for what isn't there loads everything.
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('not to be found');
+  await page.getByText('Nothing found').waitFor();
+  await page.keyboard.press('Escape');
+  const field = page.getByLabel('Message', { exact: true });
+  await field.click();
+  await page.evaluate(() => {
+    const work: number[] = [];
+    const nextTask = (task: () => void) => {
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = task;
+      port2.postMessage(null);
+    };
+    /** From the key to the end of its events, and from the frame's beginning to its end: the wait between them is no work. */
+    const measure = () => {
+      const pressed = performance.now();
+      let handled = Infinity;
+      nextTask(() => (handled = performance.now()));
+      requestAnimationFrame(() => {
+        const frame = performance.now();
+        nextTask(() => work.push(Math.min(handled, frame) - pressed + performance.now() - frame));
+      });
+    };
+    addEventListener('keydown', measure, true);
+    Object.assign(window, { work });
+  });
+  await page.keyboard.type('A line of some length, typed like any other', { delay: 40 });
+  const work = await page.evaluate(() => (window as unknown as { work: number[] }).work);
+  return { figure: median(work), limit: FRAME_MS, unit: 'ms' };
+}
+
+async function deliver({ site, page }: World): Promise<Measured> {
+  const other = await startApp({ site });
+  try {
+    await signIn(other.page, site, 'marcus');
+    await other.page.getByTestId('chat-list').getByText('Plans').click();
+    const field = other.page.getByLabel('Message', { exact: true });
+    const times: number[] = [];
+    for (let run = 0; run < RUNS; run++) {
+      const text = `Do you read me, ${run}?`;
+      await field.fill(text);
+      const arrives = page.evaluate(async (wanted) => {
+        while (!document.querySelector('[data-testid="feed"]')?.textContent?.includes(wanted)) await new Promise(requestAnimationFrame);
+        return performance.timeOrigin + performance.now();
+      }, text);
+      const sent = await other.page.evaluate(() => {
+        const now = performance.timeOrigin + performance.now();
+        document.querySelector<HTMLElement>('[aria-label="Send"]')!.click();
+        return now;
+      });
+      times.push((await arrives) - sent);
+    }
+    return { figure: median(times), limit: 150, unit: 'ms' };
+  } finally {
+    await other[Symbol.asyncDispose]();
+  }
+}
+
+export const benches: Bench[] = [
+  { name: 'chat: open one of 50 rows, without its requests', run: () => withChats(openChat) },
+  { name: 'chat: a key typed with 5,000 messages loaded', run: () => withChats(typeAmongMany) },
+  { name: 'chat: a message on the other screen', run: () => withChats(deliver) },
+];
