@@ -9,8 +9,8 @@ import { firstLink, validPreview } from '../../links';
 import { textPayload } from '../../payload';
 import type { SealedMessage } from '../../records';
 import { GENERAL } from '../../topic-rules';
+import { unsentMessages } from '../../unsent';
 import { parseScheduleInput } from '../chat/schedule';
-import { unsentMessages } from './unsent';
 
 /** A message that the site sends at its time. */
 export interface ScheduledRow extends Pick<SealedMessage, 'id' | 'epoch' | 'ciphertext' | 'nonce'> {

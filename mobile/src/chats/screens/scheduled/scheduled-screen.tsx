@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { formatTime } from '../../../core/labels';
 import { errorText, t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
@@ -10,6 +10,7 @@ import { Button, ErrorLine, Field, Hint, useAction } from '../../../ui/screen-ki
 import { useTheme } from '../../../ui/theme';
 import { RADIUS, TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
+import { composeBus } from '../../compose-bus';
 import type { Conversation } from '../../conversation';
 import { conversationAt, openConversations } from '../../open-conversations';
 import { SchedulePicker } from '../chat/schedule-picker';
@@ -39,9 +40,9 @@ interface Edit {
   id: string;
   text: string;
   time: Date;
+  /** What the text was. */
+  from: string;
 }
-
-const IN_AN_HOUR_MS = 3_600_000;
 
 function Messages({ conversation, navigation }: { conversation: Conversation; navigation: Navigation }) {
   const { busy, error, run, setError } = useAction();
@@ -51,12 +52,18 @@ function Messages({ conversation, navigation }: { conversation: Conversation; na
   );
   const [edit, setEdit] = useState<Edit | null>(null);
   const [picking, setPicking] = useState(false);
-  useEscapeLayer(edit !== null, () => setEdit(null));
   const change = (part: Partial<Edit>) => setEdit((old) => old && { ...old, ...part });
+
+  // Its time has come while the user was writing: the new words go to the composer.
+  const isGone = edit !== null && !busy && !items.some(({ row }) => row.id === edit.id);
+  useEffect(() => {
+    if (isGone && edit && edit.text !== edit.from) composeBus.draft({ conversation, text: edit.text });
+  }, [isGone]);
+  useEscapeLayer(edit !== null && !isGone, () => setEdit(null));
 
   const open = ({ row, payload }: ScheduledItem) => {
     const time = new Date(Math.max(row.send_at * 1000, Date.now() + RETRY_S * 1000));
-    if (payload?.t === 'text') setEdit({ id: row.id, text: payload.text, time });
+    if (payload?.t === 'text') setEdit({ id: row.id, text: payload.text, time, from: payload.text });
   };
   const sendNow = async (item: ScheduledItem) => {
     await list.sendNow(item);
@@ -95,9 +102,9 @@ function Messages({ conversation, navigation }: { conversation: Conversation; na
           </Card>
         ),
       )}
-      {picking && (
+      {picking && edit && !isGone && (
         <SchedulePicker
-          initial={edit?.time ?? new Date(Date.now() + IN_AN_HOUR_MS)}
+          initial={edit.time}
           onCancel={() => setPicking(false)}
           onPick={(seconds) => {
             setPicking(false);

@@ -123,7 +123,12 @@ function topicEntries(
       icon: 'lock',
       onPress: () => void run(() => topics.setClosed(id, !closed)),
     },
-    { may: may.pin, title: t(pinned ? 'topic_unpin' : 'topic_pin'), icon: 'pin', onPress: () => void run(() => topics.setPinned(id, !pinned)) },
+    {
+      may: may.pin,
+      title: t(pinned ? 'topic_unpin' : 'topic_pin'),
+      icon: 'pin',
+      onPress: () => void run(() => topics.setPinned(id, !pinned)),
+    },
     { may: may.mute, title: t('topic_mute'), icon: 'bell', onPress: open.mute },
     {
       may: may.remove,

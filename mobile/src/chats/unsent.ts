@@ -1,4 +1,4 @@
-import type { ScheduledItem } from './scheduled-list';
+import type { ScheduledItem } from './screens/scheduled/scheduled-list';
 
 const kept = new Map<string, { chat: string; item: ScheduledItem }>();
 

@@ -1,0 +1,76 @@
+import { useState, type ReactNode } from 'react';
+import { services } from '../../../app/services';
+import { t } from '../../../i18n';
+import { SettingsRow } from '../../../ui/info-rows';
+import { Text, View } from '../../../ui/kit';
+import { MessageMenu, type MenuEntry } from '../../../ui/menus';
+import { Switch } from '../../../ui/switch';
+import { useTheme } from '../../../ui/theme';
+import { TYPE } from '../../../ui/tokens';
+import { useMoment } from '../../../ui/use-moment';
+import { canSetTimer, setForum, setMute, setPinned, setTimer, timerLabel } from '../../chat-settings';
+import { muteChoices, muteState } from '../../mute';
+import type { ConversationDetail } from '../../records';
+import { isManager } from '../../topic-rules';
+
+type Choice = 'mute' | 'timer';
+/** Sends a change and shows what came of it. */
+type Change = (request: () => Promise<unknown>) => void;
+
+/** The menus of the settings that are more than on or off. */
+export function useChoiceMenu({ id, muted_until: until, timer, timers }: ConversationDetail, change: Change) {
+  const [open, setOpen] = useState<Choice | null>(null);
+  const { api } = services();
+  const entries: Record<Choice, () => readonly MenuEntry[]> = {
+    mute: () =>
+      muteChoices(until)
+        .filter(({ value }) => value !== 'keep')
+        .map(({ value, title, current }) => ({ title, checked: current, onPress: () => change(() => setMute(api, id, value)) })),
+    timer: () =>
+      [null, ...timers].map((seconds) => ({
+        title: timerLabel(seconds),
+        checked: seconds === timer,
+        onPress: () => change(() => setTimer(api, id, seconds)),
+      })),
+  };
+  const element = <MessageMenu visible={open !== null} actions={open ? entries[open]() : []} onClose={() => setOpen(null)} />;
+  return { open: setOpen, element };
+}
+
+export interface InfoSettingsProps {
+  detail: ConversationDetail;
+  change: Change;
+  onMenu: (choice: Choice) => void;
+}
+
+/** How the chat is set, for this user and for everybody. */
+export function InfoSettings({ detail, change, onMenu }: InfoSettingsProps) {
+  const { line } = useTheme();
+  const { api } = services();
+  const { id, saved, type, pinned, forum, timer, muted_until: until } = detail;
+  const mute = useMoment(() => muteState(until));
+  return (
+    <View style={{ flex: 'none', padding: '0 12px', borderTop: `1px solid ${line}` }}>
+      {!saved && <SettingsRow title={t('info_notifications')} trailing={<Value>{mute}</Value>} onPress={() => onMenu('mute')} />}
+      <SwitchRow title={t('info_pin')} on={pinned} onChange={(on) => change(() => setPinned(api, id, on))} />
+      {!saved && (
+        <SettingsRow
+          title={t('info_timer')}
+          trailing={<Value>{timerLabel(timer)}</Value>}
+          onPress={canSetTimer(detail) ? () => onMenu('timer') : undefined}
+        />
+      )}
+      {type === 'group' && isManager(detail) && (
+        <SwitchRow title={t('info_topics')} on={forum} onChange={(on) => change(() => setForum(api, id, on))} />
+      )}
+    </View>
+  );
+}
+
+const SwitchRow = ({ title, on, onChange }: { title: string; on: boolean; onChange: (on: boolean) => void }) => (
+  <SettingsRow title={title} trailing={<Switch label={title} on={on} onChange={onChange} />} />
+);
+
+const Value = ({ children }: { children: ReactNode }) => (
+  <Text style={{ flex: 'none', fontSize: TYPE.preview, color: useTheme().muted }}>{children}</Text>
+);
