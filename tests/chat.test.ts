@@ -128,7 +128,8 @@ test('a conversation with everything in it, seen by both', async () => {
   await page.getByLabel('Send').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Schedule…' }).click();
   await press(page, 'Schedule');
-  await expect.poll(() => field(page).inputValue()).toBe('');
+  await expect.poll(() => site.state.conversations.get(chat)!.scheduled).toHaveLength(1);
+  expect(site.state.conversations.get(chat)!.messages.at(-1)).toMatchObject({ silent: true });
   await choose('Bring a coat', 'Delete for everyone');
   (await app.boxes.next()).answer('Delete for everyone');
   await expect.poll(last).toMatchObject({ deleted: true });
@@ -137,6 +138,15 @@ test('a conversation with everything in it, seen by both', async () => {
   await page.keyboard.type('tower');
   await sees(page, '1 of 1');
   await page.keyboard.press('Escape');
+
+  // Nobody has read what came to a hidden window.
+  const readByOlena = () => [...site.state.conversations.get(chat)!.members.values()].at(-1)!.read.get('general');
+  app.window.minimize();
+  const unseen = await marcus.say(chat, 'Are you coming?');
+  await bubble('Are you coming?').waitFor({ state: 'attached' });
+  expect(readByOlena()).not.toBe(unseen);
+  app.window.restore();
+  await expect.poll(readByOlena).toBe(unseen);
   expect(app.pageErrors).toEqual([]);
   marcus.close();
 });

@@ -1,6 +1,8 @@
 import type { Page } from 'playwright-core';
-import { beforeAll, expect, test } from 'vitest';
-import { startApp, type AppOptions } from './app';
+import { beforeAll, expect, onTestFinished, test } from 'vitest';
+import { demoLogins, demoState } from '../standins/site/demo';
+import { startSite } from '../standins/site/server';
+import { SITE, startApp, type AppOptions } from './app';
 import { buildWith, exportsOf } from './build-with';
 import { press, sees, signIn, siteWithOlena } from './person';
 
@@ -50,7 +52,7 @@ test('each width gives every region its place', async () => {
   await press(page, 'Info');
   await page.mouse.move(700, 20);
   const widths: [number, object][] = [
-    [380, { sidebar: [0, 72], pane: [72, 308], panel: [20, 360], overlay: null }],
+    [380, { sidebar: [0, 72], pane: [72, 308], panel: [72, 308], overlay: null }],
     [899, { sidebar: [0, 72], pane: [72, 827], panel: [539, 360], overlay: null }],
     [900, { sidebar: [0, 320], pane: [320, 580], panel: [540, 360], overlay: null }],
     [1199, { sidebar: [0, 320], pane: [320, 879], panel: [839, 360], overlay: null }],
@@ -254,4 +256,37 @@ test('a chat keeps what was typed, its info follows, and each region opens what 
   await press(page, 'Try again');
   await draft.fill('works again');
   expect(app.pageErrors.every((error) => error.includes('a fault in the chat'))).toBe(true);
+});
+
+test('every page of the window can be drawn twice and in both themes without a complaint', { timeout: 120_000 }, async () => {
+  const site = await startSite({ state: await demoState(), publicOrigin: `https://${SITE}` });
+  onTestFinished(() => site.close());
+  const strict = await buildWith('strict', { 'mobile/src/app/entry.tsx': exportsOf('tests/frame/entry.tsx') });
+  await using app = await startApp({ site, main: strict, size: { width: 1280, height: 800 } });
+  const { page } = app;
+  await signIn(page, site, 'marcus', demoLogins.find(({ login }) => login === 'marcus')!.password);
+  const bothThemes = async () => {
+    for (const colorScheme of ['dark', 'light'] as const) {
+      await page.emulateMedia({ colorScheme });
+      await page.waitForFunction((scheme) => document.documentElement.style.colorScheme === scheme, colorScheme);
+    }
+  };
+  await bothThemes();
+  for (let chats = 0; chats < 4; chats++) {
+    await page.keyboard.press('Alt+ArrowDown');
+    await page.getByRole('main').getByRole('textbox').waitFor();
+    await bothThemes();
+  }
+  await page.keyboard.press('Escape');
+  await sees(page, 'Select a chat');
+  app.menu('Settings', 'Settings');
+  const tabs = page.getByRole('tablist', { name: 'Settings sections' }).getByRole('tab');
+  await tabs.first().waitFor();
+  for (const tab of await tabs.all()) {
+    await tab.click();
+    await bothThemes();
+  }
+  app.lockScreen();
+  await page.getByRole('button', { name: 'Unlock' }).waitFor();
+  expect(app.pageErrors).toEqual([]);
 });

@@ -128,7 +128,7 @@ test('the user’s own settings', async () => {
 
   // All of it holds after a restart, and the new password opens the messages.
   await app.restart();
-  await unlock(page, next);
+  await unlock(app.page, next);
   await inside(app.page);
   await settings(app, 'Theme');
   expect(await app.page.getByRole('radio', { name: 'Dark' }).getAttribute('aria-checked')).toBe('true');
@@ -142,7 +142,7 @@ test('the user’s own settings', async () => {
 
 test('Touch ID is turned on and off, and goes with its trusted device', async () => {
   await using site = await siteWith('Olena');
-  await using app = await startApp({ site, touchId: true });
+  await using app = await startApp({ site, touchId: true, platform: 'darwin' });
   const { page } = app;
   await typePassword(page);
   await page.getByTestId('qr-code').waitFor();
@@ -237,7 +237,7 @@ test('folders and the archive keep the list short', async () => {
   await press(page, 'House');
   await expect.poll(titles).toEqual(['Garden', 'Roof']);
 
-  await list.getByText('Garden').click({ button: 'right' });
+  await list.getByText('Garden', { exact: true }).click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Archive' }).click();
   await expect.poll(titles).toEqual(['Roof']);
   await press(page, 'Archive');

@@ -29,7 +29,8 @@ export function PanelHost({ beside }: { beside: boolean }) {
       style={{
         flex: 'none',
         width: SIZE.panel.width,
-        maxWidth: '100%',
+        // In the narrowest windows too, the rail stays whole.
+        maxWidth: `calc(100% - ${SIZE.sidebar.rail}px)`,
         borderLeft: `1px solid ${line}`,
         backgroundColor: panel,
         ...(!beside && { position: 'absolute', insetBlock: 0, right: 0, zIndex: 5, boxShadow: `-6px 0 24px ${shadow}` }),

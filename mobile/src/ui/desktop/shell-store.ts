@@ -88,6 +88,8 @@ export function toggleSection(source: SourceKey): void {
 let hasScreen: (name: string) => boolean = () => false;
 /** Tells which routes can be shown; opening any other does nothing. */
 export const setScreens = (known: (name: string) => boolean): void => void (hasScreen = known);
+/** Whether a route can be opened, for screens that offer a way to it. */
+export const screenExists = (name: string): boolean => hasScreen(name);
 
 /** What the panel shows once this chat is open: a panel of another chat gives way to the new chat's info. */
 export function panelFor({ panel, panelOpen }: Pick<ShellState, 'panel' | 'panelOpen'>, chat: OpenChatRoute | null): RouteRef | null {

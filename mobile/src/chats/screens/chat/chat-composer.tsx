@@ -25,9 +25,10 @@ export function ChatComposer({ chat, detail, onAttach, onGone }: ChatComposerPro
 
   const submit = (options: SendChoice) => {
     const sending = () =>
-      draft.send((written, context) => {
+      draft.send(async (written, context) => {
         if (context?.kind === 'edit') return conversation.edit(context.message, written, preview);
-        return conversation.sendText(written, { replyTo: context?.message, quote: context?.quote, preview, ...options });
+        const sent = await conversation.sendText(written, { replyTo: context?.message, quote: context?.quote, preview, ...options });
+        if (!sent?.scheduled) chat.sent.set((count) => count + 1);
       });
     chat.run(sending, (failure) => topicGone(failure, conversation.topic) && onGone());
     clear();

@@ -4,7 +4,9 @@ import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { Avatar } from '../../../ui/avatar';
 import { ChatHeaderBar, type HeaderStatus } from '../../../ui/desktop/chat-header';
+import { nav } from '../../../ui/desktop/nav';
 import { OursMark } from '../../../ui/desktop/rows';
+import { screenExists } from '../../../ui/desktop/shell-store';
 import { HeaderButton } from '../../../ui/desktop/stack-header';
 import { Icon } from '../../../ui/icon';
 import { Text, View } from '../../../ui/kit';
@@ -33,20 +35,22 @@ export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps
   const { id, me } = conversation;
   const { chats } = services();
   const detail = useStore(conversation.info, (info) => info.detail);
-  const isTyping = useStore(typing.typers, (typers) => typers.length > 0);
-  const peer = detail?.type === 'direct' ? detail.members.find((member) => member.id !== me) : undefined;
-  const peerPhoto = useStore(chats.list, (list) => (peer ? (list.avatars[peer.id] ?? null) : null));
-  const seen = useMoment(() => (peer?.last_seen_at && !peer.seen_hidden ? lastSeen(peer.last_seen_at) : null));
   const row = useStore(chats.list, () => chats.row(id));
-  const title = detail ? titleOf(detail, peer) : row ? rowTitle(row) : '';
-  const place = placeTitle(title, topicTitle);
-  const photo = !detail || detail.saved ? null : peer ? peerPhoto : detail.photo;
+  const isTyping = useStore(typing.typers, (typers) => typers.length > 0);
+  const member = detail?.type === 'direct' ? detail.members.find((each) => each.id !== me) : undefined;
+  // The list knows enough to show at once whose chat is opening.
+  const chatShown = detail ? { ...detail, peer: member ?? null } : row;
+  const peer = chatShown?.type === 'direct' ? chatShown.peer : null;
+  const peerPhoto = useStore(chats.list, ({ avatars }) => (peer && avatars[peer.id]) ?? null);
+  const seen = useMoment(() => (member?.last_seen_at && !member.seen_hidden ? lastSeen(member.last_seen_at) : null));
+  const place = placeTitle(chatShown ? rowTitle(chatShown) : '', topicTitle);
+  const openInfo = detail && screenExists('ChatInfo') ? () => nav.openInfo({ kind: 'tsn', id }) : undefined;
   return (
     <ChatHeaderBar
       avatar={
         <Avatar
-          photo={photo}
-          name={title || '?'}
+          photo={chatShown?.saved ? null : peer ? peerPhoto : (chatShown?.photo ?? null)}
+          name={(chatShown && rowTitle(chatShown)) || '?'}
           seed={peer?.id ?? id}
           size={SIZE.headerAvatar}
           mark={<OursMark size={SIZE.markDesktop} ring={panel} />}
@@ -66,15 +70,16 @@ export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps
         </View>
       }
       source={<Text style={{ flex: 'none', fontSize: TYPE.meta, fontWeight: 600, color: muted }}>{t('shell_source_ours')}</Text>}
-      status={detail && statusOf(detail, peer, isTyping, seen)}
-      actions={<HeaderButton icon="search" label={t('search_in_chat')} onPress={onSearch} />}
+      status={detail && statusOf(detail, member, isTyping, seen)}
+      onTitlePress={openInfo}
+      actions={
+        <>
+          <HeaderButton icon="search" label={t('search_in_chat')} onPress={onSearch} />
+          {openInfo && <HeaderButton icon="info" label={t('chat_info')} onPress={openInfo} />}
+        </>
+      }
     />
   );
-}
-
-function titleOf({ saved, type, title }: ConversationDetail, peer: Member | undefined): string {
-  if (saved) return t('saved_messages');
-  return (type === 'direct' ? peer?.name : title) ?? '';
 }
 
 function statusOf(detail: ConversationDetail, peer: Member | undefined, isTyping: boolean, seen: string | null): HeaderStatus | null {

@@ -56,6 +56,7 @@ export function Messages({ chat, context, commands }: MessagesProps) {
     const row = target && rows.find((each) => each.kind === 'item' && entryHas(each.item, target.messageId));
     if (row) list.current!.reveal(row.key, true);
   }, [target]);
+  useEffect(() => chat.sent.subscribe(() => list.current!.toEnd()), [chat]);
 
   const draw = useCallback(
     (row: FeedRow) => {

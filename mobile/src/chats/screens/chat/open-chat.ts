@@ -23,6 +23,8 @@ export class OpenChat {
   readonly error: Store<string | null> = createStore<string | null>(null);
   /** The message that the user went to, marked for a moment. A new object each time. */
   readonly target: Store<{ messageId: string } | null> = createStore<{ messageId: string } | null>(null);
+  /** Rises with each message sent from here: whoever sends one wants to see it. */
+  readonly sent: Store<number> = createStore(0);
   readonly #services: Services;
   #topmost: string | null = null;
   #open = false;

@@ -1,7 +1,8 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { t } from '../../../i18n';
 import { paneCommands } from '../../../ui/desktop/pane-commands';
-import { Text, View } from '../../../ui/kit';
+import { FocusLayer } from '../../../ui/focus-layer';
+import { Text } from '../../../ui/kit';
 import { useTheme } from '../../../ui/theme';
 import { useStore } from '../../../ui/use-store';
 import type { Conversation } from '../../conversation';
@@ -45,7 +46,8 @@ export function ChatSearchBar({ conversation, onJump, onClose }: ChatSearchBarPr
     if (hit !== null) onJump(hit);
   };
   return (
-    <View
+    <FocusLayer
+      modal={false}
       role="search"
       style={{
         flex: 'none',
@@ -77,7 +79,7 @@ export function ChatSearchBar({ conversation, onJump, onClose }: ChatSearchBarPr
       <IconButton icon="arrow-up" label={t('search_older')} color={accent} onPress={() => void step(1)} />
       <IconButton icon="arrow-down" label={t('search_newer')} color={accent} onPress={() => void step(-1)} />
       <IconButton icon="x" size={18} label={t('search_close')} onPress={onClose} />
-    </View>
+    </FocusLayer>
   );
 }
 
