@@ -135,10 +135,10 @@ export const screens: Record<string, Screen> = {
   'info-group': { steps: [...chat, press('chat_info'), shown('info_members')] },
   'info-files': { steps: [...chat, press('chat_info'), press('shared_files'), scrollPanel] },
   'info-media': {
-    steps: [...chat, press('chat_info'), ({ page }) => page.getByTestId('shared').getByRole('img').first().waitFor(), scrollPanel],
+    steps: [...chat, press('chat_info'), ({ page }) => page.locator('[data-testid=shared] img').first().waitFor(), scrollPanel],
   },
   'info-mute': { steps: [...chat, press('chat_info'), press('shell_panel_mute')] },
-  'info-person': { steps: [...chats, openChat('Olena'), press('chat_info'), shown('info_safety')] },
+  'info-person': { steps: [...chats, openChat('Daniel Okafor'), press('chat_info'), shown('info_safety')] },
   topics: { steps: [...chats, openChat('Mill House'), shown('topic_general')] },
   'topics-menu': { steps: [...chats, openChat('Mill House'), ({ page }) => page.getByText('Windows').first().click({ button: 'right' })] },
   'topic-new': { steps: [...chats, openChat('Mill House'), press('topic_new')] },

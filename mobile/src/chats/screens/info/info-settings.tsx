@@ -1,8 +1,9 @@
 import { useState, type ReactNode } from 'react';
 import { services } from '../../../app/services';
 import { t } from '../../../i18n';
+import { Icon } from '../../../ui/icon';
 import { SettingsRow } from '../../../ui/info-rows';
-import { Text, View } from '../../../ui/kit';
+import { View } from '../../../ui/kit';
 import { MessageMenu, type MenuEntry } from '../../../ui/menus';
 import { Switch } from '../../../ui/switch';
 import { useTheme } from '../../../ui/theme';
@@ -51,12 +52,12 @@ export function InfoSettings({ detail, change, onMenu }: InfoSettingsProps) {
   const mute = useMoment(() => muteState(until));
   return (
     <View style={{ flex: 'none', padding: '0 12px', borderTop: `1px solid ${line}` }}>
-      {!saved && <SettingsRow title={t('info_notifications')} trailing={<Value>{mute}</Value>} onPress={() => onMenu('mute')} />}
+      {!saved && <SettingsRow title={t('info_notifications')} trailing={<Value opens>{mute}</Value>} onPress={() => onMenu('mute')} />}
       <SwitchRow title={t('info_pin')} on={pinned} onChange={(on) => change(() => setPinned(api, id, on))} />
       {!saved && (
         <SettingsRow
           title={t('info_timer')}
-          trailing={<Value>{timerLabel(timer)}</Value>}
+          trailing={<Value opens={canSetTimer(detail)}>{timerLabel(timer)}</Value>}
           onPress={canSetTimer(detail) ? () => onMenu('timer') : undefined}
         />
       )}
@@ -71,6 +72,13 @@ const SwitchRow = ({ title, on, onChange }: { title: string; on: boolean; onChan
   <SettingsRow title={title} trailing={<Switch label={title} on={on} onChange={onChange} />} />
 );
 
-const Value = ({ children }: { children: ReactNode }) => (
-  <Text style={{ flex: 'none', fontSize: TYPE.preview, color: useTheme().muted }}>{children}</Text>
-);
+/** What is chosen now; with `opens` a press offers the others. */
+function Value({ opens = false, children }: { opens?: boolean; children: ReactNode }) {
+  const { muted } = useTheme();
+  return (
+    <View style={{ flex: 'none', flexDirection: 'row', alignItems: 'center', gap: 4, fontSize: TYPE.preview, color: muted }}>
+      {children}
+      {opens && <Icon name="chevron-right" size={16} color={muted} />}
+    </View>
+  );
+}
