@@ -63,6 +63,20 @@ const write =
     await page.getByLabel(t('message_placeholder'), { exact: true }).pressSequentially(text);
     for (const key of keys) await page.keyboard.press(key);
   };
+const openChat =
+  (name: string): Step =>
+  ({ page }) =>
+    page.getByTestId('chat-list').getByText(name).first().click();
+const schedule =
+  (text: string): Step =>
+  async (app, site) => {
+    await write(text)(app, site);
+    await app.page.getByLabel(t('send'), { exact: true }).click({ button: 'right' });
+    await app.page.getByRole('menuitem', { name: t('send_schedule') }).click();
+    await press('schedule_confirm')(app, site);
+    await app.page.getByText(/^(Scheduled|Заплановано): /).waitFor();
+  };
+const scrollPanel: Step = ({ page }) => page.getByTestId('shared').evaluate((box) => box.scrollIntoView());
 const newest = (app: App) => app.page.getByTestId('feed').getByText('Second from the left.', { exact: true }).last();
 const settings = (section: TextKey, ...then: Step[]): Screen => ({
   ...touchId,
@@ -117,6 +131,33 @@ export const screens: Record<string, Screen> = {
   },
   'chat-search': {
     steps: [...chat, press('search_in_chat'), ({ page }) => page.keyboard.type('left'), ({ page }) => page.getByText(/^1 /).waitFor()],
+  },
+  'info-group': { steps: [...chat, press('chat_info'), shown('info_members')] },
+  'info-files': { steps: [...chat, press('chat_info'), press('shared_files'), scrollPanel] },
+  'info-media': {
+    steps: [...chat, press('chat_info'), ({ page }) => page.locator('[data-testid=shared] img').first().waitFor(), scrollPanel],
+  },
+  'info-mute': { steps: [...chat, press('chat_info'), press('shell_panel_mute')] },
+  'info-person': { steps: [...chats, openChat('Daniel Okafor'), press('chat_info'), shown('info_safety')] },
+  topics: { steps: [...chats, openChat('Mill House'), shown('topic_general')] },
+  'topics-menu': { steps: [...chats, openChat('Mill House'), ({ page }) => page.getByText('Windows').first().click({ button: 'right' })] },
+  'topic-new': { steps: [...chats, openChat('Mill House'), press('topic_new')] },
+  scheduled: {
+    steps: [
+      ...chat,
+      schedule('Good morning, everybody! The *kettle* is on.'),
+      schedule('Bring the drawings to the site, please.'),
+      ({ page }) => page.getByRole('button', { name: /2$/ }).first().click(),
+      shown('scheduled_title'),
+    ],
+  },
+  'scheduled-edit': {
+    steps: [
+      ...chat,
+      schedule('Good morning, everybody!'),
+      ({ page }) => page.getByText(t('scheduled_count', { count: 1 })).click(),
+      press('scheduled_edit'),
+    ],
   },
   'settings-profile': settings('settings_nav_profile'),
   'settings-password': settings('settings_nav_password'),

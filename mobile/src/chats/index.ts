@@ -31,3 +31,4 @@ export * from './stores';
 export * from './thread-conversation';
 export * from './topic-rules';
 export * from './topics';
+export * from './unsent';

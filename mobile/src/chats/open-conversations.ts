@@ -1,21 +1,22 @@
+import { createStore, type Store } from '../core/store';
 import type { Conversation } from './conversation';
 import { ThreadConversation } from './thread-conversation';
 
 /** The conversations that screens hold open, the newest last. */
-const open: Conversation[] = [];
+export const openConversations: Store<readonly Conversation[]> = createStore<readonly Conversation[]>([]);
 
 /** Lets other screens find the conversation; the result takes it out again. */
 export function registerConversation(conversation: Conversation): () => void {
-  open.push(conversation);
+  openConversations.set((open) => [...open, conversation]);
   let registered = true;
   return () => {
-    if (registered) open.splice(open.lastIndexOf(conversation), 1);
+    if (registered) openConversations.set((open) => open.toSpliced(open.lastIndexOf(conversation), 1));
     registered = false;
   };
 }
 
 const newest = (id: string, fits: (conversation: Conversation) => boolean): Conversation | null =>
-  open.findLast((conversation) => conversation.id === id && fits(conversation)) ?? null;
+  openConversations.get().findLast((conversation) => conversation.id === id && fits(conversation)) ?? null;
 
 /** The newest with this id, be it a chat or a thread of it. */
 export const openConversation = (id: string): Conversation | null => newest(id, () => true);

@@ -24,7 +24,8 @@ export interface Topic {
   last: LastMessage | null;
 }
 
-const isManager = ({ role }: Pick<ConversationDetail, 'role'>) => role === 'owner' || role === 'admin';
+/** Who may change what belongs to the whole chat. */
+export const isManager = ({ role }: Pick<ConversationDetail, 'role'>) => role === 'owner' || role === 'admin';
 
 export interface TopicPermissions {
   edit: boolean;

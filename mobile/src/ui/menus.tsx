@@ -93,8 +93,11 @@ export function ContextMenu({ entries, header, onClose }: ContextMenuProps) {
         >
           {checked ? (
             <Icon name="check" size={ICON_SIZE.list} color={accent} />
+          ) : icon ? (
+            <Icon name={icon} size={ICON_SIZE.list} color={dangerous ? danger : muted} />
           ) : (
-            icon && <Icon name={icon} size={ICON_SIZE.list} color={dangerous ? danger : muted} />
+            // Choices stand in line with the chosen one.
+            checked === false && <View style={{ flex: 'none', width: ICON_SIZE.list }} />
           )}
           <Text lines={1} style={{ fontSize: 14, color: dangerous ? danger : text }}>
             {title}

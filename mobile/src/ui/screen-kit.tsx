@@ -90,9 +90,13 @@ export interface ButtonProps {
   kind?: ButtonKind;
   busy?: boolean;
   disabled?: boolean;
+  /** For several in a row of a narrow panel. */
+  compact?: boolean;
+  /** Given, the button chooses what is shown, and says whether it is chosen. */
+  chosen?: boolean | undefined;
 }
 
-export function Button({ title, onPress, kind = 'primary', busy = false, disabled = false }: ButtonProps) {
+export function Button({ title, onPress, kind = 'primary', busy = false, disabled = false, compact = false, chosen }: ButtonProps) {
   const { fill, hovered = fill, color, border } = looks(useTheme())[kind];
   return (
     <Pressable
@@ -100,20 +104,21 @@ export function Button({ title, onPress, kind = 'primary', busy = false, disable
       // A busy button keeps the keyboard's focus, so that its place isn't lost when the action fails.
       aria-disabled={disabled || busy || undefined}
       aria-busy={busy || undefined}
+      aria-pressed={chosen}
       aria-label={title}
       onPress={busy ? undefined : onPress}
       style={(state) => ({
         ...webTransition('background-color', MOTION.hover),
-        flex: 'none',
+        flex: compact ? '1 1 0' : 'none',
         alignItems: 'center',
         justifyContent: 'center',
-        minHeight: 44,
-        padding: '8px 16px',
+        minHeight: compact ? 36 : 44,
+        padding: compact ? '6px 8px' : '8px 16px',
         border: border && `1px solid ${border}`,
         borderRadius: RADIUS.control,
         backgroundColor: state.hovered && !disabled && !busy ? hovered : fill,
         color,
-        fontSize: 15,
+        fontSize: compact ? 13 : 15,
         fontWeight: 700,
         textAlign: 'center',
         textWrap: 'balance',

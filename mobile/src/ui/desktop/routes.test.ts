@@ -38,5 +38,6 @@ test('the open chat is the topmost one, whatever stands above it', () => {
   const stack = [entry('Chats'), entry('Chat', { id: 'a' }), entry('Topics', { id: 'a' })];
   expect(openChatOf(stack)?.key).toBe('Chat:a:');
   expect(openChatOf(stack.slice(0, 1))).toBe(null);
+  expect(openChatOf([entry('Chats'), entry('Topics', { id: 'b' })])?.key).toBe('Chat:b:');
   expect(['Topics', 'Thread', 'SystemMessage'].map(targetOf)).toEqual(['pane', 'panel', 'settings']);
 });

@@ -53,10 +53,12 @@ export function toOpenChat({ name, params = {} }: RouteRef): OpenChatRoute | nul
   return key === null ? null : { name: name as OpenChatRoute['name'], params, key };
 }
 
-/** The chat that the pane shows; screens opened above it leave it the open one. */
+/** The chat that the pane shows; screens opened above it leave it the open one. The list of a group's topics stands for the group. */
 export function openChatOf(routes: readonly Route[]): OpenChatRoute | null {
   const route = routes.findLast(({ name }) => chatKey(name) !== null);
-  return route ? toOpenChat(route) : null;
+  if (route) return toOpenChat(route);
+  const topics = routes.findLast(({ name }) => name === 'Topics');
+  return topics ? toOpenChat({ name: 'Chat', params: { id: topics.params.id } }) : null;
 }
 
 /** The chat without its topic or thread, as the key of its row in the list. */

@@ -35,6 +35,8 @@ export interface Navigation {
   goBack(): void;
   popToTop(): void;
   canGoBack(): boolean;
+  /** The screens that cover this one, the nearest first. */
+  above(): readonly Route[];
 }
 
 /** The stack of one region of the window as plain state, so that code outside the views can read and change it. */
@@ -96,6 +98,7 @@ export class StackRef {
       goBack: () => this.dispatch({ type: 'GO_BACK' }, key),
       popToTop: () => this.dispatch({ type: 'POP_TO_TOP' }, key),
       canGoBack: this.canGoBack,
+      above: () => this.routes().slice(this.routes().findIndex((route) => route.key === key) + 1),
     };
   }
 

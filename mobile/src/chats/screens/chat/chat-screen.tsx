@@ -1,10 +1,10 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { services } from '../../../app/services';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { confirm } from '../../../ui/confirm';
 import { paneCommands } from '../../../ui/desktop/pane-commands';
-import { useIsFocused, useScreenOptions, type ScreenProps } from '../../../ui/desktop/stack';
+import { useIsFocused, useScreenOptions, type Navigation, type ScreenProps } from '../../../ui/desktop/stack';
 import { useEscapeLayer } from '../../../ui/escape-layers';
 import { View } from '../../../ui/kit';
 import { MessageMenu } from '../../../ui/menus';
@@ -14,9 +14,10 @@ import { useStore } from '../../../ui/use-store';
 import { ReactionPicker } from '../../bubbles';
 import { QUICK_REACTIONS } from '../../emoji';
 import { messageActions, type BubbleContext } from '../../message-actions';
-import type { MessageRow } from '../../records';
+import type { ConversationDetail, MessageRow } from '../../records';
 import { topicStoreOf } from '../../stores';
-import { topicClosedFor } from '../../topic-rules';
+import { opensTopicList, topicClosedFor } from '../../topic-rules';
+import { ScheduledBar } from '../scheduled/scheduled-bar';
 import { attachMenu } from './attach-menu';
 import { ChatComposer } from './chat-composer';
 import { ChatTitle } from './chat-title';
@@ -64,6 +65,7 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
     [chat, topicTitle, topicRow?.closed],
   );
   useScreenOptions({ header });
+  useTopicList(navigation, route.params, detail);
 
   const context = useMemo<BubbleContext | null>(
     () => detail && { conversation, detail, me, writable, navigation, api: services().api, run },
@@ -86,6 +88,7 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
         <ChatSearchBar conversation={conversation} onJump={(found) => void chat.goTo(found)} onClose={() => setSearching(false)} />
       )}
       {noKey && <Banner edge="borderBottom">{t('error_no_chat_key')}</Banner>}
+      <ScheduledBar conversation={conversation} navigation={navigation} />
       <Messages key={`${id}:${topic}`} chat={chat} context={context} commands={commands} />
       <ErrorStrip chat={chat} />
       {closedToUser && <Banner edge="borderTop">{t('topic_closed_notice')}</Banner>}
@@ -104,6 +107,17 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
       />
     </View>
   );
+}
+
+/** A group whose messages live in topics shows its topics in this screen's place. */
+function useTopicList(navigation: Navigation, { id, topic, groupCall }: ChatParams, detail: ConversationDetail | null) {
+  const row = useStore(services().chats.list, () => services().chats.row(id));
+  // The list knows before the chat itself is loaded, so that no empty chat is seen first.
+  const chat = detail ?? row;
+  const leaves = chat !== undefined && opensTopicList(chat, topic, groupCall);
+  useLayoutEffect(() => {
+    if (leaves) navigation.replace('Topics', { id });
+  }, [leaves, navigation, id]);
 }
 
 /** Tells the rest of the app which chat is on screen. */

@@ -1,0 +1,73 @@
+import { services } from '../../../app/services';
+import { t } from '../../../i18n';
+import { Avatar } from '../../../ui/avatar';
+import { nav } from '../../../ui/desktop/nav';
+import { paneCommands } from '../../../ui/desktop/pane-commands';
+import { OursMark } from '../../../ui/desktop/rows';
+import type { Navigation } from '../../../ui/desktop/stack';
+import { ProfileCard, type ProfileCardProps } from '../../../ui/info-rows';
+import { useTheme } from '../../../ui/theme';
+import { SIZE } from '../../../ui/tokens';
+import { useMoment } from '../../../ui/use-moment';
+import { useStore } from '../../../ui/use-store';
+import { mutedNow } from '../../mute';
+import { conversationAt } from '../../open-conversations';
+import type { ConversationDetail, Member } from '../../records';
+import { rowTitle } from '../../row-texts';
+
+export interface InfoHeadProps {
+  detail: ConversationDetail;
+  peer: Member | undefined;
+  navigation: Navigation;
+  onMute: () => void;
+}
+
+function statusOf({ saved, type, members }: ConversationDetail, peer: Member | undefined): ProfileCardProps['status'] {
+  if (saved) return { text: t('saved_hint'), tone: 'muted' };
+  if (type === 'group') return { text: t('members_count', { count: members.length }), tone: 'muted' };
+  if (peer?.online) return { text: t('online'), tone: 'online' };
+  return peer && { text: peer.login, tone: 'muted' };
+}
+
+/** Whom or what the info is about, and what can be done at once. */
+export function InfoHead({ detail, peer, navigation, onMute }: InfoHeadProps) {
+  const { panel } = useTheme();
+  const { id, saved } = detail;
+  const { chats } = services();
+  const peerPhoto = useStore(chats.list, (list) => (peer ? (list.avatars[peer.id] ?? null) : null));
+  const muted = useMoment(() => mutedNow(detail.muted_until));
+  // An archived chat has no row in the list.
+  const name = useStore(chats.list, () => rowTitle(chats.row(id) ?? { ...detail, peer: peer ?? null }));
+  const search = () => {
+    // The info may lie over the chat, or belong to another one than the open one.
+    if (innerWidth < SIZE.panel.besideFrom) navigation.popToTop();
+    if (!conversationAt(id)) nav.openChat({ kind: 'tsn', id });
+    setTimeout(() => paneCommands.emit('searchInChat'), 0);
+  };
+  return (
+    <ProfileCard
+      avatar={
+        <Avatar
+          photo={saved ? null : peer ? peerPhoto : detail.photo}
+          name={name}
+          seed={peer?.id ?? id}
+          size={SIZE.profileAvatar}
+          mark={<OursMark size={SIZE.markPhone} ring={panel} />}
+        />
+      }
+      name={name}
+      status={statusOf(detail, peer)}
+      quick={[
+        { icon: 'search', label: t('shell_panel_search'), onPress: search },
+        // No call can be placed yet.
+        { icon: 'phone', label: t('shell_panel_call'), onPress: () => {}, disabled: true },
+        {
+          icon: muted ? 'bell' : 'bell-off',
+          label: t(muted ? 'shell_panel_unmute' : 'shell_panel_mute'),
+          onPress: onMute,
+          disabled: saved,
+        },
+      ]}
+    />
+  );
+}

@@ -1,0 +1,84 @@
+import { useState, type ReactNode } from 'react';
+import { services } from '../../../app/services';
+import { t } from '../../../i18n';
+import { Icon } from '../../../ui/icon';
+import { SettingsRow } from '../../../ui/info-rows';
+import { View } from '../../../ui/kit';
+import { MessageMenu, type MenuEntry } from '../../../ui/menus';
+import { Switch } from '../../../ui/switch';
+import { useTheme } from '../../../ui/theme';
+import { TYPE } from '../../../ui/tokens';
+import { useMoment } from '../../../ui/use-moment';
+import { canSetTimer, setForum, setMute, setPinned, setTimer, timerLabel } from '../../chat-settings';
+import { muteChoices, muteState } from '../../mute';
+import type { ConversationDetail } from '../../records';
+import { isManager } from '../../topic-rules';
+
+type Choice = 'mute' | 'timer';
+/** Sends a change and shows what came of it. */
+type Change = (request: () => Promise<unknown>) => void;
+
+/** The menus of the settings that are more than on or off. */
+export function useChoiceMenu({ id, muted_until: until, timer, timers }: ConversationDetail, change: Change) {
+  const [open, setOpen] = useState<Choice | null>(null);
+  const { api } = services();
+  const entries: Record<Choice, () => readonly MenuEntry[]> = {
+    mute: () =>
+      muteChoices(until)
+        .filter(({ value }) => value !== 'keep')
+        .map(({ value, title, current }) => ({ title, checked: current, onPress: () => change(() => setMute(api, id, value)) })),
+    timer: () =>
+      [null, ...timers].map((seconds) => ({
+        title: timerLabel(seconds),
+        checked: seconds === timer,
+        onPress: () => change(() => setTimer(api, id, seconds)),
+      })),
+  };
+  const element = <MessageMenu visible={open !== null} actions={open ? entries[open]() : []} onClose={() => setOpen(null)} />;
+  return { open: setOpen, element };
+}
+
+export interface InfoSettingsProps {
+  detail: ConversationDetail;
+  change: Change;
+  onMenu: (choice: Choice) => void;
+}
+
+/** How the chat is set, for this user and for everybody. */
+export function InfoSettings({ detail, change, onMenu }: InfoSettingsProps) {
+  const { line } = useTheme();
+  const { api } = services();
+  const { id, saved, type, pinned, forum, timer, muted_until: until } = detail;
+  const mute = useMoment(() => muteState(until));
+  return (
+    <View style={{ flex: 'none', padding: '0 12px', borderTop: `1px solid ${line}` }}>
+      {!saved && <SettingsRow title={t('info_notifications')} trailing={<Value opens>{mute}</Value>} onPress={() => onMenu('mute')} />}
+      <SwitchRow title={t('info_pin')} on={pinned} onChange={(on) => change(() => setPinned(api, id, on))} />
+      {!saved && (
+        <SettingsRow
+          title={t('info_timer')}
+          trailing={<Value opens={canSetTimer(detail)}>{timerLabel(timer)}</Value>}
+          onPress={canSetTimer(detail) ? () => onMenu('timer') : undefined}
+        />
+      )}
+      {type === 'group' && isManager(detail) && (
+        <SwitchRow title={t('info_topics')} on={forum} onChange={(on) => change(() => setForum(api, id, on))} />
+      )}
+    </View>
+  );
+}
+
+const SwitchRow = ({ title, on, onChange }: { title: string; on: boolean; onChange: (on: boolean) => void }) => (
+  <SettingsRow title={title} trailing={<Switch label={title} on={on} onChange={onChange} />} />
+);
+
+/** What is chosen now; with `opens` a press offers the others. */
+function Value({ opens = false, children }: { opens?: boolean; children: ReactNode }) {
+  const { muted } = useTheme();
+  return (
+    <View style={{ flex: 'none', flexDirection: 'row', alignItems: 'center', gap: 4, fontSize: TYPE.preview, color: muted }}>
+      {children}
+      {opens && <Icon name="chevron-right" size={16} color={muted} />}
+    </View>
+  );
+}

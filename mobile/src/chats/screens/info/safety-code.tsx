@@ -1,0 +1,36 @@
+import { useEffect, useState } from 'react';
+import { safetyCode } from '../../../crypto';
+import { t } from '../../../i18n';
+import { Text, View } from '../../../ui/kit';
+import { Hint } from '../../../ui/screen-kit';
+import { SectionTitle } from '../../../ui/section-title';
+import { useTheme } from '../../../ui/theme';
+
+/** Stands for the other person's key, so that two people can compare it. */
+export function SafetyCode({ name, publicKey }: { name: string; publicKey: string }) {
+  const { text } = useTheme();
+  const [code, setCode] = useState<{ publicKey: string; text: string } | null>(null);
+  useEffect(() => {
+    let current = true;
+    void safetyCode(publicKey).then(
+      (written) => current && setCode({ publicKey, text: written }),
+      () => {},
+    );
+    return () => {
+      current = false;
+    };
+  }, [publicKey]);
+  // Never the code of an older key.
+  if (code?.publicKey !== publicKey) return null;
+  return (
+    <View style={{ flex: 'none', gap: 8, padding: '8px 16px' }}>
+      <SectionTitle>{t('info_safety')}</SectionTitle>
+      <Text
+        style={{ userSelect: 'text', fontFamily: 'ui-monospace, Menlo, Consolas, monospace', fontSize: 20, letterSpacing: 2, color: text }}
+      >
+        {code.text}
+      </Text>
+      <Hint>{t('info_safety_hint', { name })}</Hint>
+    </View>
+  );
+}

@@ -1,0 +1,109 @@
+import { createStore, type Store } from '../../../core/store';
+import type { ConversationReader } from '../../conversation-reader';
+import { linksOf } from '../../links';
+import type { MessagePage, MessageRow } from '../../records';
+import type { SiteApi } from '../../site-api';
+
+type Opener = Pick<ConversationReader, 'id' | 'openRows'>;
+type Kind = 'image' | 'file';
+export type SharedTab = Kind | 'link';
+
+interface OpenedPage {
+  rows: readonly MessageRow[];
+  more: boolean;
+  /** Where the next page begins: the oldest row, in whatever order they came. */
+  last: string | null;
+}
+
+async function openPage(api: SiteApi, conversation: Opener, parameters: Record<string, string | null>): Promise<OpenedPage> {
+  const given = Object.entries(parameters).filter(([, value]) => value !== null);
+  const query = given.map(([name, value]) => `${name}=${value}`).join('&');
+  const path = `/api/conversations/${encodeURIComponent(conversation.id)}/messages${query && `?${query}`}`;
+  const { messages, more } = await api.get<MessagePage>(path);
+  const rows = (await conversation.openRows(messages)).filter(({ deleted, payload }) => !deleted && payload);
+  const last = messages.reduce<string | null>((low, { id }) => (low === null || id < low ? id : low), null);
+  return { rows, more, last };
+}
+
+/** One page of a chat's pictures or files. */
+export async function sharedPage(api: SiteApi, conversation: Opener, kind: Kind, before: string | null = null) {
+  const { rows: items, more, last } = await openPage(api, conversation, { kind, before });
+  return { items, more, last };
+}
+
+/** The links in one page of a chat's messages, each once. */
+export async function linksPage(api: SiteApi, conversation: Opener, before: string | null = null) {
+  const { rows, more, last } = await openPage(api, conversation, { before });
+  return { links: [...new Set(rows.flatMap(({ payload }) => linksOf(payload!)))], more, last };
+}
+
+export interface SharedContent {
+  tab: SharedTab;
+  items: readonly MessageRow[];
+  links: readonly string[];
+  more: boolean;
+  loading: boolean;
+}
+
+const empty = (tab: SharedTab): SharedContent => ({ tab, items: [], links: [], more: false, loading: true });
+
+/** Most pages hold no link at all: so many are read before the user is asked to go on. */
+const MAX_PAGES = 10;
+
+/** What people have sent each other in a chat, by kind and page by page. */
+export class SharedLoads {
+  readonly state: Store<SharedContent> = createStore(empty('image'));
+  readonly #api: SiteApi;
+  readonly #conversation: Opener;
+  /** A page that comes after the user has left its tab is dropped. */
+  #ticket = 0;
+  #last: string | null = null;
+
+  constructor(api: SiteApi, conversation: Opener) {
+    this.#api = api;
+    this.#conversation = conversation;
+  }
+
+  /** Shows a tab from its newest page on. */
+  select(tab: SharedTab): Promise<void> {
+    this.#ticket++;
+    this.#last = null;
+    this.state.set(empty(tab));
+    return this.#load();
+  }
+
+  /** Does nothing while a page is on its way. */
+  async loadMore(): Promise<void> {
+    if (this.state.get().loading) return;
+    this.state.set((old) => ({ ...old, loading: true }));
+    await this.#load();
+  }
+
+  async #load(): Promise<void> {
+    const ticket = this.#ticket;
+    const size = () => this.state.get().items.length + this.state.get().links.length;
+    const before = size();
+    try {
+      for (let pages = 0; pages < MAX_PAGES; pages++) {
+        const page = await this.#next();
+        if (ticket !== this.#ticket) return;
+        this.#last = page.last;
+        this.state.set((old) => ({
+          ...old,
+          items: [...old.items, ...page.items],
+          links: [...new Set([...old.links, ...page.links])],
+          more: page.more && page.last !== null,
+        }));
+        if (size() > before || !this.state.get().more) return;
+      }
+    } finally {
+      if (ticket === this.#ticket) this.state.set((old) => ({ ...old, loading: false }));
+    }
+  }
+
+  async #next() {
+    const { tab } = this.state.get();
+    if (tab === 'link') return { items: [], ...(await linksPage(this.#api, this.#conversation, this.#last)) };
+    return { links: [], ...(await sharedPage(this.#api, this.#conversation, tab, this.#last)) };
+  }
+}

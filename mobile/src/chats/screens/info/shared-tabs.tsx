@@ -1,0 +1,179 @@
+import { useEffect, type ReactNode } from 'react';
+import { services, sessionReady } from '../../../app/services';
+import { formatTime, sizeLabel } from '../../../core/labels';
+import { type FilePayload, shareDecrypted } from '../../../crypto';
+import { t, type TextKey } from '../../../i18n';
+import type { Navigation } from '../../../ui/desktop/stack';
+import { Icon } from '../../../ui/icon';
+import { Pressable, Text, View } from '../../../ui/kit';
+import { confirmOpenLink } from '../../../ui/open-link';
+import { Button, Hint } from '../../../ui/screen-kit';
+import { Spinner } from '../../../ui/spinner';
+import { focusRing, useTheme, webTransition } from '../../../ui/theme';
+import { MOTION, TYPE } from '../../../ui/tokens';
+import { useStore } from '../../../ui/use-store';
+import { hostOf } from '../../links';
+import { mediaItemOf } from '../../media-items';
+import type { MessageRow } from '../../records';
+import type { ChatInfo } from './chat-info';
+import type { SharedTab } from './shared-loads';
+
+export interface SharedProps {
+  info: ChatInfo;
+  navigation: Navigation;
+  run: (action: () => Promise<unknown>) => unknown;
+  onFailure: (failure: unknown) => void;
+}
+
+const TABS: readonly (readonly [SharedTab, TextKey])[] = [
+  ['image', 'shared_media'],
+  ['file', 'shared_files'],
+  ['link', 'shared_links'],
+];
+
+/** What people have sent each other here. */
+export function Shared({ info, navigation, run, onFailure }: SharedProps) {
+  const { muted } = useTheme();
+  const { shared, conversation } = info;
+  const { tab, items, links, more, loading } = useStore(shared.state, (state) => state);
+  useEffect(() => void shared.select('image').catch(onFailure), [shared, onFailure]);
+  const save = (row: MessageRow, { type }: FilePayload) =>
+    void run(async () => {
+      const uri = await conversation.openAttachment(row);
+      await shareDecrypted(services().files, sessionReady, uri, type);
+    });
+  const files = items.flatMap((row) => (row.payload?.t === 'file' || row.payload?.t === 'image' ? [{ row, payload: row.payload }] : []));
+  const media = items.map(mediaItemOf).filter((item) => item !== null);
+  const isEmpty = { image: media, file: files, link: links }[tab].length === 0;
+  return (
+    <View data-testid="shared" style={{ flex: 'none', gap: 12, padding: '8px 16px 16px' }}>
+      <View role="group" style={{ flexDirection: 'row', gap: 8 }}>
+        {TABS.map(([name, title]) => (
+          <Button
+            key={name}
+            compact
+            chosen={tab === name}
+            kind={tab === name ? 'primary' : 'secondary'}
+            title={t(title)}
+            onPress={() => void shared.select(name).catch(onFailure)}
+          />
+        ))}
+      </View>
+      {tab === 'image' && !isEmpty && (
+        <View style={{ display: 'grid', gridTemplateColumns: 'repeat(3, 32%)', justifyContent: 'space-between', rowGap: 6 }}>
+          {media.map((item, index) => (
+            <Tile
+              key={item.messageId}
+              name={item.name}
+              thumb={item.thumb}
+              onPress={() => navigation.navigate('Media', { id: conversation.id, items: media, index })}
+            />
+          ))}
+        </View>
+      )}
+      {tab === 'file' && !isEmpty && (
+        <View>
+          {files.map(({ row, payload }) => (
+            <Row key={row.id} label={payload.name} onPress={() => save(row, payload)}>
+              <FileLine payload={payload} at={row.created_at} />
+            </Row>
+          ))}
+        </View>
+      )}
+      {tab === 'link' && !isEmpty && (
+        <View>
+          {links.map((link) => (
+            <Row key={link} label={link} onPress={() => confirmOpenLink(link)}>
+              <LinkLines link={link} />
+            </Row>
+          ))}
+        </View>
+      )}
+      {isEmpty && !loading && <Hint>{t('shared_none')}</Hint>}
+      {loading && (
+        <View style={{ height: 44, alignItems: 'center', justifyContent: 'center' }}>
+          <Spinner color={muted} />
+        </View>
+      )}
+      {more && !loading && <Button kind="link" title={t('shared_more')} onPress={() => void shared.loadMore().catch(onFailure)} />}
+    </View>
+  );
+}
+
+function Tile({ name, thumb, onPress }: { name: string; thumb: string | null; onPress: () => void }) {
+  const { surface, accent, muted } = useTheme();
+  return (
+    <Pressable
+      aria-label={name}
+      title={name}
+      onPress={onPress}
+      style={({ hovered, focused }) => ({
+        ...webTransition('opacity', MOTION.hover),
+        aspectRatio: '1',
+        alignItems: 'center',
+        justifyContent: 'center',
+        borderRadius: 6,
+        outline: focused ? `2px solid ${accent}` : 'none',
+        outlineOffset: 1,
+        overflow: 'hidden',
+        backgroundColor: surface,
+        opacity: hovered ? 0.85 : 1,
+      })}
+    >
+      {thumb ? (
+        <img src={thumb} alt="" decoding="async" draggable={false} style={{ width: '100%', height: '100%', objectFit: 'cover' }} />
+      ) : (
+        <Icon name="image" size={24} color={muted} />
+      )}
+    </Pressable>
+  );
+}
+
+function Row({ label, onPress, children }: { label: string; onPress: () => void; children: ReactNode }) {
+  const { line, hover, accent } = useTheme();
+  return (
+    <Pressable
+      aria-label={label}
+      onPress={onPress}
+      style={({ hovered, focused }) => ({
+        ...webTransition('background-color', MOTION.hover),
+        ...focusRing(focused, accent),
+        flex: 'none',
+        padding: '10px 4px',
+        borderBottom: `1px solid ${line}`,
+        backgroundColor: hovered ? hover : 'transparent',
+      })}
+    >
+      {children}
+    </Pressable>
+  );
+}
+
+function FileLine({ payload: { name, size }, at }: { payload: FilePayload; at: number }) {
+  const { text, muted, accent } = useTheme();
+  return (
+    <View style={{ flexDirection: 'row', alignItems: 'center', gap: 8 }}>
+      <Icon name="file" size={18} color={accent} />
+      <Text lines={1} style={{ flex: 1, fontSize: 14, color: text }}>
+        {name}
+      </Text>
+      <Text style={{ flex: 'none', fontSize: TYPE.small, fontVariantNumeric: 'tabular-nums', color: muted }}>
+        {sizeLabel(size)} · {formatTime(at)}
+      </Text>
+    </View>
+  );
+}
+
+function LinkLines({ link }: { link: string }) {
+  const { text, muted } = useTheme();
+  return (
+    <View style={{ gap: 2 }}>
+      <Text lines={1} style={{ fontSize: 14, fontWeight: 600, color: text }}>
+        {hostOf(link)}
+      </Text>
+      <Text lines={1} style={{ fontSize: TYPE.preview, color: muted }}>
+        {link}
+      </Text>
+    </View>
+  );
+}

@@ -1,0 +1,152 @@
+import { ApiFailure } from '../../../core/api-failure';
+import { createStore, type Store } from '../../../core/store';
+import type { MessagePayload } from '../../../crypto';
+import { t } from '../../../i18n';
+import { localInputValue } from '../../../ui/date-time-input';
+import type { Conversation, SendOptions } from '../../conversation';
+import { stripFormatting } from '../../formatting';
+import { firstLink, validPreview } from '../../links';
+import { textPayload } from '../../payload';
+import type { SealedMessage } from '../../records';
+import { GENERAL } from '../../topic-rules';
+import { unsentMessages } from '../../unsent';
+import { parseScheduleInput } from '../chat/schedule';
+
+/** A message that the site sends at its time. */
+export interface ScheduledRow extends Pick<SealedMessage, 'id' | 'epoch' | 'ciphertext' | 'nonce'> {
+  send_at: number;
+  /** The site could not send it. */
+  failed: boolean;
+  silent: boolean;
+  topic_id?: string | null;
+  thread_root_id?: string | null;
+  reply_to?: string | null;
+}
+
+export interface ScheduledItem {
+  row: ScheduledRow;
+  /** Null when it doesn't open on this computer. */
+  payload: MessagePayload | null;
+  /** It failed because its topic is closed or deleted. */
+  topicGone: boolean;
+  /** Why it is on this computer alone: neither could it be sent, nor would the site take it back. */
+  failure?: unknown;
+}
+
+const MAX_LABEL = 300;
+/** A message that can't go now tries again so many seconds later. */
+export const RETRY_S = 120;
+
+export function scheduledLabel({ payload }: Pick<ScheduledItem, 'payload'>): string {
+  if (!payload) return t('scheduled_locked');
+  if (payload.t === 'text') return [...stripFormatting(payload.text)].slice(0, MAX_LABEL).join('');
+  return payload.t === 'poll' ? t('poll_line', { question: payload.question }) : payload.name;
+}
+
+/** The scheduled messages of the place that a conversation shows. */
+export class ScheduledList {
+  readonly items: Store<readonly ScheduledItem[]> = createStore<readonly ScheduledItem[]>([]);
+  readonly #conversation: Conversation;
+  readonly #now: () => number;
+  #asked = 0;
+  #onSite: readonly ScheduledItem[] = [];
+
+  constructor(conversation: Conversation, now = Date.now) {
+    this.#conversation = conversation;
+    this.#now = now;
+  }
+
+  async load(): Promise<void> {
+    const asked = ++this.#asked;
+    const { api } = this.#conversation;
+    const { scheduled } = await api.get<{ scheduled: readonly ScheduledRow[] }>(this.#path(), { poll: true });
+    const rows = scheduled.filter((row) => this.#isHere(row));
+    const open = rows.some((row) => row.failed && row.topic_id) ? await this.#openTopics() : null;
+    const items: ScheduledItem[] = [];
+    for (const row of rows) {
+      const topicGone = row.failed && Boolean(row.topic_id) && open !== null && !open.has(row.topic_id!);
+      items.push({ row, payload: await this.#conversation.decrypt(row), topicGone });
+    }
+    if (asked === this.#asked) this.#show(items);
+  }
+
+  async remove({ row }: ScheduledItem): Promise<void> {
+    if (unsentMessages.take(row.id)) return this.#show();
+    await this.#post(row, 'delete');
+    await this.load();
+  }
+
+  /** Gives a text other words or another time, under the present chat key. */
+  async edit({ row, payload }: ScheduledItem, text: string, time: Date): Promise<void> {
+    const trimmed = text.trim();
+    if (payload?.t !== 'text' || trimmed === '') return;
+    const sendAt = parseScheduleInput(localInputValue(time), this.#now());
+    if (sendAt === null) throw new ApiFailure(422, 'schedule_range');
+    const preview = validPreview(payload.preview);
+    const next = textPayload(trimmed, { quote: payload.quote, preview: preview?.url === firstLink(trimmed) ? preview : null });
+    if (unsentMessages.has(row.id)) {
+      await this.#conversation.sendPayload(next, { ...optionsOf(row), sendAt });
+      unsentMessages.take(row.id);
+    } else {
+      await this.#conversation.postEncrypted(next, (epoch, sealed) => this.#post(row, 'edit', { epoch, ...sealed, send_at: sendAt }));
+    }
+    await this.load();
+  }
+
+  /** Sends it at once. What can't be sent is scheduled again, and what can't be scheduled either stays in the list. */
+  async sendNow(item: ScheduledItem): Promise<void> {
+    const { row, payload } = item;
+    if (!payload) return;
+    // Taken off the site first: it must not go out twice.
+    if (!unsentMessages.take(row.id)) await this.#post(row, 'delete');
+    this.#show(this.#onSite.filter((other) => other.row.id !== row.id));
+    const conversation = this.#conversation;
+    try {
+      await conversation.sendPayload(payload, optionsOf(row));
+    } catch (failure) {
+      const sendAt = Math.max(row.send_at, Math.ceil(this.#now() / 1000) + RETRY_S);
+      await conversation.sendPayload(payload, { ...optionsOf(row), sendAt }).catch(() => {
+        unsentMessages.put(conversation.id, { ...item, failure });
+        this.#show();
+        conversation.scheduledVersion.set((version) => version + 1);
+      });
+      throw failure;
+    } finally {
+      await this.load().catch(() => {});
+    }
+  }
+
+  #show(onSite = this.#onSite): void {
+    this.#onSite = onSite;
+    const kept = unsentMessages.of(this.#conversation.id).filter(({ row }) => this.#isHere(row));
+    this.items.set([...kept, ...onSite]);
+  }
+
+  #isHere({ thread_root_id: root, topic_id: topic = null }: ScheduledRow): boolean {
+    const place = this.#conversation.feedTopic();
+    return !root && (place === null || (place === GENERAL ? topic === null : topic === place));
+  }
+
+  /** The topics that can be written in, or null when nobody can tell. */
+  async #openTopics(): Promise<ReadonlySet<string> | null> {
+    type Answer = { topics: readonly { id: string; closed: boolean }[] };
+    const { api } = this.#conversation;
+    const answer = await api.get<Answer>(`${this.#conversation.base()}/topics`, { poll: true }).catch(() => null);
+    return answer && new Set(answer.topics.filter(({ closed }) => !closed).map(({ id }) => id));
+  }
+
+  #path(): string {
+    return `${this.#conversation.base()}/scheduled`;
+  }
+
+  async #post({ id }: ScheduledRow, action: string, body: object = {}): Promise<void> {
+    await this.#conversation.api.post(`${this.#path()}/${encodeURIComponent(id)}/${action}`, body);
+  }
+}
+
+/** It goes to its own place, wherever the list is shown. */
+const optionsOf = ({ reply_to: reply, silent, topic_id: topic }: ScheduledRow): SendOptions => ({
+  replyTo: reply ? { id: reply } : null,
+  silent,
+  topicId: topic ?? null,
+});

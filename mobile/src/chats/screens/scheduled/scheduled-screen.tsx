@@ -1,0 +1,153 @@
+import { useCallback, useEffect, useState } from 'react';
+import { formatTime } from '../../../core/labels';
+import { errorText, t } from '../../../i18n';
+import { useLocale } from '../../../i18n/use-locale';
+import { useScreenOptions, type Navigation, type ScreenProps } from '../../../ui/desktop/stack';
+import { useEscapeLayer } from '../../../ui/escape-layers';
+import { Icon } from '../../../ui/icon';
+import { Text, View } from '../../../ui/kit';
+import { Button, ErrorLine, Field, Hint, useAction } from '../../../ui/screen-kit';
+import { useTheme } from '../../../ui/theme';
+import { RADIUS, TYPE } from '../../../ui/tokens';
+import { useStore } from '../../../ui/use-store';
+import { composeBus } from '../../compose-bus';
+import type { Conversation } from '../../conversation';
+import { conversationAt, openConversations } from '../../open-conversations';
+import { SchedulePicker } from '../chat/schedule-picker';
+import { RETRY_S, scheduledLabel, type ScheduledItem } from './scheduled-list';
+import { useScheduled } from './use-scheduled';
+
+/** The user's own messages that wait for their time in the open chat. */
+export function ScheduledScreen({ route, navigation }: ScreenProps<{ id: string }>) {
+  useLocale();
+  const { background } = useTheme();
+  const { id } = route.params;
+  // Not a thread of it: what is sent from here would land there.
+  const conversation = useStore(openConversations, () => conversationAt(id));
+  useScreenOptions({ title: t('scheduled_title') });
+  return (
+    <View style={{ flex: 1, overflowY: 'auto', scrollbarWidth: 'thin', gap: 12, padding: 16, backgroundColor: background }}>
+      {conversation ? (
+        <Messages key={conversation.topic} conversation={conversation} navigation={navigation} />
+      ) : (
+        <Hint>{t('quote_gone')}</Hint>
+      )}
+    </View>
+  );
+}
+
+interface Edit {
+  id: string;
+  text: string;
+  time: Date;
+  /** What the text was. */
+  from: string;
+}
+
+function Messages({ conversation, navigation }: { conversation: Conversation; navigation: Navigation }) {
+  const { busy, error, run, setError } = useAction();
+  const { list, items } = useScheduled(
+    conversation,
+    useCallback((failure: unknown) => setError(errorText(failure)), [setError]),
+  );
+  const [edit, setEdit] = useState<Edit | null>(null);
+  const [picking, setPicking] = useState(false);
+  const change = (part: Partial<Edit>) => setEdit((old) => old && { ...old, ...part });
+
+  // Its time has come while the user was writing: the new words go to the composer.
+  const isGone = edit !== null && !busy && !items.some(({ row }) => row.id === edit.id);
+  useEffect(() => {
+    if (isGone && edit && edit.text !== edit.from) composeBus.draft({ conversation, text: edit.text });
+  }, [isGone]);
+  useEscapeLayer(edit !== null && !isGone, () => setEdit(null));
+
+  const open = ({ row, payload }: ScheduledItem) => {
+    const time = new Date(Math.max(row.send_at * 1000, Date.now() + RETRY_S * 1000));
+    if (payload?.t === 'text') setEdit({ id: row.id, text: payload.text, time, from: payload.text });
+  };
+  const sendNow = async (item: ScheduledItem) => {
+    await list.sendNow(item);
+    navigation.goBack();
+  };
+  const save = async (item: ScheduledItem, { text, time }: Edit) => {
+    await list.edit(item, text, time);
+    setEdit(null);
+  };
+  return (
+    <>
+      <ErrorLine text={error} />
+      {items.length === 0 && <Hint>{t('scheduled_none')}</Hint>}
+      {items.map((item) =>
+        edit?.id === item.row.id ? (
+          <Card key={item.row.id}>
+            <Field label={t('scheduled_edit')} value={edit.text} onText={(text) => change({ text })} rows={5} autoFocus />
+            <Button
+              kind="secondary"
+              title={t('scheduled_time', { time: formatTime(Math.floor(edit.time.getTime() / 1000)) })}
+              onPress={() => setPicking(true)}
+            />
+            <Button title={t('scheduled_save')} busy={busy} onPress={() => run(() => save(item, edit))} />
+          </Card>
+        ) : (
+          <Card key={item.row.id}>
+            <Label item={item} />
+            <Standing item={item} />
+            <View style={{ flexDirection: 'row', gap: 8 }}>
+              <Button compact title={t('scheduled_send_now')} disabled={busy || !item.payload} onPress={() => run(() => sendNow(item))} />
+              {item.payload?.t === 'text' && (
+                <Button compact kind="secondary" title={t('scheduled_edit')} disabled={busy} onPress={() => open(item)} />
+              )}
+              <Button compact kind="danger" title={t('scheduled_delete')} disabled={busy} onPress={() => run(() => list.remove(item))} />
+            </View>
+          </Card>
+        ),
+      )}
+      {picking && edit && !isGone && (
+        <SchedulePicker
+          initial={edit.time}
+          onCancel={() => setPicking(false)}
+          onPick={(seconds) => {
+            setPicking(false);
+            change({ time: new Date(seconds * 1000) });
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+function Card({ children }: { children: React.ReactNode }) {
+  const { border, surface } = useTheme();
+  return (
+    <View
+      role="group"
+      style={{ flex: 'none', gap: 10, padding: 12, border: `1px solid ${border}`, borderRadius: RADIUS.bubble, backgroundColor: surface }}
+    >
+      {children}
+    </View>
+  );
+}
+
+function Label({ item }: { item: ScheduledItem }) {
+  const { text, muted } = useTheme();
+  return (
+    <View style={{ flexDirection: 'row', alignItems: 'center', gap: 6 }}>
+      {!item.payload && <Icon name="lock" size={14} color={muted} />}
+      <Text style={{ flex: 1, overflowWrap: 'anywhere', whiteSpace: 'pre-wrap', fontSize: TYPE.message, lineHeight: '20px', color: text }}>
+        {scheduledLabel(item)}
+      </Text>
+    </View>
+  );
+}
+
+/** When the message goes, or why it did not. */
+function Standing({ item: { row, topicGone, failure } }: { item: ScheduledItem }) {
+  const { muted, danger } = useTheme();
+  const failed = failure || row.failed;
+  const reason = () => (failure ? errorText(failure) : topicGone ? t('scheduled_failed_topic') : t('scheduled_failed'));
+  return (
+    <Text style={{ fontSize: TYPE.preview, lineHeight: '18px', color: failed ? danger : muted }}>
+      {failed ? reason() : t('scheduled_for', { time: formatTime(row.send_at) })}
+    </Text>
+  );
+}

@@ -1,0 +1,68 @@
+import type { Services } from '../../../app/services';
+import { createStore, type Store } from '../../../core/store';
+import type { Route } from '../../../ui/desktop/stack';
+import type { ConversationDetail } from '../../records';
+import { topicStoreOf } from '../../stores';
+import { GENERAL, refreshesTopics } from '../../topic-rules';
+import type { TopicState, TopicStore } from '../../topics';
+
+export interface Forum {
+  /** Null until it is known. */
+  detail: ConversationDetail | null;
+  /** The key of the present epoch isn't on this computer. */
+  noKey: boolean;
+}
+
+/** The topics of one forum, kept in step with the site. */
+export class TopicList {
+  readonly topics: TopicStore;
+  readonly forum: Store<Forum> = createStore<Forum>({ detail: null, noKey: false });
+  readonly #chats: Services['chats'];
+  readonly #id: string;
+  #asked = 0;
+  #loading: Promise<void> | null = null;
+  #again = false;
+
+  constructor(chats: Services['chats'], id: string) {
+    this.#chats = chats;
+    this.#id = id;
+    this.topics = topicStoreOf(id);
+  }
+
+  async refresh(): Promise<void> {
+    await Promise.all([this.topics.load(), this.#readForum()]);
+  }
+
+  follow(): () => void {
+    return this.#chats.onEvent((event) => {
+      if (event.conversation_id !== this.#id) return;
+      if (refreshesTopics(event) || event.what === 'message' || event.what === 'read') void this.#reload();
+      if (['members', 'settings', 'keys'].includes(event.what)) this.#readForum().catch(() => {});
+    });
+  }
+
+  async #readForum(): Promise<void> {
+    const asked = ++this.#asked;
+    const detail = await this.#chats.detail(this.#id, true);
+    const key = await this.#chats.chatKey(this.#id, detail.epoch);
+    if (asked === this.#asked) this.forum.set({ detail, noKey: key === null });
+  }
+
+  /** In a lively chat events come faster than answers: those that come during a load share the next one. */
+  async #reload(): Promise<void> {
+    this.#again = true;
+    if (this.#loading) return;
+    while (this.#again) {
+      this.#again = false;
+      this.#loading = this.topics.load().catch(() => {});
+      await this.#loading;
+    }
+    this.#loading = null;
+  }
+}
+
+/** Whether a screen shows a topic of this forum that is no more. */
+export function showsGoneTopic({ name, params }: Route, id: string, { loaded, rows }: TopicState): boolean {
+  const topic = name === 'Chat' ? params.topic : name === 'TopicEdit' ? params.topicId : null;
+  return loaded && params.id === id && Boolean(topic) && topic !== GENERAL && !rows.some((row) => row.id === topic);
+}
