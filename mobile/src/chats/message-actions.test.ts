@@ -32,6 +32,7 @@ function context(given: Partial<MessageActionContext> = {}, detail: Partial<Conv
   const done: unknown[] = [];
   const note = (name: string) => (value: unknown) => void done.push([name, value]);
   const made: MessageActionContext = {
+    openFile: () => {},
     conversation: chat,
     detail: { type: 'group', role: 'member', ...detail } as ConversationDetail,
     me: 1,

@@ -13,6 +13,8 @@ export interface BubbleContext {
   writable: boolean;
   navigation: { navigate(name: string, params?: Record<string, unknown>): void };
   api: SiteApi;
+  /** Opens a message's file; `items` are all messages of its entry. */
+  openFile(message: MessageRow, items: readonly MessageRow[]): void;
   /** Runs an action and shows its failure on the screen's error line. */
   run(task: () => Promise<unknown>): void;
 }

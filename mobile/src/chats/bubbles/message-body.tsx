@@ -28,7 +28,7 @@ const NOBODY = [] as const;
 /** What a message says. */
 export function MessageBody({ message, ctx }: MessageBodyProps) {
   const { deleted, kind, payload } = message;
-  if (kind === 'secret' && !deleted) return <SecretBody message={message} />;
+  if (kind === 'secret' && !deleted) return <SecretBody message={message} ctx={ctx} />;
   if (deleted || !payload) return <Muted>{messageText(message)}</Muted>;
   const text = (value: string) => <TextBody text={value} members={membersOf(ctx)} me={ctx.me} />;
   switch (payload.t) {
@@ -50,7 +50,7 @@ export function MessageBody({ message, ctx }: MessageBodyProps) {
     default:
       return (
         <Forwarded from={payload.fwd}>
-          <Attachment message={message} />
+          <Attachment message={message} onOpen={() => ctx.openFile(message, [message])} />
           {payload.caption && <Caption>{text(payload.caption)}</Caption>}
         </Forwarded>
       );
@@ -68,7 +68,7 @@ export function AlbumBody({ items, ctx }: AlbumBodyProps) {
   const caption = captions.find(Boolean);
   return (
     <Forwarded from={items[0]?.payload?.fwd}>
-      <AlbumTiles items={items} />
+      <AlbumTiles items={items} onOpen={(item) => ctx.openFile(item, items)} />
       {caption && (
         <Caption>
           <TextBody text={caption} members={membersOf(ctx)} me={ctx.me} />

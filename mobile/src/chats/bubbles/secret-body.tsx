@@ -4,6 +4,7 @@ import { Icon } from '../../ui/icon';
 import { Text, View } from '../../ui/kit';
 import { useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
+import type { BubbleContext } from '../message-actions';
 import type { MessageRow } from '../records';
 import { secretSummary } from '../secret-card';
 
@@ -14,7 +15,7 @@ function stateText({ card, state }: ReturnType<typeof secretSummary>): string {
 }
 
 /** The card of a one-time secret: how it stands, never what it says. */
-export function SecretBody({ message }: { message: MessageRow }) {
+export function SecretBody({ message }: { message: MessageRow; ctx: BubbleContext }) {
   const { accent, accentTintStrong, text, muted } = useTheme();
   const summary = secretSummary(message);
   const { opened, total } = summary;

@@ -14,6 +14,12 @@ import { ScheduledScreen } from './scheduled/scheduled-screen';
 import { ThreadScreen } from './thread/thread-screen';
 import { TopicEditScreen } from './topics/topic-edit-screen';
 import { TopicsScreen } from './topics/topics-screen';
+import { MediaScreen } from './media/media-screen';
+import { RoundRecorderScreen } from './round-recorder';
+import { ForwardScreen } from './forward';
+import { SecretComposeScreen } from './secret/compose-screen';
+import { SecretOpenScreen } from './secret/open-screen';
+import { AvatarCropScreen } from './crop/crop-screen';
 
 /** The screens of team chats. */
 export const chatScreenDefs: readonly ScreenDef[] = [
@@ -32,4 +38,10 @@ export const chatScreenDefs: readonly ScreenDef[] = [
   { name: 'NewGroup', component: NewGroupScreen },
   { name: 'FolderEdit', component: FolderEditScreen },
   { name: 'Archive', component: ArchiveScreen },
+  { name: 'Media', component: MediaScreen },
+  { name: 'RoundRecorder', component: RoundRecorderScreen },
+  { name: 'Forward', component: ForwardScreen },
+  { name: 'SecretCompose', component: SecretComposeScreen },
+  { name: 'SecretOpen', component: SecretOpenScreen },
+  { name: 'AvatarCrop', component: AvatarCropScreen },
 ];

@@ -19,11 +19,13 @@ import { topicStoreOf } from '../../stores';
 import { opensTopicList, topicClosedFor } from '../../topic-rules';
 import { ScheduledBar } from '../scheduled/scheduled-bar';
 import { attachMenu } from './attach-menu';
+import { ChatBars } from './chat-bars';
 import { ChatComposer } from './chat-composer';
 import { ChatTitle } from './chat-title';
 import { Messages, type MessageCommands } from './messages';
 import { OpenChat } from './open-chat';
 import { ChatSearchBar } from './search-bar';
+import { shareActions } from './share-actions';
 
 export interface ChatParams {
   id: string;
@@ -68,7 +70,7 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
   useTopicList(navigation, route.params, detail);
 
   const context = useMemo<BubbleContext | null>(
-    () => detail && { conversation, detail, me, writable, navigation, api: services().api, run },
+    () => detail && { conversation, detail, me, writable, navigation, api: services().api, run, openFile: () => {} },
     [conversation, detail, me, writable, navigation, run],
   );
   const [menu, setMenu] = useState<Target | null>(null);
@@ -88,6 +90,7 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
         <ChatSearchBar conversation={conversation} onJump={(found) => void chat.goTo(found)} onClose={() => setSearching(false)} />
       )}
       {noKey && <Banner edge="borderBottom">{t('error_no_chat_key')}</Banner>}
+      {context && <ChatBars context={context} offerCall={route.params.groupCall === true} onJump={(found) => void chat.goTo(found)} />}
       <ScheduledBar conversation={conversation} navigation={navigation} />
       <Messages key={`${id}:${topic}`} chat={chat} context={context} commands={commands} />
       <ErrorStrip chat={chat} />
@@ -180,7 +183,7 @@ function Menu({ target, context, canWrite, chat, onMore, onClose }: MenuProps) {
   return (
     <MessageMenu
       visible
-      actions={actions}
+      actions={[...actions, ...shareActions(context, message)]}
       reactions={QUICK_REACTIONS}
       onReact={reacts ? (emoji) => run(() => conversation.react(message, emoji)) : null}
       onMore={() => onMore(message)}

@@ -6,17 +6,16 @@ import { confirm } from '../../../ui/confirm';
 import { useIsFocused, useScreenOptions, type ScreenProps } from '../../../ui/desktop/stack';
 import { View } from '../../../ui/kit';
 import { MessageMenu } from '../../../ui/menus';
-import { Switch } from '../../../ui/switch';
 import { useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import { QUICK_REACTIONS } from '../../emoji';
 import { threadMessageActions, type BubbleContext } from '../../message-actions';
-import type { ConversationDetail, MessageRow } from '../../records';
+import type { MessageRow } from '../../records';
 import { topicStoreOf } from '../../stores';
 import { topicClosedFor } from '../../topic-rules';
-import { Composer } from '../chat/composer';
 import { OpenThread } from './open-thread';
+import { ThreadComposer } from './thread-composer';
 import { ThreadMessages, type OpenMenu } from './thread-messages';
 
 export interface ThreadRoute {
@@ -51,7 +50,7 @@ function Thread({ id, rootId, navigation }: ThreadRoute & Pick<ScreenProps, 'nav
   const writable = detail !== null && !noKey;
   const mayWrite = writable && root !== null && !root.deleted && !topicClosedFor(topic, detail);
   const context = useMemo<BubbleContext | null>(
-    () => detail && { conversation, detail, me, writable, navigation, api: services().api, run },
+    () => detail && { conversation, detail, me, writable, navigation, api: services().api, run, openFile: () => {} },
     [conversation, detail, me, writable, navigation, run],
   );
   const [menu, setMenu] = useState<OpenMenu | null>(null);
@@ -59,7 +58,7 @@ function Thread({ id, rootId, navigation }: ThreadRoute & Pick<ScreenProps, 'nav
     <View style={{ flex: 1, backgroundColor: background }}>
       <ThreadMessages thread={thread} root={root} context={context} onMenu={setMenu} />
       <ErrorText thread={thread} />
-      {mayWrite && <ThreadComposer thread={thread} detail={detail} />}
+      {mayWrite && <ThreadComposer thread={thread} detail={detail} onAttach={() => {}} />}
       {context && menu && (
         <ThreadMenu target={menu} context={{ ...context, writable: mayWrite }} thread={thread} onClose={() => setMenu(null)} />
       )}
@@ -74,27 +73,6 @@ function ErrorText({ thread }: { thread: OpenThread }) {
     <View aria-live="polite" style={{ flex: 'none', textAlign: 'center', fontSize: TYPE.preview, color: danger }}>
       {error && <View style={{ padding: '8px 16px' }}>{error}</View>}
     </View>
-  );
-}
-
-function ThreadComposer({ thread, detail }: { thread: OpenThread; detail: ConversationDetail }) {
-  const { muted } = useTheme();
-  const also = useStore(thread.also, (on) => on);
-  return (
-    <Composer
-      draft={thread.draft}
-      detail={detail}
-      me={thread.conversation.me}
-      onSubmit={() => thread.send()}
-      above={
-        <View style={{ flexDirection: 'row', alignItems: 'center', gap: 10, padding: '0 4px 8px', color: muted, fontSize: TYPE.preview }}>
-          <span aria-hidden style={{ flex: 1 }}>
-            {t('thread_also')}
-          </span>
-          <Switch on={also} label={t('thread_also')} onChange={(on) => thread.also.set(on)} />
-        </View>
-      }
-    />
   );
 }
 

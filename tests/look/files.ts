@@ -1,0 +1,3 @@
+import { type Screen } from './steps';
+
+export const filesScreens: Record<string, Screen> = {};

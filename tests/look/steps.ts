@@ -1,0 +1,88 @@
+import { t, type TextKey } from '../../mobile/src/i18n';
+import type { Control } from '../../standins/site/control';
+import { demoLogins } from '../../standins/site/demo';
+import type { App, AppOptions } from '../app';
+
+export type Step = (app: App, site: Control) => Promise<unknown>;
+export interface Screen {
+  /** How the site answers, before the app starts. */
+  site?: (site: Control) => unknown;
+  app?: AppOptions;
+  /** The way to the screen. */
+  steps?: readonly Step[];
+}
+
+/** Signs in for the first time. */
+export const NEW = 'noah';
+export const MARCUS = 'marcus';
+
+export const press =
+  (key: TextKey): Step =>
+  (app) =>
+    app.page.getByRole('button', { name: t(key), exact: true }).click();
+export const type =
+  (key: TextKey, text: string): Step =>
+  (app) =>
+    app.page.getByLabel(t(key), { exact: true }).fill(text);
+export const enter: Step = (app) => app.page.keyboard.press('Enter');
+export const shown =
+  (key: TextKey): Step =>
+  (app) =>
+    app.page.getByText(t(key), { exact: true }).first().waitFor();
+export const inside: Step = (app) => app.page.getByTestId('desktop-shell').waitFor();
+export const restart: Step = (app) => app.restart();
+
+export const passwordOf = (login: string) => demoLogins.find((one) => one.login === login)!.password;
+export const login = (name: string) => [type('sign_in_login', name), type('sign_in_password', passwordOf(name)), enter];
+export const code = (name: string) => [
+  shown('code_label'),
+  ((app, site) => type('code_label', site.code(name)!)(app, site)) satisfies Step,
+  enter,
+];
+/** In the window, as the colleague who is in every chat. */
+export const signedIn = [...login(MARCUS), ...code(MARCUS), inside];
+/** With the first list of chats. */
+export const chats: readonly Step[] = [...signedIn, ({ page }) => page.getByTestId('chat-list').getByRole('button').nth(3).waitFor()];
+export const source =
+  (name: string): Step =>
+  ({ page }) =>
+    page.getByRole('tab', { name }).first().click();
+/** In the group that has everything in it. */
+export const chat: readonly Step[] = [
+  ...chats,
+  ({ page }) => page.getByTestId('chat-list').getByText('Studio').first().click(),
+  ({ page }) => page.getByTestId('feed').getByText('09:').first().waitFor(),
+];
+export const write =
+  (text: string, ...keys: string[]): Step =>
+  async ({ page }) => {
+    await page.getByLabel(t('message_placeholder'), { exact: true }).pressSequentially(text);
+    for (const key of keys) await page.keyboard.press(key);
+  };
+export const openChat =
+  (name: string): Step =>
+  ({ page }) =>
+    page.getByTestId('chat-list').getByText(name).first().click();
+export const schedule =
+  (text: string): Step =>
+  async (app, site) => {
+    await write(text)(app, site);
+    await app.page.getByLabel(t('send'), { exact: true }).click({ button: 'right' });
+    await app.page.getByRole('menuitem', { name: t('send_schedule') }).click();
+    await press('schedule_confirm')(app, site);
+    await app.page.getByText(/^(Scheduled|Заплановано): /).waitFor();
+  };
+export const scrollPanel: Step = ({ page }) => page.getByTestId('shared').evaluate((box) => box.scrollIntoView());
+export const newest = (app: App) => app.page.getByTestId('feed').getByText('Second from the left.', { exact: true }).last();
+export const settings = (section: TextKey, ...then: Step[]): Screen => ({
+  ...touchId,
+  steps: [
+    ...withTouchId,
+    async (app) => app.menu(t('settings_title'), t('settings_title')),
+    ({ page }) => page.getByRole('tab', { name: t(section), exact: true }).click(),
+    ...then,
+  ],
+});
+export const endSession: Step = async (_app, site) => site.changeUser(MARCUS, { end_sessions: true });
+export const touchId = { app: { touchId: true } };
+export const withTouchId = [...login(MARCUS), ...code(MARCUS), press('biometric_offer_yes'), inside];
