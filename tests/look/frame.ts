@@ -1,16 +1,32 @@
-import { press, type, shown, signedIn, chats, source, settings, type Screen } from './steps';
+import { t } from '../../mobile/src/i18n';
+import { buildWithAccounts } from '../chat-list/build';
+import { press, type, shown, signedIn, chats, source, settings, MARCUS, type Screen, type Step } from './steps';
+
+let built: Promise<string> | undefined;
+const withAccounts = (...steps: Step[]): Screen => ({ build: () => (built ??= buildWithAccounts()), steps: [...chats, ...steps] });
+
+const NEWS = ['The site moves on Friday evening.', '', 'Nothing is asked of you: your chats and keys come along.', 'See you after.'];
+const systemMessage: Step = ({ page }) => page.getByText(NEWS[0]!).click();
 
 export const frameScreens: Record<string, Screen> = {
   window: { steps: signedIn },
   'list-all': { steps: chats },
   'list-team': { steps: [...chats, source('Tessarine')] },
   'list-search': { steps: [...chats, type('shell_search', 'ma')] },
-  'list-menu': { steps: [...chats, ({ page }) => page.getByTestId('chat-list').getByText('Olena').first().click({ button: 'right' })] },
+  'list-menu': { steps: [...chats, ({ page }) => page.getByTestId('chat-list').getByText('Studio').first().click({ button: 'right' })] },
+  'list-keys': { steps: [...chats, ({ page }) => page.keyboard.press('Meta+K')] },
+  'list-accounts': withAccounts(({ page }) => page.getByRole('button', { name: t('shell_collapse', { name: 'Tessarine' }) }).click()),
+  'list-telegram': withAccounts(source('Telegram · Ann')),
+  'list-instagram': withAccounts(source('Instagram')),
   'settings-profile': settings('settings_nav_profile'),
   'settings-password': settings('settings_nav_password'),
   'settings-devices': settings('settings_nav_devices'),
   'settings-touch-id': settings('settings_nav_biometric'),
   'settings-alerts': settings('settings_nav_notifications'),
+  'settings-message': {
+    ...settings('settings_nav_notifications', systemMessage),
+    site: (site) => site.alert(MARCUS, { type: 'system.message', body: NEWS.join('\n') }),
+  },
   'settings-theme': settings('theme_title'),
   'settings-language': settings('settings_nav_language'),
   'new-group': {
