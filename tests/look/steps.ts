@@ -12,6 +12,8 @@ export interface Screen {
   build?: () => Promise<string>;
   /** The way to the screen. */
   steps?: readonly Step[];
+  /** For what another width takes away. */
+  resized?: readonly Step[];
 }
 
 /** Signs in for the first time. */
