@@ -195,6 +195,13 @@ test('menus work by keys, and the keyboard comes back to the composer', async ()
   await sees(page, 'Second');
   expect(await focused(page)).toBe('Message');
 
+  // And so does a screen opened from a menu.
+  await message.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Its topics' }).click();
+  await expect.poll(() => focused(page)).toBe('Topics');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => focused(page)).toBe('Message');
+
   // Opened by a key, a menu stands at its button and leads back there.
   await page.getByRole('button', { name: 'More', exact: true }).focus();
   await page.keyboard.press('Enter');
