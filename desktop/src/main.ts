@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs';
 import { app, Menu, powerMonitor } from 'electron';
 import { migrate } from './biometric';
 import { HIDDEN_FLAG, PRODUCT_NAME, PROTOCOL, resolveBaseUrl } from './config';
@@ -53,6 +54,15 @@ function welcome(): void {
 
 const emptyOpened = () => clearOpened(fileRoots(), []);
 
+/** When Windows shuts down there is no quit to hold back: the process may be gone as soon as this returns. */
+function wipeAtOnce(): void {
+  try {
+    rmSync(fileRoots().opened, { recursive: true, force: true });
+  } catch {
+    // What another program still holds goes at the next start.
+  }
+}
+
 async function start(): Promise<void> {
   migrate(app.getPath('userData'));
   setLocale(app.getLocale());
@@ -62,6 +72,7 @@ async function start(): Promise<void> {
   // What a crash left behind must be gone before a page could ask for it.
   await emptyOpened().catch(() => {});
   createWindow({ site, baseUrl: BASE_URL, visible: !launchedAtLogin(), quitting: () => quitting });
+  mainWindow()?.on('session-end', wipeAtOnce);
   welcome();
   createTray({ open: showWindow, startsAtLogin, setStartAtLogin, checkForUpdates, quit: () => app.quit() });
   powerMonitor.on('lock-screen', () => sendToPage('locked'));

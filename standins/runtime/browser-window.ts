@@ -25,6 +25,7 @@ export interface WindowOptions extends Partial<Bounds> {
 const windows = new Map<number, BrowserWindow>();
 const tell = (): void => show({ windows: [...windows.values()].map((window) => window.view()) });
 let count = 0;
+const PLACEMENT = ['visible', 'minimized', 'maximized', 'fullScreen', 'bounds'];
 
 export class BrowserWindow extends EventEmitter {
   readonly id = ++count;
@@ -33,6 +34,7 @@ export class BrowserWindow extends EventEmitter {
   private destroyed = false;
   private readonly least: { width: number; height: number };
   private normal: Bounds;
+  private following = false;
 
   constructor(options: WindowOptions = {}) {
     if (!app.isReady()) throw new Error('Cannot create BrowserWindow before app is ready');
@@ -76,7 +78,7 @@ export class BrowserWindow extends EventEmitter {
   private set(change: Partial<WindowView>, ...events: string[]): void {
     Object.assign(this.state, change);
     tell();
-    if (settings.person) this.redraw();
+    if (settings.person && PLACEMENT.some((name) => name in change)) this.redraw();
     for (const event of events) this.emit(event);
   }
 
@@ -88,7 +90,16 @@ export class BrowserWindow extends EventEmitter {
     if (resized) this.redraw();
   }
   private redraw(): void {
-    this.webContents.attached.then(() => this.webContents.resize()).catch(() => {});
+    if (!this.following) this.webContents.attached.then(() => this.webContents.resize()).catch(() => {});
+  }
+  /** Takes note of what a person has done to the real window, without doing it to that window again. */
+  follow(done: () => void): void {
+    this.following = true;
+    try {
+      done();
+    } finally {
+      this.following = false;
+    }
   }
 
   show(): void {
@@ -208,6 +219,12 @@ export class BrowserWindow extends EventEmitter {
   setProgressBar(): void {}
   setBackgroundColor(): void {}
   moveTop(): void {}
+
+  /** Windows shuts down or logs the user off: it asks no app to quit, and ends each as soon as it has been told. */
+  endSession(): void {
+    this.emit('session-end', { reasons: ['shutdown'] });
+    process.exit(0);
+  }
 
   close(): void {
     if (!this.destroyed && allowed(this, 'close')) this.destroy();
