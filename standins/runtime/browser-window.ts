@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url';
 import { allowed, app } from './app';
 import type { Bounds, WindowView } from './desk';
 import { onOrder, show } from './native';
+import { keepInStep } from './real-window';
 import { WORK_AREA } from './screen';
 import { on, settings } from './settings';
 import { WebContents } from './web-contents';
@@ -25,7 +26,6 @@ export interface WindowOptions extends Partial<Bounds> {
 const windows = new Map<number, BrowserWindow>();
 const tell = (): void => show({ windows: [...windows.values()].map((window) => window.view()) });
 let count = 0;
-const PLACEMENT = ['visible', 'minimized', 'maximized', 'fullScreen', 'bounds'];
 
 export class BrowserWindow extends EventEmitter {
   readonly id = ++count;
@@ -34,7 +34,6 @@ export class BrowserWindow extends EventEmitter {
   private destroyed = false;
   private readonly least: { width: number; height: number };
   private normal: Bounds;
-  private following = false;
 
   constructor(options: WindowOptions = {}) {
     if (!app.isReady()) throw new Error('Cannot create BrowserWindow before app is ready');
@@ -69,6 +68,7 @@ export class BrowserWindow extends EventEmitter {
     this.webContents.on('did-finish-load', () => this.set({ loads: this.state.loads + 1 }));
     if (options.show !== false) this.show();
     else tell();
+    if (settings.person) keepInStep(this);
   }
 
   view(): WindowView {
@@ -78,7 +78,6 @@ export class BrowserWindow extends EventEmitter {
   private set(change: Partial<WindowView>, ...events: string[]): void {
     Object.assign(this.state, change);
     tell();
-    if (settings.person && PLACEMENT.some((name) => name in change)) this.redraw();
     for (const event of events) this.emit(event);
   }
 
@@ -87,19 +86,7 @@ export class BrowserWindow extends EventEmitter {
     const resized = bounds.width !== width || bounds.height !== height;
     const moved = bounds.x !== x || bounds.y !== y;
     this.set({ ...change, bounds }, ...events, ...(resized ? ['resize', 'resized'] : []), ...(moved ? ['move', 'moved'] : []));
-    if (resized) this.redraw();
-  }
-  private redraw(): void {
-    if (!this.following) this.webContents.attached.then(() => this.webContents.resize()).catch(() => {});
-  }
-  /** Takes note of what a person has done to the real window, without doing it to that window again. */
-  follow(done: () => void): void {
-    this.following = true;
-    try {
-      done();
-    } finally {
-      this.following = false;
-    }
+    if (resized) this.webContents.attached.then(() => this.webContents.resize()).catch(() => {});
   }
 
   show(): void {

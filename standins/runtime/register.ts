@@ -1,15 +1,11 @@
 // Preloaded with `node -r`: `require('electron')` gives the stand-in.
 import Module from 'node:module';
 import * as standin from './electron';
-import { followPerson } from './follow';
 import { setPerson } from './native';
 import { askPerson } from './person';
 import { settings } from './settings';
 
-if (settings.person) {
-  setPerson(askPerson);
-  void followPerson();
-}
+if (settings.person) setPerson(askPerson);
 
 const loader = Module as unknown as { _load(request: string, ...rest: unknown[]): unknown };
 const load = loader._load;

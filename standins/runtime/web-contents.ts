@@ -139,18 +139,11 @@ export class WebContents extends EventEmitter {
     await mayLoad();
   }
 
-  /** A test's page is exactly as big as the shell says; a person's window goes where the shell puts it. */
+  /** A test's page is exactly as big as the shell says; a person's page fills its real window. */
   async resize(): Promise<void> {
-    const { visible, minimized, fullScreen, maximized, bounds } = this.owner.view();
-    const { width, height, x: left, y: top } = bounds;
-    if (!settings.person) {
-      await this.cdp('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false });
-      return;
-    }
-    const { windowId } = await this.cdp<{ windowId: number }>('Browser.getWindowForTarget');
-    const windowState = !visible || minimized ? 'minimized' : fullScreen ? 'fullscreen' : maximized ? 'maximized' : 'normal';
-    await this.cdp('Browser.setWindowBounds', { windowId, bounds: { windowState } });
-    if (windowState === 'normal') await this.cdp('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } });
+    if (settings.person) return;
+    const { width, height } = this.owner.view().bounds;
+    await this.cdp('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false });
   }
 
   private readonly events: Record<string, (params: Params) => void> = {
