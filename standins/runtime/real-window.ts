@@ -23,7 +23,8 @@ const agree = (one: Place, other: Place): boolean =>
 
 /** There is no tray here, so a hidden window is a minimised one. */
 function wanted(window: BrowserWindow): Place {
-  const { visible, minimized, fullScreen, maximized, bounds } = window.view();
+  const { visible, minimized, fullScreen, maximized } = window.view();
+  const bounds = window.getNormalBounds();
   return { state: !visible || minimized ? 'minimized' : fullScreen ? 'fullscreen' : maximized ? 'maximized' : 'normal', bounds };
 }
 
@@ -35,16 +36,17 @@ async function look({ webContents }: BrowserWindow): Promise<Sight> {
 }
 
 /** Chromium gives a window its place, or any other state, only from the normal state. */
-function stepTowards({ state, bounds: { x: left, y: top, width, height } }: Place, now: Place): object {
-  if (now.state !== 'normal') return { windowState: 'normal' };
-  return state === 'normal' ? { left, top, width, height } : { windowState: state };
+function stepsTowards({ state, bounds: { x: left, y: top, width, height } }: Place, now: Place): object[] {
+  if (now.state !== 'normal') return [{ windowState: 'normal' }];
+  return [{ left, top, width, height }, ...(state === 'normal' ? [] : [{ windowState: state }])];
 }
 
 /** Yields the real window as it is afterwards. */
 async function draw(window: BrowserWindow, place: Place): Promise<Sight> {
   let now = await look(window);
   for (let tries = 0; tries < TRIES && !agree(now, place) && agree(place, wanted(window)); tries++) {
-    await window.webContents.cdp('Browser.setWindowBounds', { windowId: now.windowId, bounds: stepTowards(place, now) }).catch(() => {});
+    for (const bounds of stepsTowards(place, now))
+      await window.webContents.cdp('Browser.setWindowBounds', { windowId: now.windowId, bounds }).catch(() => {});
     await pause(LOOK_MS);
     now = await look(window);
   }
