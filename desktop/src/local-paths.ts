@@ -58,9 +58,9 @@ export async function confineTo(path: unknown, roots: readonly string[], rootIts
   )
     return null;
   try {
-    const realRoots = await Promise.all(roots.map(realish));
-    if (onForeignShare(path, [...roots, ...realRoots])) return null;
-    const real = await realish(path);
+    const resolving = Promise.all(roots.map(realish));
+    if (onForeignShare(path, roots) && onForeignShare(path, await resolving)) return null;
+    const [real, realRoots] = await Promise.all([realish(path), resolving]);
     return realRoots.some((root) => under(real, root, rootItself)) ? real : null;
   } catch {
     return null;
