@@ -36,6 +36,13 @@ test('a new colleague signs in, keeps her codes, and comes back with one touch',
   await press(page, 'Sign in as Olena with Touch ID');
   (await app.fingerprints.next()).answer(true);
   await inside(page);
+
+  site.control.changeUser('olena', { end_sessions: true });
+  site.control.rule({ path: '/api/auth/device', status: 401, body: { error: 'invalid_token' } });
+  await press(page, 'Sign in as Olena with Touch ID');
+  (await app.fingerprints.next()).answer(true);
+  await sees(page, 'Email or login');
+  await sees(page, 'This computer is no longer trusted. Sign in with your password.');
   expect(app.pageErrors).toEqual([]);
 });
 
