@@ -1,9 +1,12 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { DesktopBridge } from '../desktop/src/bridge';
 import { startApp } from './app';
 import { inside, press, sees, signIn, siteWithOlena, unlock } from './person';
 
 declare const tessarine: DesktopBridge;
+
+// One story derives up to five keys at their real cost.
+vi.setConfig({ testTimeout: 180_000 });
 
 const LOCKED = 'Unlock your messages';
 
@@ -30,7 +33,7 @@ test('a restart leads to the lock screen, and so do the system’s lock and its 
   // Nor may the typed password wait there for the next person.
   await expect.poll(() => app.page.getByLabel('Password').inputValue()).toBe('');
   site.control.release('key');
-  await app.page.getByText('Unlock', { exact: true }).waitFor();
+  await sees(app.page, 'Unlock');
   await sees(app.page, LOCKED);
   expect(await app.page.getByTestId('desktop-shell').count()).toBe(0);
 });
@@ -77,6 +80,7 @@ test('a cut connection comes back by itself, and without one the page asks every
   await sees(app.page, LOCKED);
   await app.page.clock.pauseAt(Date.now() + 60_000);
   await unlock(app.page);
+  await inside(app.page);
   await listed(2);
   for (const chats of [3, 4]) {
     const before = lists().length;
@@ -111,6 +115,7 @@ test('a notice clicked while locked opens its target once, after the unlock', as
   await expect.poll(() => clicks.jsonValue()).toEqual(['alert']);
   const target = page.getByTestId('settings-card');
   await unlock(page);
+  await inside(page);
   await target.waitFor();
 
   app.lockScreen();
