@@ -11,6 +11,12 @@ test('a new colleague signs in, keeps her codes, and comes back with one touch',
   await using app = await startApp({ site, platform: 'darwin', touchId: true });
   const { page } = app;
 
+  const endSession = async () => {
+    // Cut while it is being set up, a socket makes the browser log an error of its own.
+    await expect.poll(() => site.control.listens('olena')).toBe(true);
+    site.control.changeUser('olena', { end_sessions: true });
+  };
+
   // A token that went stale on the way is no business of hers.
   site.control.rule({ path: '/api/auth/login', status: 419, body: { error: 'csrf' } });
   await typePassword(page);
@@ -34,13 +40,13 @@ test('a new colleague signs in, keeps her codes, and comes back with one touch',
   prompt.answer(true);
   await inside(page);
 
-  site.control.changeUser('olena', { end_sessions: true });
+  await endSession();
   await sees(page, 'You were signed out after a long break.');
   await press(page, 'Sign in as Olena with Touch ID');
   (await app.fingerprints.next()).answer(true);
   await inside(page);
 
-  site.control.changeUser('olena', { end_sessions: true });
+  await endSession();
   site.control.rule({ path: '/api/auth/device', status: 401, body: { error: 'invalid_token' } });
   await press(page, 'Sign in as Olena with Touch ID');
   (await app.fingerprints.next()).answer(true);
