@@ -8,8 +8,12 @@ export interface Screen {
   /** How the site answers, before the app starts. */
   site?: (site: Control) => unknown;
   app?: AppOptions;
+  /** Makes another build of the app, and yields its main script. */
+  build?: () => Promise<string>;
   /** The way to the screen. */
   steps?: readonly Step[];
+  /** For what another width takes away. */
+  resized?: readonly Step[];
 }
 
 /** Signs in for the first time. */
