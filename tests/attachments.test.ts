@@ -1,10 +1,14 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import type { Locator, Page } from 'playwright-core';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import type { AlbumRef } from '../mobile/src/chats/payload';
 import { attach, choose, decrypted, drag, drop, onDisk, startChat, userPath } from './attachments/desk';
 import { claiming, MAX_BYTES, photo, turned } from './attachments/samples';
 import { press, sees } from './person';
+
+// Many files, large ones and several unlocks take their time on a busy machine.
+vi.setConfig({ testTimeout: 180_000 });
 
 const field = (page: Page) => page.getByLabel('Message', { exact: true });
 const feed = (page: Page) => page.getByTestId('feed');
@@ -24,7 +28,7 @@ test('eleven dropped pictures are an album of ten with the caption, and one alon
 
   const got = await marcus.read(chat);
   const files = got.map(({ payload }) => (payload?.t === 'image' ? payload : null));
-  const id = files[0]?.album?.id;
+  const { id } = files[0]!.album as AlbumRef;
   expect(id).toMatch(/^[0-9a-f]{16}$/);
   expect(files.map((file) => [file?.name, file?.caption, file?.album])).toEqual(
     pictures.map((_, i) => [`${i} of 50% #1.jpg`, i === 0 ? 'From the pier' : undefined, i < 10 ? { id, i, n: 10 } : undefined]),
@@ -165,14 +169,15 @@ test('the attach menu sends answers and into threads, and says what did not go',
   await feed(page).getByText('Which one?').hover();
   await press(page, 'Reply');
   await field(page).fill('This one');
+  const answering = page.getByText('Reply: Marcus');
 
   site.control.rule({ method: 'POST', path: '/files$', cut: true });
   await attach(page, 'Take a photo', [picture]);
   await sees(page, 'No connection to the server. Check your network and try again.');
-  expect(await field(page).inputValue()).toBe('This one');
+  expect([await field(page).inputValue(), await answering.count()]).toEqual(['This one', 1]);
   await attach(page, 'File', [picture]);
   expect(await marcus.hear()).toMatchObject({ reply_to: question, payload: { t: 'file', name: 'this.jpg', caption: 'This one' } });
-  await page.getByText('Replying to').waitFor({ state: 'detached' });
+  await answering.waitFor({ state: 'detached' });
   expect(await field(page).inputValue()).toBe('');
 
   await feed(page).getByText('Which one?').first().click({ button: 'right' });

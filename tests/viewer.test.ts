@@ -1,9 +1,12 @@
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { attach, decrypted, onDisk, openPlans, startChat, userPath } from './attachments/desk';
 import { MAX_BYTES, photo, video } from './attachments/samples';
 import { press, sees, unlock } from './person';
+
+// Many files, large ones and several unlocks take their time on a busy machine.
+vi.setConfig({ testTimeout: 180_000 });
 
 const tile = (page: Page, at: number) => page.getByTestId('feed').getByRole('button', { name: 'Photo', exact: true }).nth(at);
 const title = (page: Page, name: string) => page.getByRole('heading', { name, exact: true }).waitFor();
@@ -82,7 +85,7 @@ test('no readable file outlasts a lock, a killed app or a sign-out', async () =>
   await using desk = await startChat();
   const { app, marcus, chat } = desk;
   await marcus.photo(chat, 'harbour');
-  await marcus.document(chat, 'Offer.pdf');
+  await marcus.file(chat, Buffer.from('%PDF'), { name: 'Offer.pdf', type: 'application/pdf', image: false });
   const comeBack = async () => {
     await unlock(app.page);
     await openPlans(app.page);

@@ -73,8 +73,12 @@ export const drop = async (page: Page, files: string[]): Promise<unknown> => (aw
 
 /** Chooses files through an entry of the attach menu, which is open. */
 export async function choose(page: Page, entry: string, files: string[]): Promise<void> {
-  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), page.getByRole('menuitem', { name: entry, exact: true }).click()]);
-  await chooser.setFiles(files);
+  await Promise.all([page.waitForEvent('filechooser'), page.getByRole('menuitem', { name: entry, exact: true }).click()]);
+  // By their paths, as a user's are: the chooser's own way would copy every byte through the debugging line.
+  const session = await page.context().newCDPSession(page);
+  const { result } = await session.send('Runtime.evaluate', { expression: `document.querySelector('input[type="file"]')` });
+  await session.send('DOM.setFileInputFiles', { objectId: result.objectId!, files });
+  await session.detach();
 }
 
 export async function attach(page: Page, entry: string, files: string[]): Promise<void> {
