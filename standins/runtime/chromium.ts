@@ -4,6 +4,7 @@ import { EventEmitter } from 'node:events';
 import { accessSync, constants, existsSync } from 'node:fs';
 import path from 'node:path';
 import type { Writable, Readable } from 'node:stream';
+import { settings } from './settings';
 
 const PLACES = [
   // The browser itself: the wrapper on the path adds flags and an environment of its own.
@@ -97,6 +98,7 @@ export class Chromium extends EventEmitter {
       '--allow-loopback-in-peer-connection',
       '--use-fake-device-for-media-stream',
       '--use-fake-ui-for-media-stream',
+      ...(settings.microphone ? [`--use-file-for-fake-audio-capture=${settings.microphone}`] : []),
       '--password-store=basic',
       '--use-mock-keychain',
       // A person gets a window without a browser's bars; with nobody there, every page is made when it is asked for.
