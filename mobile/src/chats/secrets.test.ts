@@ -81,15 +81,14 @@ beforeEach(() => void discarded.splice(0));
 
 it('asks nothing of the site for a secret that cannot be sent', async () => {
   const empty: SecretContent = { ...document, file: { uri: '', name: '', type: '' } };
+  const silent = site();
   const cases: [Promise<string>, string][] = [
-    [send(site(), chat({}), text, 'eleven char'), 'password_short'],
-    [send(site(), chat({}), { kind: 'text', text: '' }), 'empty_secret'],
-    [send(site(), chat({}), empty), 'empty_secret'],
-    [send(site(), chat({ active: false }, { keyless: true })), 'no_recipients'],
+    [send(silent, chat({}), text, 'eleven char'), 'password_short'],
+    [send(silent, chat({}), { kind: 'text', text: '' }), 'empty_secret'],
+    [send(silent, chat({}), empty), 'empty_secret'],
+    [send(silent, chat({ active: false }, { keyless: true })), 'no_recipients'],
   ];
   for (const [outcome, code] of cases) expect(await outcome).toBe(code);
-  const silent = site();
-  await send(silent, chat({ keyless: true }));
   expect(silent.calls).toEqual([]);
 });
 
@@ -111,7 +110,7 @@ it('opens for its recipient with the password, and for nobody else', async () =>
   expect(await openSecret(kept.api, '1', PASSWORD, ben!)).toEqual({ kind: 'text', text: 'The safe: 31, 7, 22' });
   await expect(openSecret(kept.api, '1', 'another password', ben!)).rejects.toMatchObject({ code: 'wrong_password' });
   await expect(openSecret(kept.api, '1', PASSWORD, eve!)).rejects.toThrow();
-  for (const change of [{ opslimit: 5 }, { salt: 'AAAA' }]) {
+  for (const change of [{ opslimit: 5 }, { salt: b64Encode(new Uint8Array(15)) }]) {
     const odd = { ...kept.api, get: async () => ({ ...kept.copies[0], ...change }) } as unknown as SecretApi;
     await expect(openSecret(odd, '1', PASSWORD, ben!)).rejects.toMatchObject({ code: 'invalid_request' });
   }
@@ -131,7 +130,7 @@ it('gives a file once, and whole', async () => {
   await expect(opened.download()).rejects.toMatchObject({ code: 'damaged' });
   kept.streams[0] = whole;
   expect(await opened.download()).toEqual(file);
-  await expect(opened.download()).rejects.toThrow('A chunk failed authentication.');
+  await expect(opened.download()).rejects.toMatchObject({ code: 'download_expired' });
   expect(downloadFailure(new ApiFailure(404, 'not_found'))).toMatchObject({ status: 404, code: 'download_expired' });
 });
 
