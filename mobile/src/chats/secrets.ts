@@ -195,7 +195,7 @@ export async function openSecret(api: SecretApi, secretId: string, password: str
   }
 }
 
-export const endSecret = async (api: SecretApi, secretId: string): Promise<void> => {
+export const endSecret = async (api: Pick<SecretApi, 'post'>, secretId: string): Promise<void> => {
   await api.post(`/api/messages/${encodeURIComponent(secretId)}/delete`, {});
 };
 
