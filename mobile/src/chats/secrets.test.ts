@@ -101,6 +101,10 @@ it('takes the line back when nobody got a copy, and leaves the copies that went 
   ]);
   expect([await send(some, chat({}, {}, {})), some.copies.map((copy) => copy['recipient_id'])]).toEqual(['too_many_active', [2, 3]]);
   expect([await send(site([1]), chat({}), document), discarded]).toEqual(['too_many_active', []]);
+
+  const unread = site();
+  vi.spyOn(files, 'read').mockRejectedValueOnce(new ApiFailure(413, 'file_too_large'));
+  expect([await send(unread, chat({}), document), unread.calls]).toEqual(['file_too_large', [line, none.calls[2]]]);
 });
 
 it('opens for its recipient with the password, and for nobody else', async () => {
