@@ -59,7 +59,7 @@ export function Revealed({ large = false, children }: { large?: boolean; childre
         backgroundColor: panel2,
         color: text,
         fontFamily: 'ui-monospace, Menlo, Consolas, monospace',
-        fontSize: large ? 20 : 15,
+        fontSize: large ? 18 : 15,
         textAlign: large ? 'center' : 'start',
         whiteSpace: 'break-spaces',
         overflowWrap: 'anywhere',
