@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs';
 import { app, Menu, powerMonitor } from 'electron';
 import { migrate } from './biometric';
+import { clearCopied } from './clipboard';
 import { HIDDEN_FLAG, PRODUCT_NAME, PROTOCOL, resolveBaseUrl } from './config';
 import { setLocale, t } from './i18n';
 import { deepLinkPath } from './lib';
@@ -87,7 +88,8 @@ async function start(): Promise<void> {
 }
 
 function listen(): void {
-  const quitPass = createQuitPasses({ isInstallingUpdate, clearOpened: emptyOpened, running, stopWorker, quit: () => app.quit() });
+  const leaveNothing = () => emptyOpened().finally(clearCopied);
+  const quitPass = createQuitPasses({ isInstallingUpdate, clearOpened: leaveNothing, running, stopWorker, quit: () => app.quit() });
   app.on('second-instance', (_, args) => {
     showWindow();
     openLink(linkIn(args));
