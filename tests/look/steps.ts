@@ -51,7 +51,7 @@ export const source =
 export const chat: readonly Step[] = [
   ...chats,
   ({ page }) => page.getByTestId('chat-list').getByText('Studio').first().click(),
-  ({ page }) => page.getByTestId('feed').getByText('09:').first().waitFor(),
+  ({ page }) => page.getByTestId('feed').getByText('Second from the left.', { exact: true }).first().waitFor(),
 ];
 export const write =
   (text: string, ...keys: string[]): Step =>
