@@ -78,7 +78,7 @@ const core: Translation<typeof base> = {
   biometric_prompt: 'Вхід у Tessarine',
   error_generic: 'Щось пішло не так. Спробуйте ще раз.',
   error_network: 'Немає звʼязку із сервером. Перевірте мережу та спробуйте ще раз.',
-  error_unavailable: 'Сервіс зараз недоступний. Спробуйте за хвилину.',
+  error_unavailable: 'Сервіс зараз недоступний. Спробуйте трохи згодом.',
   error_csrf: 'Сеанс застарів. Спробуйте ще раз.',
   error_invalid_credentials: 'Неправильна пошта, логін або пароль.',
   error_invalid_code: 'Код неправильний. Перевірте час на телефоні та спробуйте ще раз.',

@@ -12,7 +12,7 @@ export const en = {
 } as const;
 
 export const uk: Translation<typeof en> = {
-  link_preview_dismiss: 'Прибрати перегляд посилання',
+  link_preview_dismiss: 'Прибрати попередній перегляд посилання',
   reply_with_quote: 'Відповісти з цитатою',
   quote_title: 'Цитата',
   quote_hint: 'Виділіть потрібну частину й відповідайте.',

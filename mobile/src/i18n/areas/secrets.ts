@@ -106,7 +106,7 @@ export const uk: Translation<typeof en> = {
   secret_wrong_password: 'Неправильний пароль. Залишилося спроб: :count',
   secret_hide: 'Приховати',
   secret_copy_text: 'Копіювати',
-  secret_auto_hide: 'За хвилину текст знову буде приховано.',
+  secret_auto_hide: 'Через хвилину текст знову буде приховано.',
   secret_download: 'Розшифрувати й відкрити',
   secret_end: 'Видалити секрет',
   secret_end_confirm: 'Видалити цей секрет? Після цього його ніхто не відкриє.',

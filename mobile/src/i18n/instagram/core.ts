@@ -26,7 +26,7 @@ export const uk: Translation<typeof en> = {
   ig_source_add_telegram: 'Обліковий запис Telegram',
   ig_source_add_instagram: 'Обліковий запис Instagram',
   ig_error_generic: 'Instagram не відповів. Спробуйте ще раз.',
-  ig_error_rate_limited: 'Instagram просить не поспішати. Спробуйте за кілька хвилин.',
+  ig_error_rate_limited: 'Instagram просить не поспішати. Спробуйте через кілька хвилин.',
   ig_error_media_limit: 'Забагато файлів чекають на Instagram. Спробуйте трохи згодом.',
   ig_reconnect: 'Цей обліковий запис треба підключити знову.',
   settings_nav_instagram: 'Instagram',
