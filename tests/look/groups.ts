@@ -31,7 +31,7 @@ export const groupsScreens: Record<string, Screen> = {
       ...chat,
       schedule('Good morning, everybody! The *kettle* is on.'),
       schedule('Bring the drawings to the site, please.'),
-      ({ page }) => page.getByRole('button', { name: /2$/ }).first().click(),
+      ({ page }) => page.getByText(t('scheduled_count', { count: 2 })).click(),
       shown('scheduled_title'),
     ],
   },

@@ -62,7 +62,12 @@ export const write =
 export const openChat =
   (name: string): Step =>
   ({ page }) =>
-    page.getByTestId('chat-list').getByText(name).first().click();
+    // Not a last line of that person's in a group.
+    page
+      .getByTestId('chat-list')
+      .getByText(new RegExp(`^${name}[^:]*$`))
+      .first()
+      .click();
 export const schedule =
   (text: string): Step =>
   async (app, site) => {
