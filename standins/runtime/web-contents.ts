@@ -75,8 +75,12 @@ export class WebContents extends EventEmitter {
     this.session = preferences.session ?? session.fromPartition(preferences.partition ?? '');
     pages.set(this.secret, this);
     this.attached = this.attach(preferences.preload);
-    // Who needs the page hears of a failure; the end of the app is none.
-    this.attached.catch(() => {});
+    this.attached.catch((error: unknown) => {
+      if (this.destroyed || app.ending) return;
+      // No page will ever load: whoever waits for one would wait for ever.
+      console.error('The stand-in could not make a window:', error);
+      app.exit(1);
+    });
     app.emit('web-contents-created', {}, this);
   }
 
