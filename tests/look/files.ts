@@ -1,8 +1,9 @@
 import { t } from '../../mobile/src/i18n';
 import { drag, drop, onDisk } from '../attachments/desk';
 import { photo, video } from '../attachments/samples';
-import { chat, press, write, type Screen, type Step } from './steps';
+import { chats, openChat, press, write, type Screen, type Step } from './steps';
 
+const chat: readonly Step[] = [...chats, openChat('Studio'), ({ page }) => page.getByLabel(t('attach'), { exact: true }).waitFor()];
 const dropAlbum: Step = (app) =>
   drop(app.page, [
     onDisk(app, 'Harbour.jpg', photo('harbour')),
