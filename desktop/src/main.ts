@@ -5,7 +5,7 @@ import { clearCopied } from './clipboard';
 import { HIDDEN_FLAG, PRODUCT_NAME, PROTOCOL, resolveBaseUrl } from './config';
 import { setLocale, t } from './i18n';
 import { deepLinkPath } from './lib';
-import { clearOpened } from './local-files';
+import { clearOpened, closeCache } from './local-files';
 import { mainWindow, sendToPage, showWindow } from './main-window';
 import { applicationMenu } from './menus';
 import { lockDown, openOutside } from './navigation';
@@ -88,7 +88,7 @@ async function start(): Promise<void> {
 }
 
 function listen(): void {
-  const leaveNothing = () => emptyOpened().finally(clearCopied);
+  const leaveNothing = () => closeCache(fileRoots()).finally(clearCopied);
   const quitPass = createQuitPasses({ isInstallingUpdate, clearOpened: leaveNothing, running, stopWorker, quit: () => app.quit() });
   app.on('second-instance', (_, args) => {
     showWindow();
