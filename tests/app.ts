@@ -259,6 +259,11 @@ export class App {
   suspend(): void {
     this.emit('powerMonitor', 'suspend');
   }
+  /** As Windows shuts down, which ends the app without a quit. */
+  async shutDown(): Promise<void> {
+    this.order({ type: 'window', id: this.main.id, act: 'endSession' });
+    await this.exit();
+  }
   /** As macOS hands over a link. */
   openLink(url: string): void {
     this.emit('app', 'open-url', url);

@@ -34,6 +34,17 @@ export function findChromium(): string {
 /** Of the app's own origin: a window of Chromium shows an address for any other. */
 export const EMPTY_PAGE = 'http://tessarine.localhost/.empty';
 
+/** A browser's own furniture. Its address bar alone is a page in a process of its own, as costly to start as the app's. */
+const UNUSED_FEATURES = [
+  'Translate',
+  'MediaRouter',
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxFullPopup',
+  'PreloadTopChromeWebUI',
+  'SpareRendererForSitePerProcess',
+];
+
 export interface ChromiumOptions {
   folder: string;
   edgePort: number;
@@ -74,7 +85,7 @@ export class Chromium extends EventEmitter {
       '--disable-popup-blocking',
       // One DevTools session sees every frame of a page.
       '--disable-site-isolation-trials',
-      '--disable-features=IsolateOrigins,site-per-process,IsolateSandboxedIframes,Translate,MediaRouter',
+      `--disable-features=IsolateOrigins,site-per-process,IsolateSandboxedIframes,${UNUSED_FEATURES.join(',')}`,
       // The real runtime's ports tell when the other end closes.
       '--enable-blink-features=MessagePortCloseEvent',
       // A page kept for its return loses its bridge socket.

@@ -106,7 +106,7 @@ export class Conversation extends ConversationReader {
     return sent;
   }
 
-  /** Sends one file. A file that failed is kept, for another try or for `discardPicked`. */
+  /** Sends one file. One that failed is kept, for another try or for `discardPicked`: of a recording there is no other copy. */
   async sendAttachment(
     file: OutgoingFile,
     options: AttachmentOptions = {},

@@ -37,13 +37,10 @@ export interface PickedResult {
   /** The first one. */
   failure: unknown;
   sent: number;
-  /** Files worth another try. They stay readable until they are sent or discarded. */
-  unsent: readonly OutgoingFile[];
 }
 
-const codeOf = (failure: unknown) => (failure instanceof ApiFailure ? failure.code : '');
 /** Nothing more can be sent to this place. */
-const isOver = (failure: unknown) => ['topic_closed', 'not_found'].includes(codeOf(failure));
+const isOver = (failure: unknown) => failure instanceof ApiFailure && ['topic_closed', 'not_found'].includes(failure.code);
 
 /** Sends chosen files one by one. Never rejects: the result tells what went out. */
 export async function sendPicked(batch: PickedBatch, newId: () => string = newAlbumId): Promise<PickedResult> {
@@ -54,7 +51,7 @@ export async function sendPicked(batch: PickedBatch, newId: () => string = newAl
     newId,
   );
   const captioned = files.length === 1 || albums[0] !== undefined;
-  const result = { captionSent: false, failure: null as unknown, sent: 0, unsent: [] as OutgoingFile[] };
+  const result: PickedResult = { captionSent: false, failure: null, sent: 0 };
   for (const [at, file] of files.entries()) {
     const { name } = file;
     const text = at === 0 && captioned ? caption : '';
@@ -68,40 +65,11 @@ export async function sendPicked(batch: PickedBatch, newId: () => string = newAl
       if (text.trim() !== '') result.captionSent = true;
     } catch (failure) {
       result.failure ??= failure;
-      if (isOver(failure)) {
-        await Promise.all([...result.unsent.splice(0), ...files.slice(at)].map((left) => conversation.discardPicked(left)));
-        break;
-      }
-      // A file doesn't get smaller by trying again.
-      if (codeOf(failure) === 'file_too_large') await conversation.discardPicked(file);
-      else result.unsent.push(file);
+      const over = isOver(failure);
+      await Promise.all((over ? files.slice(at) : [file]).map((left) => conversation.discardPicked(left)));
+      if (over) break;
     }
   }
   progress(null);
   return result;
 }
-
-type Place = Pick<Conversation, 'id' | 'topic'> & { rootId?: string };
-
-/** Files that couldn't be sent, with the text that was to go with them. */
-export interface Unsent {
-  files: readonly OutgoingFile[];
-  caption: string;
-}
-
-const waiting = new Map<string, Unsent>();
-const keyOf = ({ id, topic, rootId }: Place) => [id, topic ?? '', rootId ?? ''].join(':');
-
-/** What a chat couldn't send waits here while its screen is closed, until sign-out. */
-export const waitingFiles = {
-  put: (place: Place, unsent: Unsent): void => void waiting.set(keyOf(place), unsent),
-  take(place: Place): Unsent | null {
-    const unsent = waiting.get(keyOf(place)) ?? null;
-    waiting.delete(keyOf(place));
-    return unsent;
-  },
-  clear(): void {
-    for (const { files } of waiting.values()) for (const { uri } of files) if (uri.startsWith('blob:')) URL.revokeObjectURL(uri);
-    waiting.clear();
-  },
-};

@@ -13,14 +13,14 @@ const VIDEO_MS = 15_000;
 export const env = {
   canvas: (): HTMLCanvasElement => document.createElement('canvas'),
 
-  /** Loads a picture and makes sure that it is one: some files only begin like a picture. */
-  async image(url: string): Promise<HTMLImageElement> {
+  /** Loads a picture. Not by `decode`, which refuses sound pictures when many large ones are asked for at once. */
+  image(url: string): Promise<HTMLImageElement> {
     const image = new Image();
-    image.src = url;
-    await image.decode().catch(() => {
-      throw new Error('image');
+    return new Promise((resolve, reject) => {
+      image.onload = () => resolve(image);
+      image.onerror = () => reject(new Error('image'));
+      image.src = url;
     });
-    return image;
   },
 
   /** Loads a video as far as its first frame. */
@@ -54,17 +54,37 @@ export function release(video: HTMLVideoElement): void {
 }
 
 /** A JPEG no longer than the thumbnails' long side, or null where none can be made. */
-export function shrink(source: CanvasImageSource, width: number, height: number): string | null {
+function shrink(source: CanvasImageSource, width: number, height: number): string | null {
   const scale = Math.min(1, LONG_SIDE / Math.max(width, height));
   const canvas = env.canvas();
   canvas.width = Math.max(1, Math.round(width * scale));
   canvas.height = Math.max(1, Math.round(height * scale));
   try {
-    canvas.getContext('2d')!.drawImage(source, 0, 0, canvas.width, canvas.height);
+    const context = canvas.getContext('2d')!;
+    context.imageSmoothingQuality = 'medium';
+    context.drawImage(source, 0, 0, canvas.width, canvas.height);
     const thumb = canvas.toDataURL('image/jpeg', QUALITY);
     return thumb.startsWith('data:image/jpeg;base64,') ? thumb : null;
   } catch {
     return null;
+  }
+}
+
+/** The size of a picture as it is shown, turned upright; null for what isn't one. */
+export const measure = (url: string): Promise<{ width: number; height: number } | null> =>
+  env.image(url).then(
+    ({ naturalWidth: width, naturalHeight: height }) => (width && height ? { width, height } : null),
+    () => null,
+  );
+
+/** The small JPEG of a picture. Fails for a file that only begins like one. */
+export async function shrinkPicture(url: string): Promise<string | null> {
+  // From its bytes a picture is decoded beside the page's thread; the page's policy allows no fetch of a data address.
+  const bitmap = await createImageBitmap(url.startsWith('blob:') ? await (await fetch(url)).blob() : await env.image(url));
+  try {
+    return shrink(bitmap, bitmap.width, bitmap.height);
+  } finally {
+    bitmap.close();
   }
 }
 

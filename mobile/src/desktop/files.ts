@@ -3,7 +3,7 @@ import { insideFolder, WipeEpoch } from '../crypto';
 import { bridge } from './bridge';
 import { isLocalUri, localPath, localUri } from './files-address';
 import { rememberSize } from './files-handles';
-import { env, shrink, type Thumbnail, videoThumbnail } from './files-pictures';
+import { shrinkPicture, type Thumbnail, videoThumbnail } from './files-pictures';
 
 export { localPath, localUri } from './files-address';
 export { Directory, File, MAX_READ_BYTES, Paths, prepare, rememberSize } from './files-handles';
@@ -47,8 +47,7 @@ export const nativeFiles = {
     const url = isAtHand ? uri : URL.createObjectURL(new Blob([new Uint8Array(await bridge().files.read(localPath(uri)))]));
     if (!isAtHand) objectUrls.add(url);
     try {
-      const image = await env.image(url);
-      const thumb = shrink(image, image.naturalWidth || width, image.naturalHeight || height);
+      const thumb = await shrinkPicture(url);
       return thumb === null ? null : { thumb, w: width, h: height };
     } finally {
       if (objectUrls.delete(url)) URL.revokeObjectURL(url);

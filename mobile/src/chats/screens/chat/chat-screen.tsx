@@ -6,19 +6,19 @@ import { confirm } from '../../../ui/confirm';
 import { paneCommands } from '../../../ui/desktop/pane-commands';
 import { useIsFocused, useScreenOptions, type Navigation, type ScreenProps } from '../../../ui/desktop/stack';
 import { useEscapeLayer } from '../../../ui/escape-layers';
+import { FileDropZone } from '../../../ui/file-drop';
 import { View } from '../../../ui/kit';
 import { MessageMenu } from '../../../ui/menus';
 import { useTheme } from '../../../ui/theme';
-import { TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import { ReactionPicker } from '../../bubbles';
 import { QUICK_REACTIONS } from '../../emoji';
 import { messageActions, type BubbleContext } from '../../message-actions';
 import type { ConversationDetail, MessageRow } from '../../records';
 import { topicStoreOf } from '../../stores';
-import { opensTopicList, topicClosedFor } from '../../topic-rules';
+import { opensTopicList, topicClosedFor, topicGone } from '../../topic-rules';
 import { ScheduledBar } from '../scheduled/scheduled-bar';
-import { attachMenu } from './attach-menu';
+import { AttachMenu } from './attach-menu';
 import { ChatBars } from './chat-bars';
 import { ChatComposer } from './chat-composer';
 import { ChatTitle } from './chat-title';
@@ -26,6 +26,7 @@ import { Messages, type MessageCommands } from './messages';
 import { OpenChat } from './open-chat';
 import { ChatSearchBar } from './search-bar';
 import { shareActions } from './share-actions';
+import { StatusLines } from './status-lines';
 
 export interface ChatParams {
   id: string;
@@ -47,7 +48,7 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
   const { id, topic = null, topicTitle } = route.params;
   const me = useStore(services().session.state, ({ user }) => user?.id ?? 0);
   const chat = useMemo(() => new OpenChat(services(), id, topic, me), [id, topic, me]);
-  const { conversation, draft, run } = chat;
+  const { conversation, draft, files, run } = chat;
   useEffect(() => chat.open(), [chat]);
   useOpenMark(id);
 
@@ -70,8 +71,8 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
   useTopicList(navigation, route.params, detail);
 
   const context = useMemo<BubbleContext | null>(
-    () => detail && { conversation, detail, me, writable, navigation, api: services().api, run, openFile: () => {} },
-    [conversation, detail, me, writable, navigation, run],
+    () => detail && { conversation, detail, me, writable, navigation, api: services().api, run, openFile: files.opener(navigation) },
+    [conversation, detail, me, writable, navigation, run, files],
   );
   const [menu, setMenu] = useState<Target | null>(null);
   const [attaching, setAttaching] = useState(false);
@@ -84,6 +85,7 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
     }),
     [canWrite, writable, draft],
   );
+  const leaveIfGone = (failure: unknown) => topicGone(failure, topic) && navigation.goBack();
   return (
     <View style={{ flex: 1, backgroundColor: panel2 }}>
       {searching && (
@@ -92,11 +94,23 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
       {noKey && <Banner edge="borderBottom">{t('error_no_chat_key')}</Banner>}
       {context && <ChatBars context={context} offerCall={route.params.groupCall === true} onJump={(found) => void chat.goTo(found)} />}
       <ScheduledBar conversation={conversation} navigation={navigation} />
-      <Messages key={`${id}:${topic}`} chat={chat} context={context} commands={commands} />
-      <ErrorStrip chat={chat} />
+      <FileDropZone enabled={canWrite} onFiles={(dropped) => files.drop(dropped, leaveIfGone)}>
+        <Messages key={`${id}:${topic}`} chat={chat} context={context} commands={commands} />
+      </FileDropZone>
+      <StatusLines status={files.status} error={chat.error} />
       {closedToUser && <Banner edge="borderTop">{t('topic_closed_notice')}</Banner>}
       {canWrite && <ChatComposer chat={chat} detail={detail} onAttach={() => setAttaching(true)} onGone={() => navigation.goBack()} />}
-      <MessageMenu visible={attaching} actions={attachMenu({ conversation, navigation })} onClose={() => setAttaching(false)} />
+      {detail && attaching && (
+        <AttachMenu
+          conversation={conversation}
+          detail={detail}
+          navigation={navigation}
+          inThread={false}
+          error={chat.error}
+          send={(picked) => files.send(picked, leaveIfGone)}
+          onClose={() => setAttaching(false)}
+        />
+      )}
       {context && (
         <Menu target={menu} context={context} canWrite={canWrite} chat={chat} onMore={setReacting} onClose={() => setMenu(null)} />
       )}
@@ -141,16 +155,6 @@ function Banner({ edge, children }: { edge: 'borderTop' | 'borderBottom'; childr
   return (
     <View role="note" style={{ flex: 'none', padding: 10, [edge]: `1px solid ${line}`, textAlign: 'center', fontSize: 14, color: muted }}>
       {children}
-    </View>
-  );
-}
-
-function ErrorStrip({ chat }: { chat: OpenChat }) {
-  const { danger } = useTheme();
-  const error = useStore(chat.error, (text) => text);
-  return (
-    <View aria-live="polite" style={{ flex: 'none', textAlign: 'center', fontSize: TYPE.preview, color: danger }}>
-      {error && <View style={{ padding: '8px 16px 0' }}>{error}</View>}
     </View>
   );
 }

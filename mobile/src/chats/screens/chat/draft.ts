@@ -98,6 +98,15 @@ export class Draft {
     }
   }
 
+  /** Takes out what has gone along with files, unless something else has its place by now. */
+  spend(caption: string | null, repliedTo: MessageRow | null): void {
+    const { text, context } = this.state.get();
+    if (context?.kind === 'edit') return;
+    const left = context?.message.id === repliedTo?.id ? null : context;
+    this.state.set((old) => (text === caption ? written('', left) : { ...old, context: left }));
+    this.#refill();
+  }
+
   /** Whether what comes back got its place. A text being written keeps its own. */
   #takeBack(text: string, context: ComposeContext | null): boolean {
     const now = this.state.get();

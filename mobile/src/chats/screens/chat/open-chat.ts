@@ -7,6 +7,7 @@ import { keepCurrent } from '../../keep-current';
 import { registerConversation } from '../../open-conversations';
 import { topicStoreOf } from '../../stores';
 import { GENERAL, refreshesTopics } from '../../topic-rules';
+import { ChatFiles } from './chat-files';
 import { Draft } from './draft';
 import { Typing } from './typing';
 
@@ -19,6 +20,7 @@ export class OpenChat {
   readonly conversation: Conversation;
   readonly draft: Draft;
   readonly typing: Typing;
+  readonly files: ChatFiles;
   /** The screen's error line. */
   readonly error: Store<string | null> = createStore<string | null>(null);
   /** The message that the user went to, marked for a moment. A new object each time. */
@@ -34,6 +36,7 @@ export class OpenChat {
     this.#services = services;
     this.conversation = new Conversation(api, chats, id, me, files, topic);
     this.draft = new Draft(this.conversation);
+    this.files = new ChatFiles(this, () => this.sent.set((count) => count + 1));
     this.typing = new Typing(realtime, chats, id);
   }
 

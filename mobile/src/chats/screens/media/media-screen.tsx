@@ -1,1 +1,127 @@
-export const MediaScreen = () => null;
+import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { services } from '../../../app/services';
+import { t } from '../../../i18n';
+import { useLocale } from '../../../i18n/use-locale';
+import { useIsFocused, useScreenOptions, type ScreenProps } from '../../../ui/desktop/stack';
+import { Icon } from '../../../ui/icon';
+import { Pressable, View } from '../../../ui/kit';
+import { focusRing } from '../../../ui/theme';
+import { MEDIA } from '../../../ui/tokens';
+import { useStore } from '../../../ui/use-store';
+import { openFile } from '../../attachments';
+import type { MediaItem } from '../../media-items';
+import { MediaFile, MediaNotice, MediaWaiting } from './media-page';
+import { ShareButton } from './share-button';
+import { Viewer } from './viewer';
+
+export interface MediaParams {
+  /** The conversation. */
+  id: string;
+  items: readonly MediaItem[];
+  /** The item shown first. */
+  index: number;
+}
+
+function viewerOf({ id, items, index }: MediaParams): Viewer {
+  const { api, files } = services();
+  return new Viewer(items, index, { open: (item) => openFile(api, files, id, item.messageId, item), discard: files.discard });
+}
+
+/** A chat's pictures and videos, one at a time. */
+export function MediaScreen({ route: { params } }: ScreenProps<MediaParams>) {
+  useLocale();
+  const viewer = useMemo(() => viewerOf(params), [params]);
+  useEffect(() => viewer.open(), [viewer]);
+  const { items } = viewer;
+  const { index, uris, error } = useStore(viewer.state, (state) => state);
+  const item = items[index];
+  const uri = item && uris.get(item.messageId);
+  const right = useMemo(
+    () => uri && <ShareButton uri={uri} type={item.type} onFailure={(failure) => viewer.fail(failure)} />,
+    [uri, item, viewer],
+  );
+  useScreenOptions({ title: items.length > 1 ? t('media_position', { at: index + 1, total: items.length }) : item?.name, right });
+
+  const focused = useIsFocused();
+  useEffect(() => (focused ? listenArrows(viewer) : undefined), [focused, viewer]);
+  const pages = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    pages.current!.scrollLeft = index * pages.current!.getBoundingClientRect().width;
+  }, [index, focused]);
+  return (
+    <View style={{ flex: 1, backgroundColor: MEDIA.background }}>
+      <View
+        ref={pages}
+        data-testid="media-pages"
+        tabIndex={-1}
+        onScrollEnd={({ currentTarget: box }) => viewer.show(Math.round(box.scrollLeft / box.getBoundingClientRect().width))}
+        style={{
+          flex: 1,
+          flexDirection: 'row',
+          overflow: 'auto hidden',
+          scrollSnapType: 'x mandatory',
+          scrollbarWidth: 'none',
+          outline: 'none',
+        }}
+      >
+        {items.map((each, at) => (
+          <View
+            key={each.messageId}
+            inert={at !== index}
+            style={{ flex: 'none', width: '100%', overflow: 'hidden', scrollSnapAlign: 'start', scrollSnapStop: 'always' }}
+          >
+            {Math.abs(at - index) <= 1 && <Page item={each} uri={uris.get(each.messageId)} current={focused && at === index} />}
+          </View>
+        ))}
+      </View>
+      {index > 0 && <StepButton side="left" label={t('media_previous')} onPress={() => viewer.show(index - 1)} />}
+      {index < items.length - 1 && <StepButton side="right" label={t('media_next')} onPress={() => viewer.show(index + 1)} />}
+      {error && <MediaNotice>{error}</MediaNotice>}
+    </View>
+  );
+}
+
+function Page({ item, uri, current }: { item: MediaItem; uri: string | undefined; current: boolean }) {
+  // A video that is out of sight must not play on.
+  const shown = uri !== undefined && (current || !item.type.startsWith('video/'));
+  return shown ? <MediaFile key={uri} uri={uri} name={item.name} type={item.type} /> : <MediaWaiting item={item} current={current} />;
+}
+
+const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
+/** These have their own use for the arrows; a player seeks with them. */
+const OWN_ARROWS = 'input, textarea, video, [role="dialog"], [role="menu"], [role="slider"]';
+
+/** Wherever the keyboard is: the viewer also opens from the panel beside it. */
+function listenArrows(viewer: Viewer): () => void {
+  const onKey = (event: KeyboardEvent) => {
+    const step = STEPS[event.key];
+    const held = event.altKey || event.ctrlKey || event.metaKey || event.shiftKey;
+    if (!step || held || event.defaultPrevented || (event.target as Element).closest(OWN_ARROWS)) return;
+    event.preventDefault();
+    viewer.show(viewer.state.get().index + step);
+  };
+  window.addEventListener('keydown', onKey);
+  return () => window.removeEventListener('keydown', onKey);
+}
+
+const StepButton = ({ side, label, onPress }: { side: 'left' | 'right'; label: string; onPress: () => void }) => (
+  <Pressable
+    aria-label={label}
+    title={label}
+    onPress={onPress}
+    style={({ hovered, focused }) => ({
+      ...focusRing(focused, MEDIA.text),
+      position: 'absolute',
+      top: 'calc(50% - 22px)',
+      [side]: 12,
+      width: 44,
+      height: 44,
+      alignItems: 'center',
+      justifyContent: 'center',
+      borderRadius: 22,
+      backgroundColor: hovered ? MEDIA.control : MEDIA.overlay,
+    })}
+  >
+    <Icon name={`chevron-${side}`} size={24} color={MEDIA.text} />
+  </Pressable>
+);

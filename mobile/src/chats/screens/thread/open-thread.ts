@@ -7,12 +7,14 @@ import { registerConversation } from '../../open-conversations';
 import { topicStoreOf } from '../../stores';
 import { ThreadConversation } from '../../thread-conversation';
 import { refreshesTopics } from '../../topic-rules';
+import { ChatFiles } from '../chat/chat-files';
 import { Draft } from '../chat/draft';
 
 /** One thread, as its screen holds it. */
 export class OpenThread {
   readonly conversation: ThreadConversation;
   readonly draft: Draft;
+  readonly files: ChatFiles;
   /** The next answer also goes to the chat. */
   readonly also: Store<boolean> = createStore(false);
   /** The screen's error line. */
@@ -25,6 +27,7 @@ export class OpenThread {
     this.#services = services;
     this.conversation = new ThreadConversation(api, chats, id, me, files, rootId);
     this.draft = new Draft(this.conversation);
+    this.files = new ChatFiles(this);
   }
 
   /** Loads the thread and keeps it current; the result ends that. */

@@ -7,13 +7,14 @@ import { useIsFocused, useScreenOptions, type ScreenProps } from '../../../ui/de
 import { View } from '../../../ui/kit';
 import { MessageMenu } from '../../../ui/menus';
 import { useTheme } from '../../../ui/theme';
-import { TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import { QUICK_REACTIONS } from '../../emoji';
 import { threadMessageActions, type BubbleContext } from '../../message-actions';
 import type { MessageRow } from '../../records';
 import { topicStoreOf } from '../../stores';
 import { topicClosedFor } from '../../topic-rules';
+import { AttachMenu } from '../chat/attach-menu';
+import { StatusLines } from '../chat/status-lines';
 import { OpenThread } from './open-thread';
 import { ThreadComposer } from './thread-composer';
 import { ThreadMessages, type OpenMenu } from './thread-messages';
@@ -35,7 +36,7 @@ function Thread({ id, rootId, navigation }: ThreadRoute & Pick<ScreenProps, 'nav
   const me = useStore(services().session.state, ({ user }) => user?.id ?? 0);
   const thread = useMemo(() => new OpenThread(services(), id, rootId, me), [id, rootId, me]);
   useEffect(() => thread.open(), [thread]);
-  const { conversation, run } = thread;
+  const { conversation, files, run } = thread;
   const { detail, noKey } = useStore(conversation.info, (info) => info);
   const root = useStore(conversation.root, (row) => row);
   const gone = useStore(conversation.gone, (value) => value);
@@ -50,28 +51,30 @@ function Thread({ id, rootId, navigation }: ThreadRoute & Pick<ScreenProps, 'nav
   const writable = detail !== null && !noKey;
   const mayWrite = writable && root !== null && !root.deleted && !topicClosedFor(topic, detail);
   const context = useMemo<BubbleContext | null>(
-    () => detail && { conversation, detail, me, writable, navigation, api: services().api, run, openFile: () => {} },
-    [conversation, detail, me, writable, navigation, run],
+    () => detail && { conversation, detail, me, writable, navigation, api: services().api, run, openFile: files.opener(navigation) },
+    [conversation, detail, me, writable, navigation, run, files],
   );
   const [menu, setMenu] = useState<OpenMenu | null>(null);
+  const [attaching, setAttaching] = useState(false);
   return (
     <View style={{ flex: 1, backgroundColor: background }}>
       <ThreadMessages thread={thread} root={root} context={context} onMenu={setMenu} />
-      <ErrorText thread={thread} />
-      {mayWrite && <ThreadComposer thread={thread} detail={detail} onAttach={() => {}} />}
+      <StatusLines status={files.status} error={thread.error} />
+      {mayWrite && <ThreadComposer thread={thread} detail={detail} onAttach={() => setAttaching(true)} />}
+      {detail && attaching && (
+        <AttachMenu
+          conversation={conversation}
+          detail={detail}
+          navigation={navigation}
+          inThread
+          error={thread.error}
+          send={(picked) => files.send(picked)}
+          onClose={() => setAttaching(false)}
+        />
+      )}
       {context && menu && (
         <ThreadMenu target={menu} context={{ ...context, writable: mayWrite }} thread={thread} onClose={() => setMenu(null)} />
       )}
-    </View>
-  );
-}
-
-function ErrorText({ thread }: { thread: OpenThread }) {
-  const { danger } = useTheme();
-  const error = useStore(thread.error, (text) => text);
-  return (
-    <View aria-live="polite" style={{ flex: 'none', textAlign: 'center', fontSize: TYPE.preview, color: danger }}>
-      {error && <View style={{ padding: '8px 16px' }}>{error}</View>}
     </View>
   );
 }

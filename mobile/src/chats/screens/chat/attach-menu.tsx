@@ -1,0 +1,66 @@
+import type { Store } from '../../../core/store';
+import { chooseFiles } from '../../../desktop/files-chooser';
+import { errorText, t, type TextKey } from '../../../i18n';
+import type { Navigation } from '../../../ui/desktop/stack';
+import { MessageMenu, type MenuEntry } from '../../../ui/menus';
+import type { OutgoingFile } from '../../attachments';
+import type { Conversation } from '../../conversation';
+import { pickedAsFile, pickedFromLibrary } from '../../picked-files';
+import type { ConversationDetail } from '../../records';
+import { secretItem } from '../secret/secret-item';
+
+const LIBRARY_MAX = 30;
+
+export interface AttachContext {
+  conversation: Conversation;
+  detail: ConversationDetail;
+  navigation: Navigation;
+  inThread: boolean;
+  send: (files: OutgoingFile[]) => void;
+  fail: (failure: unknown) => void;
+  notice: (text: string) => void;
+}
+
+/** A photo, pictures and videos, any file. All three are the window's chooser, which needs no permission. */
+export function mediaItems({ send, fail, notice }: AttachContext): MenuEntry[] {
+  const entry = (title: TextKey, work: () => Promise<void>): MenuEntry => ({
+    title: t(title),
+    // The menu closes first, and gives the keyboard back to where it was.
+    onPress: () => void setTimeout(() => work().catch(fail), 0),
+  });
+  const sendMedia = async (chosen: File[]) => {
+    if (chosen.length > 0) send(await pickedFromLibrary(chosen.slice(0, LIBRARY_MAX), Date.now()));
+    // The chooser itself can't be given a limit.
+    if (chosen.length > LIBRARY_MAX) notice(t('media_too_many', { max: LIBRARY_MAX }));
+  };
+  return [
+    entry('attach_camera', async () => sendMedia(await chooseFiles({ accept: 'image/*' }))),
+    entry('attach_photos', async () => sendMedia(await chooseFiles({ accept: 'image/*,video/*', multiple: true }))),
+    entry('attach_file', async () => {
+      const [file] = await chooseFiles();
+      if (file) send([pickedAsFile(file)]);
+    }),
+  ];
+}
+
+export const pollItem = ({ conversation, navigation }: AttachContext): MenuEntry => ({
+  title: t('poll_new'),
+  onPress: () => navigation.navigate('PollCompose', { id: conversation.id }),
+});
+
+/** What can be sent besides a text. */
+export const attachMenu = (context: AttachContext): MenuEntry[] =>
+  [...mediaItems(context), pollItem(context), secretItem(context)].filter((entry) => entry !== null);
+
+interface AttachMenuProps extends Omit<AttachContext, 'fail' | 'notice'> {
+  /** The screen's error line. */
+  error: Store<string | null>;
+  onClose: () => void;
+}
+
+export function AttachMenu({ error, onClose, ...context }: AttachMenuProps) {
+  const notice = (text: string) => error.set(text);
+  return (
+    <MessageMenu visible actions={attachMenu({ ...context, notice, fail: (failure) => notice(errorText(failure)) })} onClose={onClose} />
+  );
+}

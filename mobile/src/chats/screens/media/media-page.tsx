@@ -1,0 +1,47 @@
+import { useState } from 'react';
+import { t } from '../../../i18n';
+import { Text, View } from '../../../ui/kit';
+import { Spinner } from '../../../ui/spinner';
+import { MEDIA, TYPE } from '../../../ui/tokens';
+import type { MediaItem } from '../../media-items';
+
+const FITTED = { position: 'absolute', inset: 0, width: '100%', height: '100%', objectFit: 'contain' } as const;
+
+/** A local picture or video, fitted into its parent. */
+export function MediaFile({ uri, name, type }: { uri: string; name: string; type: string }) {
+  // A sender may call any file a picture, and not every kind of video plays here. It can still be saved.
+  const [broken, setBroken] = useState(false);
+  const onError = () => setBroken(true);
+  if (broken) return <MediaNotice>{t('media_unshown')}</MediaNotice>;
+  if (!type.startsWith('video/')) return <img src={uri} alt={name} draggable={false} decoding="async" onError={onError} style={FITTED} />;
+  return <video src={uri} aria-label={name} controls controlsList="nodownload" onError={onError} style={{ ...FITTED, outline: 'none' }} />;
+}
+
+/** What stands for an item until it is decrypted. */
+export const MediaWaiting = ({ item: { thumb }, current }: { item: MediaItem; current: boolean }) => (
+  <>
+    {thumb && <img src={thumb} alt="" draggable={false} style={{ ...FITTED, filter: 'blur(4px)' }} />}
+    {current && (
+      <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center' }}>
+        <Spinner size={36} color={MEDIA.text} label={t('media_opening')} />
+      </View>
+    )}
+  </>
+);
+
+export const MediaNotice = ({ children }: { children: string }) => (
+  <View role="alert" style={{ position: 'absolute', inset: 'auto 16px 72px', alignItems: 'center', pointerEvents: 'none' }}>
+    <Text
+      style={{
+        padding: '8px 12px',
+        borderRadius: 8,
+        fontSize: TYPE.preview,
+        textAlign: 'center',
+        color: MEDIA.text,
+        backgroundColor: MEDIA.scrim,
+      }}
+    >
+      {children}
+    </Text>
+  </View>
+);

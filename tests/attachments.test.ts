@@ -1,0 +1,195 @@
+import { randomBytes } from 'node:crypto';
+import { existsSync, readFileSync } from 'node:fs';
+import type { Locator, Page } from 'playwright-core';
+import { expect, test, vi } from 'vitest';
+import type { AlbumRef } from '../mobile/src/chats/payload';
+import { attach, choose, decrypted, drag, drop, onDisk, startChat, userPath } from './attachments/desk';
+import { claiming, MAX_BYTES, photo, turned } from './attachments/samples';
+import { press, sees } from './person';
+
+// Many files, large ones and several unlocks take their time on a busy machine.
+vi.setConfig({ testTimeout: 180_000 });
+
+const field = (page: Page) => page.getByLabel('Message', { exact: true });
+const feed = (page: Page) => page.getByTestId('feed');
+const photos = (page: Page) => feed(page).getByRole('button', { name: 'Photo', exact: true });
+const boxOf = async (element: Locator) => (await element.boundingBox())!;
+const entries = (page: Page) => page.getByRole('menuitem').allTextContents();
+
+test('eleven dropped pictures are an album of ten with the caption, and one alone', async () => {
+  await using desk = await startChat();
+  const { app, page, marcus, chat } = desk;
+  const pictures = Array.from({ length: 11 }, (_, at) => photo('harbour', at));
+  const paths = pictures.map((bytes, at) => onDisk(app, `${at} of 50% #1.jpg`, bytes));
+  await field(page).fill('From the pier');
+  await drop(page, paths);
+  await expect.poll(() => photos(page).count()).toBe(11);
+  await expect.poll(() => field(page).inputValue()).toBe('');
+
+  const got = await marcus.read(chat);
+  const files = got.map(({ payload }) => (payload?.t === 'image' ? payload : null));
+  const { id } = files[0]!.album as AlbumRef;
+  expect(id).toMatch(/^[0-9a-f]{16}$/);
+  expect(files.map((file) => [file?.name, file?.caption, file?.album])).toEqual(
+    pictures.map((_, i) => [`${i} of 50% #1.jpg`, i === 0 ? 'From the pier' : undefined, i < 10 ? { id, i, n: 10 } : undefined]),
+  );
+  for (const [at, message] of got.entries()) expect(pictures[at]!.equals(await marcus.open(message))).toBe(true);
+  expect([await boxOf(photos(page).first()), await boxOf(photos(page).last())]).toMatchObject([
+    { width: 118, height: 118 },
+    { width: 240, height: 160 },
+  ]);
+
+  // With something else among them there is no album, and so no place for the text.
+  await field(page).fill('Stays here');
+  await drop(page, [paths[0]!, paths[1]!, onDisk(app, 'plan.pdf', '%PDF')]);
+  await feed(page).getByText('plan.pdf').waitFor();
+  for (const { payload } of (await marcus.read(chat)).slice(11)) expect(Object.keys(payload!)).not.toContain('album');
+  expect([await field(page).inputValue(), await feed(page).getByText('Stays here').count()]).toEqual(['Stays here', 0]);
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('25 MiB go there and back unchanged; one byte more is refused unread', async () => {
+  await using desk = await startChat();
+  const { site, app, page, marcus, chat } = desk;
+  const bytes = randomBytes(MAX_BYTES);
+  const lines = await page.evaluateHandle(() => {
+    const seen = new Set<string>();
+    const note = () => seen.add(/(Encrypting|Uploading) big\.bin…( \d+%)?/.exec(document.body.textContent)?.[0] ?? '');
+    new MutationObserver(note).observe(document.body, { subtree: true, childList: true, characterData: true });
+    return seen;
+  });
+  site.control.rule({ method: 'POST', path: '/files$', hold: 'upload' });
+  await attach(page, 'File', [onDisk(app, 'big.bin', bytes)]);
+  await sees(page, 'Uploading big.bin… 100%');
+  await site.control.held('upload');
+  site.control.release('upload');
+  await page.getByText('Uploading').waitFor({ state: 'detached' });
+  const [first, ...later] = (await lines.evaluate((seen) => [...seen])).filter(Boolean);
+  expect([first, later.length > 1]).toEqual(['Encrypting big.bin…', true]);
+  const arrived = await marcus.open(await marcus.hear());
+  expect(bytes.equals(arrived)).toBe(true);
+
+  await marcus.file(chat, arrived, { name: 'back.bin', type: '', image: false });
+  site.control.rule({ method: 'GET', path: '/files/', hold: 'download' });
+  await press(page, 'back.bin');
+  await sees(page, 'Opening…');
+  await site.control.held('download');
+  site.control.release('download');
+  const dialog = await app.saveDialogs.next();
+  expect(dialog).toMatchObject({ defaultPath: 'back.bin' });
+  dialog.answer(userPath(app, 'saved.bin'));
+  await page.getByText('Opening…').waitFor({ state: 'detached' });
+  expect([bytes.equals(readFileSync(userPath(app, 'saved.bin'))), decrypted(app)]).toEqual([true, []]);
+
+  // Whatever reads a chosen file, as bytes or as a picture, does so by its address: a dead one shows that nothing did.
+  const reads = await page.evaluateHandle(() => {
+    URL.createObjectURL = () => `blob:${location.origin}/gone`;
+    const asked: string[] = [];
+    const { Image: Picture } = window;
+    window.Image = new Proxy(Picture, { construct: () => (asked.push('picture'), new Picture()) });
+    return asked;
+  });
+  const since = site.control.log().at(-1)!.n;
+  await drop(page, [onDisk(app, 'huge.jpg', Buffer.concat([photo('harbour'), bytes], MAX_BYTES + 1))]);
+  await sees(page, 'The file is larger than 25 MB.');
+  expect([await reads.jsonValue(), site.control.log(since).filter(({ path }) => path.endsWith('/files'))]).toEqual([[], []]);
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('an upright photo stays upright; what only claims to be a picture is a file', async () => {
+  await using desk = await startChat();
+  const { app, page, marcus, chat } = desk;
+  await attach(page, 'Photo from the library', [onDisk(app, 'upright.jpg', turned(photo('harbour')))]);
+  expect(await marcus.hear()).toMatchObject({ payload: { t: 'image', w: 480, h: 720 } });
+  expect(await boxOf(photos(page))).toMatchObject({ width: 240, height: 360 });
+  const sides = (picture: Locator) =>
+    picture.evaluate(async (image: HTMLImageElement) => (await image.decode(), [image.naturalWidth, image.naturalHeight]));
+  expect(await sides(photos(page).locator('img'))).toEqual([213, 320]);
+  await photos(page).click();
+  expect(await sides(page.getByRole('img', { name: 'upright.jpg' }))).toEqual([480, 720]);
+  await page.keyboard.press('Escape');
+
+  const odd = {
+    'text.png': 'Not a picture at all',
+    'absurd.jpg': claiming(photo('harbour'), 65_000, 65_000),
+    'drawing.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>',
+    'empty.gif': '',
+  };
+  for (const [name, content] of Object.entries(odd)) {
+    await drop(page, [onDisk(app, name, content)]);
+    expect(await marcus.hear()).toMatchObject({ payload: { t: 'file', name } });
+    await feed(page).getByRole('button', { name }).waitFor();
+  }
+
+  // What another client may send.
+  const picture = { type: 'image/jpeg', image: true };
+  await marcus.file(chat, photo('harbour'), { ...picture, name: 'spy.jpg', thumb: { thumb: 'https://example.com/spy.jpg', w: 9, h: 9 } });
+  await feed(page).getByRole('button', { name: 'spy.jpg' }).waitFor();
+  const thumb = `data:image/jpeg;base64,${photo('harbour').subarray(0, 9000).toString('base64')}`;
+  await marcus.file(chat, randomBytes(99), { ...picture, name: 'tower.jpg', caption: 'Tall', thumb: { thumb, w: 1, h: 1e9 } });
+  await feed(page).getByText('Tall').waitFor();
+  expect(await boxOf(photos(page).last())).toMatchObject({ width: 240, height: 960 });
+  await photos(page).last().click();
+  await sees(page, 'This file cannot be shown here.');
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('the overlay follows dragged files, also past a bubble that goes away under them', async () => {
+  await using desk = await startChat();
+  const { app, page, marcus, chat } = desk;
+  const overlay = page.getByText('Drop the files to send them');
+  const bubble = (text: string) => feed(page).getByText(text, { exact: true });
+  const outside = await boxOf(page.getByTestId('chat-list'));
+  await marcus.say(chat, 'Stays');
+  const going = await marcus.say(chat, 'Goes');
+  await bubble('Goes').waitFor();
+
+  const text = await drag(page, 'A few words');
+  await text.moveTo(await boxOf(bubble('Stays')));
+  expect(await overlay.count()).toBe(0);
+  await text.moveTo(await boxOf(field(page)));
+  await text.drop();
+  await expect.poll(() => field(page).inputValue()).toBe('A few words');
+
+  const files = await drag(page, [onDisk(app, 'a.txt', 'a')]);
+  await overlay.waitFor();
+  for (const each of ['Stays', 'Goes']) await files.moveTo(await boxOf(bubble(each)));
+  expect(await overlay.count()).toBe(1);
+  await marcus.delete(chat, going);
+  await bubble('Goes').waitFor({ state: 'detached' });
+  await files.moveTo(outside);
+  await overlay.waitFor({ state: 'detached' });
+});
+
+test('the attach menu sends answers and into threads, and says what did not go', async () => {
+  await using desk = await startChat();
+  const { site, app, page, marcus, chat } = desk;
+  const question = await marcus.say(chat, 'Which one?');
+  const picture = onDisk(app, 'this.jpg', photo('harbour'));
+  await feed(page).getByText('Which one?').hover();
+  await press(page, 'Reply');
+  await field(page).fill('This one');
+  const answering = page.getByText('Reply: Marcus');
+
+  site.control.rule({ method: 'POST', path: '/files$', cut: true });
+  await attach(page, 'Take a photo', [picture]);
+  await sees(page, 'No connection to the server. Check your network and try again.');
+  expect([await field(page).inputValue(), await answering.count()]).toEqual(['This one', 1]);
+  await attach(page, 'File', [picture]);
+  expect(await marcus.hear()).toMatchObject({ reply_to: question, payload: { t: 'file', name: 'this.jpg', caption: 'This one' } });
+  await answering.waitFor({ state: 'detached' });
+  expect(await field(page).inputValue()).toBe('');
+
+  await feed(page).getByText('Which one?').first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Reply in thread' }).click();
+  const thread = page.locator('[data-route="Thread"]');
+  await thread.getByRole('button', { name: 'Attach' }).click();
+  expect(await entries(page)).toEqual(['Take a photo', 'Photo from the library', 'File', 'Poll']);
+  await choose(page, 'Photo from the library', Array<string>(31).fill(picture));
+  await expect.poll(() => thread.getByText('Replies: 30').count(), { timeout: 40_000 }).toBe(1);
+  await sees(page, 'At most 30 are sent at once. The rest were left out.');
+  expect((await marcus.read(chat)).map(({ payload }) => payload?.t)).toEqual(['text', 'file']);
+  await thread.getByRole('button', { name: 'Photo', exact: true }).last().click();
+  await sees(page, '10 of 10');
+  expect([existsSync(picture), app.pageErrors]).toEqual([true, []]);
+});

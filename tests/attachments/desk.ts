@@ -1,0 +1,87 @@
+/** Olena in a chat with Marcus, and what she does there with files. */
+import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { Colleague } from '../../standins/site/colleague';
+import { startSite } from '../../standins/site/server';
+import { addUser, emptyState } from '../../standins/site/state';
+import { type App, startApp } from '../app';
+import { PASSWORD, press, signIn } from '../person';
+
+export async function openPlans(page: Page): Promise<void> {
+  await page.getByTestId('chat-list').getByText('Plans').click();
+  await page.getByLabel('Message', { exact: true }).waitFor();
+}
+
+export async function startChat() {
+  const state = emptyState();
+  for (const name of ['Olena', 'Marcus']) addUser(state, { login: name.toLowerCase(), name, password: PASSWORD });
+  const site = await startSite({ state });
+  const app = await startApp({ site, platform: 'darwin' });
+  let marcus: Colleague | undefined;
+  const close = async () => {
+    marcus?.close();
+    await app[Symbol.asyncDispose]().finally(() => site.close());
+  };
+  try {
+    await signIn(app.page, site);
+    const { port, publicOrigin } = site;
+    marcus = await Colleague.signIn({ port, publicOrigin, login: 'marcus', password: PASSWORD, code: () => site.control.code('marcus') });
+    const chat = await marcus.newGroup('Plans', ['olena']);
+    await openPlans(app.page);
+    return { site, app, page: app.page, marcus, chat, [Symbol.asyncDispose]: close };
+  } catch (failure) {
+    await close();
+    throw failure;
+  }
+}
+
+/** A path of the user's own, outside the app's folders. It goes with the app. */
+export const userPath = (app: App, name: string): string => path.join(app.profile, '..', name);
+
+export function onDisk(app: App, name: string, bytes: Uint8Array | string): string {
+  writeFileSync(userPath(app, name), bytes);
+  return userPath(app, name);
+}
+
+/** The names of the readable files that the app has on the disk. */
+export function decrypted(app: App): string[] {
+  const folder = path.join(app.profile, 'opened', 'opened');
+  return existsSync(folder) ? readdirSync(folder).sort() : [];
+}
+
+/** Drags files from the desktop, or a text, as the system tells the browser of it. */
+export async function drag(page: Page, what: string[] | string) {
+  const session = await page.context().newCDPSession(page);
+  const carried = typeof what === 'string' ? { items: [{ mimeType: 'text/plain', data: what }] } : { items: [], files: what };
+  const feed = (await page.getByTestId('feed').first().boundingBox())!;
+  let at = { x: feed.x + feed.width / 2, y: feed.y + 40 };
+  const tell = (type: 'dragEnter' | 'dragOver' | 'drop') =>
+    session.send('Input.dispatchDragEvent', { type, ...at, data: { ...carried, dragOperationsMask: 1 } });
+  await tell('dragEnter');
+  await tell('dragOver');
+  return {
+    async moveTo(box: { x: number; y: number; width: number; height: number }) {
+      at = { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+      await tell('dragOver');
+    },
+    drop: () => tell('drop'),
+  };
+}
+
+export const drop = async (page: Page, files: string[]): Promise<unknown> => (await drag(page, files)).drop();
+
+/** Chooses files through an entry of the attach menu, which is open. */
+export async function choose(page: Page, entry: string, files: string[]): Promise<void> {
+  await Promise.all([page.waitForEvent('filechooser'), page.getByRole('menuitem', { name: entry, exact: true }).click()]);
+  // By their paths, as a user's are: the chooser's own way would copy every byte through the debugging line.
+  const session = await page.context().newCDPSession(page);
+  const { result } = await session.send('Runtime.evaluate', { expression: `document.querySelector('input[type="file"]')` });
+  await session.send('DOM.setFileInputFiles', { objectId: result.objectId!, files });
+  await session.detach();
+}
+
+export async function attach(page: Page, entry: string, files: string[]): Promise<void> {
+  await press(page, 'Attach');
+  await choose(page, entry, files);
+}

@@ -1,0 +1,123 @@
+import { readFileSync } from 'node:fs';
+import type { Page } from 'playwright-core';
+import { expect, test, vi } from 'vitest';
+import { attach, decrypted, onDisk, openPlans, startChat, userPath } from './attachments/desk';
+import { MAX_BYTES, photo, video } from './attachments/samples';
+import { press, sees, unlock } from './person';
+
+// Many files, large ones and several unlocks take their time on a busy machine.
+vi.setConfig({ testTimeout: 180_000 });
+
+const tile = (page: Page, at: number) => page.getByTestId('feed').getByRole('button', { name: 'Photo', exact: true }).nth(at);
+const title = (page: Page, name: string) => page.getByRole('heading', { name, exact: true }).waitFor();
+
+/** Waits until the named picture is loaded and fills the viewer. */
+async function shows(page: Page, name: string): Promise<void> {
+  const fills = (image: HTMLImageElement) =>
+    image.naturalWidth > 0 && image.getBoundingClientRect().x === image.closest('[data-testid="media-pages"]')!.getBoundingClientRect().x;
+  await expect.poll(() => page.getByRole('img', { name }).evaluate(fills)).toBe(true);
+}
+
+test('the viewer steps through an album, decrypts what it shows and leaves nothing behind', async () => {
+  await using desk = await startChat();
+  const { site, app, page, marcus } = desk;
+  const film = video(MAX_BYTES);
+  const files = { 'a.jpg': photo('harbour'), '50% b#2.jpg': photo('hills'), 'c.mp4': film, 'd.jpg': photo('street') };
+  await attach(
+    page,
+    'Photo from the library',
+    Object.entries(files).map(([name, bytes]) => onDisk(app, name, bytes)),
+  );
+  expect(await marcus.hear(({ payload }) => payload?.t === 'file')).toMatchObject({
+    payload: { type: 'video/mp4', w: 160, h: 90, thumb: expect.stringMatching(/^data:image\/jpeg/), album: { i: 2, n: 4 } },
+  });
+  await tile(page, 2).waitFor();
+  await tile(page, 1).click();
+  await title(page, '2 of 4');
+  await shows(page, '50% b#2.jpg');
+  expect(decrypted(app)).toEqual(['50% b#2.jpg']);
+
+  await page.keyboard.press('ArrowRight');
+  await title(page, '3 of 4');
+  const player = page.locator('video');
+  const seeking = await player.evaluate(async (media: HTMLVideoElement) => {
+    const happens = (event: string) => new Promise((done) => media.addEventListener(event, done, { once: true }));
+    if (media.readyState === 0) await happens('loadedmetadata');
+    media.currentTime = 9;
+    await happens('seeked');
+    return { at: media.currentTime, duration: media.duration, controls: media.controls, loop: media.loop };
+  });
+  expect(seeking).toEqual({ at: 9, duration: 10, controls: true, loop: false });
+  await press(page, 'Share');
+  (await app.saveDialogs.next()).answer(userPath(app, 'saved.mp4'));
+  await expect.poll(() => film.equals(readFileSync(userPath(app, 'saved.mp4')))).toBe(true);
+
+  // A failure stays on its page, and coming back tries again.
+  site.control.rule({ method: 'GET', path: '/files/', status: 503 });
+  await press(page, 'Next');
+  await sees(page, 'The service is not available right now. Try again in a moment.');
+  const counts = [player, ...['Share', 'Next'].map((name) => page.getByRole('button', { name })), page.getByLabel('Decrypting…')];
+  expect(await Promise.all(counts.map((each) => each.count()))).toEqual([0, 0, 0, 1]);
+  await press(page, 'Previous');
+  await title(page, '3 of 4');
+  await press(page, 'Next');
+  await shows(page, 'd.jpg');
+  await app.resize(1000, 700);
+  await shows(page, 'd.jpg');
+
+  for (const position of ['3 of 4', '2 of 4']) {
+    await page.keyboard.press('ArrowLeft');
+    await title(page, position);
+  }
+  await shows(page, '50% b#2.jpg');
+  // Sideways on a touchpad.
+  await page.getByTestId('media-pages').hover();
+  await page.mouse.wheel(-600, 0);
+  await title(page, '1 of 4');
+  await shows(page, 'a.jpg');
+  expect(decrypted(app)).toEqual(Object.keys(files).sort());
+  await page.keyboard.press('Escape');
+  await expect.poll(() => decrypted(app)).toEqual([]);
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('no readable file outlasts a lock, a killed app or a sign-out', async () => {
+  await using desk = await startChat();
+  const { app, marcus, chat } = desk;
+  await marcus.photo(chat, 'harbour');
+  await marcus.file(chat, Buffer.from('%PDF'), { name: 'Offer.pdf', type: 'application/pdf', image: false });
+  const comeBack = async () => {
+    await unlock(app.page);
+    await openPlans(app.page);
+  };
+  const view = async () => {
+    await tile(app.page, 0).click();
+    await shows(app.page, 'harbour.jpg');
+    expect(decrypted(app)).toEqual(['harbour.jpg']);
+  };
+  // Nothing but the wipe removes this one: it waits for the answer to its dialog.
+  const offer = async () => {
+    await press(app.page, 'Offer.pdf');
+    await app.saveDialogs.next();
+    expect(decrypted(app)).toEqual(['Offer.pdf']);
+  };
+
+  await offer();
+  app.lockScreen();
+  await expect.poll(() => decrypted(app)).toEqual([]);
+
+  await comeBack();
+  await view();
+  await app.kill();
+  expect(decrypted(app)).toEqual(['harbour.jpg']);
+  await app.start();
+  expect(decrypted(app)).toEqual([]);
+
+  await comeBack();
+  await offer();
+  app.menu('Settings', 'Settings');
+  await app.page.getByRole('tab', { name: 'Language', exact: true }).click();
+  await press(app.page, 'Sign out');
+  (await app.boxes.next()).answer('Sign out');
+  await expect.poll(() => decrypted(app)).toEqual([]);
+});
