@@ -2,11 +2,11 @@
 //   npm run look -- sign-in locked --width 420,1000 --theme dark --language uk
 import { pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
-import { rolldown } from 'rolldown';
 import { setupChromium, setupPackages } from './setup.js';
 
 setupPackages();
 setupChromium();
+const { rolldown } = await import('rolldown');
 const { build } = await import('./build.js');
 await build();
 

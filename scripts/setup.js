@@ -2,10 +2,15 @@
 import { spawnSync } from 'node:child_process';
 import { accessSync, constants, existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+// Every script names its files from the root.
+process.chdir(fileURLToPath(new URL('..', import.meta.url)));
 
 const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
-if (major < 20 || (major === 20 && minor < 15)) {
-  console.error(`Node 20.15 or later is needed; this is ${process.version}.`);
+// On any other, npm leaves out the build tools' native parts without a word.
+if (!(major > 22 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19))) {
+  console.error(`Node 20.19, or 22.12 or later, is needed; this is ${process.version}.`);
   process.exit(1);
 }
 
@@ -41,7 +46,7 @@ function packagesAreThere() {
 export function setupPackages() {
   if (packagesAreThere()) return;
   console.log('Installing the packages of package-lock.json into node_modules …');
-  if (!run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'])) {
+  if (!run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error'])) {
     console.error('npm could not install the packages: see above.');
     process.exit(1);
   }
@@ -50,7 +55,7 @@ export function setupPackages() {
 const CHROMIUM = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
 /** The tests and, on Linux, the app itself run in Chromium: the one on the path, or the one that TESSARINE_CHROMIUM names. */
-export function setupChromium(extra = []) {
+export function setupChromium() {
   if ((process.env.TESSARINE_CHROMIUM && existsSync(process.env.TESSARINE_CHROMIUM)) || onPath(...CHROMIUM)) return;
   const macOrWindows = [
     '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
@@ -58,7 +63,7 @@ export function setupChromium(extra = []) {
   ];
   if (macOrWindows.some((file) => existsSync(file))) return;
   if (process.platform === 'linux' && process.getuid?.() === 0 && onPath('apt-get')) {
-    const wanted = ['chromium', 'fonts-noto-core', 'fonts-noto-color-emoji', ...extra];
+    const wanted = ['chromium', 'fonts-noto-core', 'fonts-noto-color-emoji'];
     console.log(`Installing ${wanted.join(', ')} with apt-get …`);
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
     run('apt-get', ['update', '-qq'], { env });
@@ -70,17 +75,18 @@ export function setupChromium(extra = []) {
 }
 
 const RUNTIME = 'node_modules/electron';
+const HAS_RUNTIME = process.platform === 'darwin' || process.platform === 'win32';
 
 /** The desktop runtime's program, or null. Loading the package to find out would start a download. */
 export function desktopRuntime() {
-  if (!existsSync(`${RUNTIME}/path.txt`)) return null;
+  if (!HAS_RUNTIME || !existsSync(`${RUNTIME}/path.txt`)) return null;
   const program = path.resolve(RUNTIME, 'dist', readFileSync(`${RUNTIME}/path.txt`, 'utf8').trim());
   return existsSync(program) ? program : null;
 }
 
 /** On macOS and Windows the app runs on the real desktop runtime, fetched once. Yields null where the stand-in takes its place. */
 export function setupDesktopRuntime() {
-  if (process.platform !== 'darwin' && process.platform !== 'win32') return null;
+  if (!HAS_RUNTIME) return null;
   if (!desktopRuntime()) {
     console.log('Fetching the desktop runtime …');
     // Its own installer checks what it fetched against the checksums in the package.

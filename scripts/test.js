@@ -3,7 +3,6 @@ import { spawnSync } from 'node:child_process';
 import { readFileSync, rmSync } from 'node:fs';
 import { setupChromium, setupPackages } from './setup.js';
 
-process.chdir(new URL('..', import.meta.url).pathname);
 setupPackages();
 setupChromium();
 

@@ -51,6 +51,8 @@ export interface AppOptions {
   /** False takes the system's key store away. */
   keyStore?: boolean;
   touchId?: boolean;
+  /** A WAV file that the microphone hears, again and again. */
+  microphone?: string;
   /** The size of the page as the test wants it from the start. */
   size?: { width: number; height: number };
   colorScheme?: 'light' | 'dark';
@@ -151,6 +153,7 @@ export class App {
       locale,
       keyStore,
       touchId,
+      microphone: this.options.microphone && path.resolve(this.options.microphone),
       hold: !windowless,
       certificate: this.certificate,
     } as Settings;
@@ -255,6 +258,11 @@ export class App {
   }
   suspend(): void {
     this.emit('powerMonitor', 'suspend');
+  }
+  /** As Windows shuts down, which ends the app without a quit. */
+  async shutDown(): Promise<void> {
+    this.order({ type: 'window', id: this.main.id, act: 'endSession' });
+    await this.exit();
   }
   /** As macOS hands over a link. */
   openLink(url: string): void {

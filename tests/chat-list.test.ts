@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { demoLogins, demoState } from '../standins/site/demo';
 import { startSite } from '../standins/site/server';
-import type { State } from '../standins/site/state';
+import { addUser, type State } from '../standins/site/state';
 import { startApp, type AppOptions } from './app';
 import { buildWithAccounts } from './chat-list/build';
 import { press, sees, signIn, unlock } from './person';
@@ -34,6 +34,12 @@ const menu = async (page: Page, name: string) => {
 const choose = (page: Page, name: string) => page.getByRole('menu').getByText(name, { exact: true }).click();
 const source = (page: Page, name: string) => page.getByRole('tab', { name }).click();
 
+/** A colleague with whom Marcus has no chat yet. */
+function strangerOf({ users, conversations }: State) {
+  const known = [...conversations.values()].filter(({ type, members }) => type === 'direct' && members.has(MARCUS));
+  return [...users.values()].find(({ id, key }) => key && id !== MARCUS && !known.some(({ members }) => members.has(id)))!;
+}
+
 test('a team chat is found, filtered, pinned and archived', async () => {
   await using app = await openApp();
   const { page, site } = app;
@@ -55,6 +61,11 @@ test('a team chat is found, filtered, pinned and archived', async () => {
   await press(page, 'After work');
   await expect.poll(async () => (await shown(page)).includes('Mill House')).toBe(false);
   expect(await row(page, 'Thursday football').count()).toBe(1);
+
+  // Another source in between forgets the folder, and the keys follow the list at once.
+  for (const key of ['Control+1', 'Control+2', 'Alt+ArrowDown']) await page.keyboard.press(key);
+  await expect.poll(() => row(page, 'Studio').getAttribute('aria-current')).toBe('true');
+  await press(page, 'After work');
 
   // By keys alone: the menu stands at its row, and the keyboard comes back there.
   const football = row(page, 'Thursday football');
@@ -83,9 +94,7 @@ test('a team chat is found, filtered, pinned and archived', async () => {
 test('a colleague without a chat gets one; a colleague without a key is out of reach', async () => {
   await using app = await openApp();
   const { page, site } = app;
-  const { users, conversations } = site.state;
-  const known = [...conversations.values()].filter(({ type, members }) => type === 'direct' && members.has(MARCUS));
-  const stranger = [...users.values()].find(({ id, key }) => key && id !== MARCUS && !known.some(({ members }) => members.has(id)))!;
+  const stranger = strangerOf(site.state);
   await press(page, 'Contacts');
   const field = page.getByLabel('Search contacts');
   await field.fill('noah');
@@ -108,11 +117,100 @@ test('a colleague without a chat gets one; a colleague without a key is out of r
 test('the first list is asked for until it comes', async () => {
   const state = await demoState();
   const site = await startSite({ state });
-  // As many as the start itself asks for.
-  site.control.rule({ path: '^/api/conversations$', status: 503, times: 3 });
+  site.control.rule({ path: '^/api/(conversations|folders)$', status: 503, times: 0 });
   await using app = await startApp({ site });
-  await signIn(app.page, site, 'marcus', PASSWORD);
-  await row(app.page, 'Mill House').waitFor();
+  const { page } = app;
+  await signIn(page, site, 'marcus', PASSWORD);
+  await list(page).getByLabel('Loading').waitFor();
+  await expect.poll(() => site.control.log().some(({ status }) => status === 503)).toBe(true);
+  site.control.clearRules();
+  await row(page, 'Mill House').waitFor();
+  await source(page, 'Tessarine');
+  await press(page, 'After work');
+});
+
+test('the last lines follow the language', async () => {
+  await using app = await openApp({ size: { width: 1000, height: 1000 } });
+  const { page } = app;
+  await list(page)
+    .getByText(/^You: /)
+    .first()
+    .waitFor();
+  await press(page, 'Settings');
+  await source(page, 'Language');
+  await press(page, 'Українська');
+  await list(page).getByText(/^Ви: /).first().waitFor();
+});
+
+test('a chat that is made slowly takes nobody away from where they write', async () => {
+  await using app = await openApp();
+  const { page, site } = app;
+  const pane = page.getByRole('main');
+  const composer = page.getByLabel('Message', { exact: true });
+  const writeMeanwhile = async (made: string) => {
+    await site.control.held('making');
+    await page.keyboard.press('Control+2');
+    await row(page, 'Studio').click();
+    await composer.fill(`before ${made}`);
+    site.control.release('making');
+    await page.getByLabel('Search chats').fill(made);
+    await row(page, made).waitFor();
+    await page.getByLabel('Search chats').fill('');
+    await row(page, 'Studio').waitFor();
+    expect(await composer.inputValue()).toBe(`before ${made}`);
+  };
+  site.control.rule({ path: '^/api/conversations/(direct|group)$', hold: 'making', times: 2 });
+  const { name } = strangerOf(site.state);
+  await press(page, 'Contacts');
+  await page.getByLabel('Search contacts').fill(name);
+  await press(page, name);
+  await writeMeanwhile(name);
+
+  await press(page, 'Contacts');
+  await press(page, 'New group');
+  await pane.getByLabel('Group name').fill('The harbour');
+  await pane.getByRole('button', { name }).click();
+  await press(page, 'Create');
+  await writeMeanwhile('The harbour');
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('more colleagues are added to the search they belong to', async () => {
+  await using app = await openApp({}, (state) => {
+    for (let at = 10; at < 40; at++) addUser(state, { login: `temp${at}`, name: `Temp ${at}`, password: PASSWORD });
+  });
+  const { page, site } = app;
+  const field = page.getByLabel('Search contacts');
+  const person = (name: string) => page.getByRole('button', { name, exact: true });
+  const scrollTo = (name: string) => expect.poll(() => page.mouse.wheel(0, 400).then(() => person(name).count())).toBe(1);
+  await press(page, 'Contacts');
+  await field.fill('temp');
+  await person('Temp 10').hover({ force: true });
+  await scrollTo('Show more');
+  await press(page, 'Show more');
+  await scrollTo('Temp 39');
+  expect(await person('Show more').count()).toBe(0);
+
+  // Pressed under the old results while a new search is on its way.
+  await field.fill('temp1');
+  await person('Temp 20').waitFor({ state: 'detached' });
+  await field.fill('');
+  await person('Temp 10').waitFor({ state: 'detached' });
+  site.control.rule({ path: 'q=priya&page=1', hold: 'search' });
+  await field.fill('priya');
+  await site.control.held('search');
+  await scrollTo('Show more');
+  await press(page, 'Show more');
+  site.control.release('search');
+  await expect
+    .poll(() =>
+      page
+        .getByRole('navigation')
+        .getByText(/^Priya Nair$|^Temp/)
+        .allTextContents(),
+    )
+    .toEqual(['Priya Nair']);
+  expect(app.pageErrors).toEqual([]);
 });
 
 test('a mute ends, and a day does, without anything else happening', async () => {
@@ -171,6 +269,7 @@ test('a source shows its own lists and notices, and goes with its account', asyn
   const { page } = app;
   await source(page, 'Telegram · Ann');
   await page.getByRole('button', { name: '👨‍👩‍👧 Family' }).waitFor();
+  expect(await page.evaluate('telegram.active')).toBe('ann1');
   await menu(page, 'City news');
   await choose(page, 'Archive');
   await row(page, 'City news').waitFor({ state: 'detached' });
@@ -183,6 +282,14 @@ test('a source shows its own lists and notices, and goes with its account', asyn
   await sees(page, 'Finish signing in to Telegram');
   await source(page, 'Instagram');
   await sees(page, 'This account needs connecting again.');
+  await press(page, 'Settings');
+  await source(page, 'Storage');
+  expect(
+    await page
+      .getByRole('tabpanel')
+      .getByText(/^Telegram · /)
+      .allTextContents(),
+  ).toEqual(['Telegram · Ann Lee']);
 
   await app.restart();
   const again = app.page;

@@ -163,6 +163,12 @@ test('no decrypted file outlives a quit or a crash', async () => {
     });
   const opened = path.join(app.profile, 'opened');
   expect(await writeSome()).toEqual(['kept']);
+  // Downloads go on ending while the app quits.
+  await app.page.evaluate(() => {
+    void (async () => {
+      for (let n = 0; ; n++) await tessarine.files.write('opened', String(n), new Uint8Array([1])).catch(() => {});
+    })();
+  });
   await app.quit();
   expect(await readdir(opened)).toEqual([]);
 

@@ -141,6 +141,23 @@ test('a narrow window unfolds its sidebar under the pointer, and the keys step t
   await overlay.waitFor();
   await page.mouse.click(600, 300);
   await overlay.waitFor({ state: 'detached' });
+
+  // The keyboard never goes on under it.
+  await page.keyboard.press('Control+K');
+  await expect.poll(() => focused(page)).toBe('Search chats');
+  for (let row = 0; row < 3; row++) await page.keyboard.press('Tab');
+  expect(await focused(page)).toBe('Chat with Cleo');
+  await page.keyboard.press('Tab');
+  await overlay.waitFor({ state: 'detached' });
+
+  // It makes way for the settings, and stays folded under them: the first Escape is theirs.
+  await page.mouse.move(40, 300);
+  await overlay.waitFor();
+  app.menu('Settings', 'Settings');
+  await overlay.waitFor({ state: 'detached' });
+  for (const x of [500, 50]) await page.mouse.move(x, 300);
+  await page.keyboard.press('Escape');
+  await page.getByTestId('settings-card').waitFor({ state: 'detached' });
   expect(app.pageErrors).toEqual([]);
 });
 
@@ -178,6 +195,13 @@ test('menus work by keys, and the keyboard comes back to the composer', async ()
   await sees(page, 'Second');
   expect(await focused(page)).toBe('Message');
 
+  // And so does a screen opened from a menu.
+  await message.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Its topics' }).click();
+  await expect.poll(() => focused(page)).toBe('Topics');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => focused(page)).toBe('Message');
+
   // Opened by a key, a menu stands at its button and leads back there.
   await page.getByRole('button', { name: 'More', exact: true }).focus();
   await page.keyboard.press('Enter');
@@ -214,7 +238,10 @@ test('Escape closes one thing at a time, the topmost first', async () => {
     { reply: 0, settings: 0, panel: 0, title: undefined },
   ];
   for (const expected of after) {
-    await page.keyboard.press('Escape');
+    // Held until it repeats, the key still counts once.
+    await page.keyboard.down('Escape');
+    await page.keyboard.down('Escape');
+    await page.keyboard.up('Escape');
     await expect.poll(seen).toEqual(expected);
   }
   await sees(page, 'Select a chat');
@@ -272,9 +299,17 @@ test('every page of the window can be drawn twice and in both themes without a c
     }
   };
   await bothThemes();
-  for (let chats = 0; chats < 4; chats++) {
+  const rows = page.getByTestId('chat-list').getByRole('button');
+  await rows.nth(4).waitFor();
+  // The section's header comes first. The third chat is a forum, which shows its topics and has no composer.
+  for (const [at, route] of ['Chat', 'Chat', 'Topics', 'Chat'].entries()) {
     await page.keyboard.press('Alt+ArrowDown');
-    await page.getByRole('main').getByRole('textbox').waitFor();
+    await expect.poll(() => rows.nth(at + 1).getAttribute('aria-current')).toBe('true');
+    await page
+      .locator(`[data-route=${route}]`)
+      .getByText(/^\d+:\d\d$|^\d+ \w{3,4}$/)
+      .first()
+      .waitFor();
     await bothThemes();
   }
   await page.keyboard.press('Escape');

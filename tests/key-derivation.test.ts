@@ -3,7 +3,7 @@ import { startApp } from './app';
 import { signIn, siteWithOlena } from './person';
 
 test('a key is derived beside the window, and its memory goes with the worker', async () => {
-  const site = await siteWithOlena();
+  await using site = await siteWithOlena();
   await using app = await startApp({ site });
   const ended: Promise<unknown>[] = [];
   app.page.on('worker', (worker) => ended.push(new Promise((done) => worker.once('close', done))));

@@ -35,18 +35,19 @@ interface Wish {
 }
 
 async function draw(name: string, locale: Locale, { widths, height, themes }: Wish, folder: string) {
-  const { site: prepare, app: options, steps = [] } = screens[name]!;
+  const { site: prepare, app: options, build, steps = [], resized = [] } = screens[name]!;
   const state = await demoState();
   // The site tells the page its user's language.
   for (const user of state.users.values()) user.locale = locale;
   const site = await startSite({ state, publicOrigin: `https://${SITE}` });
   prepare?.(site.control);
-  const app = await startApp({ site, locale, platform: 'darwin', ...options });
+  const app = await startApp({ site, locale, platform: 'darwin', ...options, ...(build && { main: await build() }) });
   try {
     for (const step of steps) await step(app, site.control);
     for (const width of widths)
       for (const colorScheme of themes) {
         await app.resize(width, height);
+        for (const step of resized) await step(app, site.control);
         await app.page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
         await app.page.screenshot({ path: `${folder}/${name}-${width}-${colorScheme}-${locale}.png` });
       }

@@ -109,7 +109,11 @@ test('the user’s own settings', async () => {
   await sees(page, 'The email, login or password is not correct.');
   expect(await page.getByLabel('New password', { exact: true }).inputValue()).toBe(next);
   await change(PASSWORD, next);
-  await sees(page, 'The password is changed.');
+  // Keys are derived from both passwords, which is slow by design.
+  await page.getByText('The password is changed.').waitFor({ timeout: 45_000 });
+
+  await settings(app, 'Storage');
+  await sees(page, 'Storage settings appear once a Telegram account is signed in.');
 
   await settings(app, 'Theme');
   const background = () => card(page).evaluate((element) => getComputedStyle(element).backgroundColor);
@@ -245,8 +249,12 @@ test('folders and the archive keep the list short', async () => {
   await pane.getByRole('button', { name: 'Garden' }).click();
   await page.getByTestId('feed').getByText('About the garden').waitFor();
 
-  // An archived chat isn't offered, and still stays in its folder.
+  // An archived chat isn't offered, and still stays in its folder. Nothing of the form that was open comes along.
+  await press(page, 'New folder');
+  await pane.getByLabel('Name', { exact: true }).fill('Food');
+  await pane.getByRole('checkbox', { name: 'Lunch' }).click();
   await page.getByRole('button', { name: 'House' }).click({ button: 'right' });
+  await expect.poll(() => pane.getByLabel('Name', { exact: true }).inputValue()).toBe('House');
   expect(await pane.getByRole('checkbox', { name: 'Garden' }).count()).toBe(0);
   await pane.getByRole('checkbox', { name: 'Lunch' }).click();
   await pane.getByLabel('Name', { exact: true }).fill('Home');

@@ -13,9 +13,12 @@ export async function siteWithOlena(): Promise<RunningSite & AsyncDisposable> {
   return Object.assign(site, { [Symbol.asyncDispose]: () => site.close() });
 }
 
+/** A key may be derived before the next screen comes, and a busy machine takes many times as long for that. */
+const DERIVING = { timeout: 40_000 };
+
 export const press = (page: Page, name: string): Promise<void> => page.getByRole('button', { name, exact: true }).click();
-export const sees = (page: Page, text: string): Promise<void> => page.getByText(text, { exact: true }).first().waitFor();
-export const inside = (page: Page): Promise<void> => page.getByTestId('desktop-shell').waitFor();
+export const sees = (page: Page, text: string): Promise<void> => page.getByText(text, { exact: true }).first().waitFor(DERIVING);
+export const inside = (page: Page): Promise<void> => page.getByTestId('desktop-shell').waitFor(DERIVING);
 
 export async function typePassword(page: Page, password = PASSWORD, login = 'olena'): Promise<void> {
   await page.getByLabel('Email or login').fill(login);

@@ -1,6 +1,12 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import type { DesktopBridge } from '../desktop/src/bridge';
 import { startApp } from './app';
 import { inside, press, sees, signIn, siteWithOlena, unlock } from './person';
+
+declare const tessarine: DesktopBridge;
+
+// One story derives up to five keys at their real cost.
+vi.setConfig({ testTimeout: 180_000 });
 
 const LOCKED = 'Unlock your messages';
 
@@ -24,9 +30,10 @@ test('a restart leads to the lock screen, and so do the system’s lock and its 
   await unlock(app.page);
   await site.control.held('key');
   app.suspend();
-  await app.page.evaluate(() => new Promise(requestAnimationFrame));
+  // Nor may the typed password wait there for the next person.
+  await expect.poll(() => app.page.getByLabel('Password').inputValue()).toBe('');
   site.control.release('key');
-  await app.page.getByRole('button', { name: 'Unlock', exact: true, disabled: false }).waitFor();
+  await sees(app.page, 'Unlock');
   await sees(app.page, LOCKED);
   expect(await app.page.getByTestId('desktop-shell').count()).toBe(0);
 });
@@ -48,30 +55,73 @@ test('thirty idle minutes lock the app', async () => {
 test('a cut connection comes back by itself, and without one the page asks every five seconds', async () => {
   await using site = await siteWithOlena();
   await using app = await startApp({ site });
-  const { page } = app;
-  await signIn(page, site);
-  const asked = (path: string) => site.control.log().filter((entry) => entry.path === path);
-  await expect.poll(() => asked('/broadcasting/auth').length).toBe(1);
+  await signIn(app.page, site);
+  const listening = (wanted: boolean) => expect.poll(() => site.control.listens('olena')).toBe(wanted);
+  const lists = () => site.control.log().filter(({ path }) => path === '/api/conversations');
+  const newChat = () => site.control.addKeylessChats(['olena']);
+  const listed = (chats: number) => expect.poll(() => app.page.getByTestId('chat-list').getByText('Chat 1').count()).toBe(chats);
+
+  // A signed subscription is not yet a joined channel: only the site knows when there is something to cut.
+  await listening(true);
+  site.control.rule({ path: '/broadcasting/auth', hold: 'channel' });
   site.control.realtime({ drop: true });
-  await expect.poll(() => asked('/broadcasting/auth').length, { timeout: 10_000 }).toBe(2);
-  await expect.poll(() => asked('/api/conversations').length).toBeGreaterThanOrEqual(3);
-  const before = asked('/api/conversations').length;
-  site.control.event('olena', 'chat', { conversation_id: 'c', what: 'message', message_id: null, actor_id: null });
-  await expect.poll(() => asked('/api/conversations').length).toBe(before + 1);
+  await site.control.held('channel');
+  await listening(false);
+  // Nobody hears of this one: the page has to ask once its channel is back.
+  newChat();
+  site.control.release('channel');
+  await listed(1);
+  await listening(true);
+  newChat();
+  await listed(2);
 
   site.control.realtime({ announce: false });
   await app.restart({ time: Date.now() });
-  await app.page.clock.pauseAt(Date.now() + 1000);
+  await sees(app.page, LOCKED);
+  await app.page.clock.pauseAt(Date.now() + 60_000);
   await unlock(app.page);
   await inside(app.page);
-  await expect.poll(() => asked('/api/conversations').length).toBe(before + 2);
-  for (const polls of [3, 4]) {
-    await app.page.clock.runFor(4_900);
-    expect(asked('/api/conversations').length).toBe(before + polls - 1);
-    await app.page.clock.runFor(100);
-    await expect.poll(() => asked('/api/conversations').length).toBe(before + polls);
+  await listed(2);
+  for (const chats of [3, 4]) {
+    const before = lists().length;
+    await app.page.clock.runFor(4_999);
+    // A request sent too early would come before this one and miss the new chat.
+    await app.page.evaluate((url) => tessarine.api.request({ method: 'GET', url, headers: {} }), `${site.publicOrigin}/api/me`);
+    newChat();
+    await app.page.clock.runFor(1);
+    await listed(chats);
+    expect(lists()).toHaveLength(before + 1);
   }
-  expect(asked('/api/conversations').every((entry) => entry.headers['x-poll'] === '1')).toBe(true);
+  expect(new Set(lists().map(({ headers }) => headers['x-poll']))).toEqual(new Set(['1']));
+});
+
+test('a notice clicked while locked opens its target once, after the unlock', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site });
+  const { page } = app;
+  await signIn(page, site);
+  app.lockScreen();
+  await sees(page, LOCKED);
+  const clicks = await page.evaluateHandle(() => {
+    const heard: string[] = [];
+    tessarine.notifications.onClick((id) => heard.push(id));
+    tessarine.notifications.show({ id: 'alert', title: 'New sign-in', body: '', data: { tag: 'system-1' } });
+    return heard;
+  });
+  let notice = await app.notices.next();
+  // The first start has a welcome of its own.
+  if (notice.title !== 'New sign-in') notice = await app.notices.next();
+  notice.answer('click');
+  await expect.poll(() => clicks.jsonValue()).toEqual(['alert']);
+  const target = page.getByTestId('settings-card');
+  await unlock(page);
+  await inside(page);
+  await target.waitFor();
+
+  app.lockScreen();
+  await unlock(page);
+  await inside(page);
+  expect(await target.count()).toBe(0);
 });
 
 test('a sign-out without network reaches the site at the next start', async () => {
@@ -96,28 +146,19 @@ test('the window stays alive while a key is derived', async () => {
   await signIn(page, site);
   app.lockScreen();
   await sees(page, LOCKED);
-  const longestFrame = async () => {
-    await page.getByLabel('Password').fill('a wrong password, long enough');
-    const watching = await page.evaluateHandle(() => {
-      const seen = { longest: 0, frames: 0 };
-      let last = performance.now();
-      const frame = (now: number) => {
-        seen.longest = Math.max(seen.longest, now - last);
-        seen.frames++;
-        last = now;
-        requestAnimationFrame(frame);
-      };
-      requestAnimationFrame(frame);
-      return seen;
-    });
-    await press(page, 'Unlock');
-    await sees(page, 'This password does not open your key.');
-    const { longest, frames } = await watching.jsonValue();
-    expect(frames).toBeGreaterThan(10);
-    return longest;
-  };
-  // A busy machine may hold up one frame; a derivation in the page would hold up every try for a second.
-  let longest = Number.POSITIVE_INFINITY;
-  for (let attempt = 0; attempt < 5 && longest >= 50; attempt++) longest = Math.min(longest, await longestFrame());
-  expect(longest).toBeLessThan(50);
+  // The worker gets its task only when the test says so: whatever the window does until then, it does during the derivation.
+  const held = await page.evaluateHandle(() => {
+    const tasks: { memlimit: number; send(): void }[] = [];
+    const { postMessage } = Worker.prototype;
+    Worker.prototype.postMessage = function (task: { memlimit: number }) {
+      tasks.push({ memlimit: task.memlimit, send: () => postMessage.call(this, task) });
+    };
+    return tasks;
+  });
+  await unlock(page);
+  await expect.poll(() => held.evaluate((tasks) => tasks.map(({ memlimit }) => memlimit))).toEqual([256 * 1024 * 1024]);
+  await page.getByLabel('Password').fill('typed meanwhile');
+  expect(await page.getByRole('button', { name: 'Unlock', exact: true }).getAttribute('aria-busy')).toBe('true');
+  await held.evaluate(([task]) => task?.send());
+  await inside(page);
 });

@@ -1,12 +1,21 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { totpCode, totpStep } from '../standins/site/totp';
 import { startApp } from './app';
 import { inside, PASSWORD, press, recoveryCodes, sees, signIn, siteWithOlena, typeCode, typePassword, unlock } from './person';
+
+// One story derives up to five keys at their real cost.
+vi.setConfig({ testTimeout: 180_000 });
 
 test('a new colleague signs in, keeps her codes, and comes back with one touch', async () => {
   await using site = await siteWithOlena();
   await using app = await startApp({ site, platform: 'darwin', touchId: true });
   const { page } = app;
+
+  const endSession = async () => {
+    // Cut while it is being set up, a socket makes the browser log an error of its own.
+    await expect.poll(() => site.control.listens('olena')).toBe(true);
+    site.control.changeUser('olena', { end_sessions: true });
+  };
 
   // A token that went stale on the way is no business of hers.
   site.control.rule({ path: '/api/auth/login', status: 419, body: { error: 'csrf' } });
@@ -31,11 +40,18 @@ test('a new colleague signs in, keeps her codes, and comes back with one touch',
   prompt.answer(true);
   await inside(page);
 
-  site.control.changeUser('olena', { end_sessions: true });
+  await endSession();
   await sees(page, 'You were signed out after a long break.');
   await press(page, 'Sign in as Olena with Touch ID');
   (await app.fingerprints.next()).answer(true);
   await inside(page);
+
+  await endSession();
+  site.control.rule({ path: '/api/auth/device', status: 401, body: { error: 'invalid_token' } });
+  await press(page, 'Sign in as Olena with Touch ID');
+  (await app.fingerprints.next()).answer(true);
+  await sees(page, 'Email or login');
+  await sees(page, 'This computer is no longer trusted. Sign in with your password.');
   expect(app.pageErrors).toEqual([]);
 });
 

@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
@@ -10,7 +11,9 @@ declare const tessarine: DesktopBridge;
 test('starts and quits again and again on one profile, and leaves no process', async () => {
   await using app = await startApp();
   for (let i = 0; i < 3; i++) {
-    expect(await app.page.evaluate(() => tessarine.version)).toBe('1.0.0');
+    await app.page.getByRole('button', { name: 'Try again' }).waitFor();
+    // What the content policy refuses would be among them.
+    expect(app.pageErrors).toEqual([]);
     await app.quit();
     await app.start();
   }
@@ -52,4 +55,14 @@ test('a page whose process dies is back a moment later', async () => {
   await app.crashPage();
   expect(await app.page.evaluate(() => tessarine.version)).toBe('1.0.0');
   expect(app.output).toContain('The page process ended: crashed');
+});
+
+test('no decrypted file outlasts a shutdown of Windows, which asks no app to quit', async () => {
+  await using app = await startApp({ platform: 'win32' });
+  // The page empties the folder itself while it starts.
+  await app.page.getByRole('button', { name: 'Try again' }).waitFor();
+  const file = await app.page.evaluate(() => tessarine.files.write('opened', 'plan.pdf', new Uint8Array(8)));
+  expect(existsSync(file)).toBe(true);
+  await app.shutDown();
+  expect(existsSync(file)).toBe(false);
 });

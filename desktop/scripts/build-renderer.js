@@ -54,7 +54,7 @@ const present = (keys) => (keys ? 'present' : 'none');
 export async function build() {
   const host = await siteHost();
   rmSync(RENDERER, { recursive: true, force: true });
-  await exportPage({ configFile: path.join(desktop, '..', 'vite.config.js') });
+  await exportPage({ root: path.join(desktop, '..', 'mobile'), configFile: path.join(desktop, '..', 'vite.config.js') });
   copyFileSync(path.join(desktop, '..', 'node_modules', 'livekit-client', 'dist', E2EE_WORKER), path.join(RENDERER, E2EE_WORKER));
   const start = path.join(RENDERER, 'index.html');
   writeFileSync(start, withCsp(readFileSync(start, 'utf8'), cspFor(host)));

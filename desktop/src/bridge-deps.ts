@@ -4,6 +4,7 @@ import type { BrowserWindow, Session } from 'electron';
 import * as api from './api-proxy';
 import * as biometric from './biometric';
 import type { BridgeDeps } from './bridge-host';
+import { copyForAMinute } from './clipboard';
 import { ask } from './dialogs';
 import * as dialogs from './file-dialogs';
 import { getLanguage } from './i18n';
@@ -56,6 +57,7 @@ export const bridgeDeps = (window: BrowserWindow, site: Session, baseUrl: string
   notify,
   dialogs: { ask: (request) => ask(window, request) },
   ui: pageUi(window),
+  clipboard: { copyForAMinute },
   info: () => ({
     version: app.getVersion(),
     platform: process.platform,

@@ -42,6 +42,7 @@ export interface BridgeDeps {
     focus(): void;
     setTitleBarTheme(theme: unknown): void;
   };
+  clipboard: { copyForAMinute(text: unknown): Answer<void> };
   info(): BridgeInfo;
 }
 
@@ -71,7 +72,7 @@ export function senderAllowed(event: Sent, window: BrowserWindow, origin: string
 
 /** Answers the page; called once in a run, since the channels belong to the whole process. */
 export function registerBridge(window: BrowserWindow, deps: BridgeDeps, endpoint: Endpoint = ipcMain): void {
-  const { api, files, store, biometric, telegram, instagram, notify, dialogs, ui } = deps;
+  const { api, files, store, biometric, telegram, instagram, notify, dialogs, ui, clipboard } = deps;
 
   const progress = (name: unknown) => {
     if (typeof name !== 'string' || name.length > 64) return undefined;
@@ -113,6 +114,7 @@ export function registerBridge(window: BrowserWindow, deps: BridgeDeps, endpoint
     'ui:sharing': (on) => ui.sharing(on),
     'ui:focus': () => ui.focus(),
     'ui:setTitleBarTheme': (theme) => ui.setTitleBarTheme(theme),
+    'clipboard:copyForAMinute': (text) => clipboard.copyForAMinute(text),
   };
 
   const allowed = (event: Sent) => senderAllowed(event, window, APP_ORIGIN);

@@ -56,7 +56,7 @@ const recorder = (group: string) =>
   });
 
 function host() {
-  const groups = ['files', 'store', 'biometric', 'telegram', 'instagram', 'notify', 'dialogs', 'ui'];
+  const groups = ['files', 'store', 'biometric', 'telegram', 'instagram', 'notify', 'dialogs', 'ui', 'clipboard'];
   const api: BridgeDeps['api'] = {
     async request(request, onProgress) {
       calls.push(['api.request', request, typeof onProgress]);
@@ -94,33 +94,53 @@ beforeEach(() => {
 
 test('every call of the page reaches its module with its own arguments', async () => {
   const page = (await load())!;
-  const { api, files, store, biometric, telegram, instagram, notifications, ui, ...plain } = page;
-  expect(plain).toEqual(INFO_ANSWER);
+  expect(page).toMatchObject(INFO_ANSWER);
 
-  const wanted: unknown[][] = [];
-  const groups = { files, store, biometric, telegram, instagram, notify: notifications, ui };
-  for (const [group, members] of Object.entries(groups))
-    for (const [name, call] of Object.entries(members) as [string, (...values: unknown[]) => unknown][]) {
-      if (name.startsWith('on') || name === 'set') continue;
-      const reached = name === 'dialog' ? 'dialogs.ask' : `${group}.${name}`;
-      const before = calls.length;
-      const answer = await call(1, 2, 3, 4);
-      const [seen, ...values] = calls[before]!;
-      wanted.push([seen, answer, values]);
-      expect([seen, values]).toEqual([reached, [1, 2, 3, 4].slice(0, values.length)]);
-    }
-  // One module call each, answered or not; `store.set` and `api.request` have tests of their own.
-  expect(wanted.length).toBe(INVOKE.length + SEND.length - 2);
-  expect(wanted.filter(([, answer]) => answer === undefined).map(([name]) => name)).toEqual([
-    'telegram.requestPort',
-    ...['show', 'dismiss', 'dismissAll'].map((name) => `notify.${name}`),
-    ...['setUnread', 'setLocale', 'ringing', 'sharing', 'focus', 'setTitleBarTheme'].map((name) => `ui.${name}`),
-  ]);
-  expect([typeof api.request, [...runtime.handlers.keys()], [...runtime.listeners.keys()]]).toEqual([
-    'function',
-    [...INVOKE],
-    [...SEND, INFO],
-  ]);
+  /** The page's member, how many arguments pass, and the module's operation where it has another name. */
+  type Case = [member: string, passed: number, reached?: string];
+  const answered: Case[] = [
+    ['files.roots', 0],
+    ['files.read', 1],
+    ['files.stat', 1],
+    ['files.list', 1],
+    ['files.write', 3],
+    ['files.remove', 1],
+    ['files.removeDirectory', 1],
+    ['files.clearOpened', 1],
+    ['files.pick', 1],
+    ['files.saveAs', 2],
+    ['files.openWithSystem', 1],
+    ['store.get', 3],
+    ['store.set', 3],
+    ['store.remove', 2],
+    ['biometric.available', 0],
+    ['telegram.config', 0],
+    ['instagram.request', 1],
+    ['ui.dialog', 1, 'dialogs.ask'],
+  ];
+  const oneWay: Case[] = [
+    ['telegram.requestPort', 0],
+    ['notifications.show', 1, 'notify.show'],
+    ['notifications.dismiss', 1, 'notify.dismiss'],
+    ['notifications.dismissAll', 0, 'notify.dismissAll'],
+    ['ui.setUnread', 1],
+    ['ui.setLocale', 1],
+    ['ui.ringing', 1],
+    ['ui.sharing', 1],
+    ['ui.focus', 0],
+    ['ui.setTitleBarTheme', 1],
+    ['clipboard.copyForAMinute', 1],
+  ];
+  const members = page as unknown as Record<string, Record<string, (...values: unknown[]) => unknown>>;
+  for (const each of [...answered, ...oneWay]) {
+    const [member, passed, reached = member] = each;
+    const [group = '', name = ''] = member.split('.');
+    const answer = await members[group]![name]!(1, 2, 3, 4);
+    expect([calls.splice(0), answer]).toEqual([[[reached, ...[1, 2, 3].slice(0, passed)]], oneWay.includes(each) ? undefined : reached]);
+  }
+  // `api.request` has a test of its own.
+  expect([answered.length + 1, oneWay.length]).toEqual([INVOKE.length, SEND.length]);
+  expect([[...runtime.handlers.keys()], [...runtime.listeners.keys()]]).toEqual([[...INVOKE], [...SEND, INFO]]);
   expect(new Set(runtime.events.keys())).toEqual(new Set(EVENTS));
 });
 
@@ -155,22 +175,21 @@ test('each request hears of its own progress, and only while it runs', async () 
   ]);
   expect(calls.map(([, , callback]) => callback)).toEqual(['function', 'undefined', 'function']);
   // The host judges the name for itself.
-  for (const name of [5, 'x'.repeat(65)])
+  for (const name of [5, 'x'.repeat(65), 'x'.repeat(64), ''])
     await runtime.handlers.get('api:request')!({ sender: contents, senderFrame: frame } as never, request, name);
-  expect(calls.slice(3).map(([, , callback]) => callback)).toEqual(['undefined', 'undefined']);
+  expect(calls.slice(3).map(([, , callback]) => callback)).toEqual(['undefined', 'undefined', 'function', 'function']);
+
+  // A request outlives its window.
+  const gone = vi.spyOn(mainWindow, 'isDestroyed').mockReturnValue(true);
+  expect([await page.api.request(request, (fraction) => heard.push(fraction)), heard.length]).toMatchObject([{ body: 'done' }, 2]);
+  gone.mockRestore();
 });
 
 test('nobody but the page’s main frame gets a bridge or an answer', async () => {
-  const gone = {
-    get url(): string {
-      throw new Error('frame disposed');
-    },
-  };
   const strangers = [
     { sender: contents, frame: { url: 'app://tessarine/' } },
     { sender: {}, frame },
     { sender: contents, frame: null },
-    { sender: contents, frame: gone },
   ];
   const refused = async () => {
     expect(await load()).toBeUndefined();
@@ -184,11 +203,17 @@ test('nobody but the page’s main frame gets a bridge or an answer', async () =
   }
   // The very main frame, after it has moved elsewhere.
   Object.assign(runtime, { sender: contents, frame });
-  for (const url of ['https://chat.example/', 'nope']) {
+  for (const url of ['https://chat.example/', 'app://user@tessarine/', 'app://tessarine.example/', 'nope']) {
     Object.assign(frame, { url });
     await refused();
   }
   Object.assign(frame, { url: 'app://tessarine/' });
+  // A window that is gone fails when it is read.
+  const gone = vi.spyOn(mainWindow, 'webContents', 'get').mockImplementation(() => {
+    throw new Error('Object has been destroyed');
+  });
+  await refused();
+  gone.mockRestore();
   expect([await load('https://chat.example'), await load('app://tessarine', true), calls]).toEqual([undefined, undefined, []]);
 });
 

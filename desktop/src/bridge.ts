@@ -164,4 +164,8 @@ export interface DesktopBridge {
     focus(): void;
     setTitleBarTheme(theme: TitleBarTheme): void;
   };
+  clipboard: {
+    /** Copies the text; after a minute, and at quit, the clipboard is emptied if it still holds it. */
+    copyForAMinute(text: string): void;
+  };
 }

@@ -33,6 +33,7 @@ export const SEND = [
   'ui:sharing',
   'ui:focus',
   'ui:setTitleBarTheme',
+  'clipboard:copyForAMinute',
 ] as const;
 
 /** The one synchronous call, made before the page's own scripts run. */

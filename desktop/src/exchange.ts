@@ -34,19 +34,21 @@ function pageHeaders(headers: Record<string, string | string[]>): Record<string,
 }
 
 /** Joins what comes in place, so that a large answer is held once and not twice. */
-function gather(expected: number) {
+function gather(expected: number, most: number) {
   let space = new Uint8Array(expected);
   let length = 0;
   return {
-    /** Yields the length so far. */
-    add(part: Uint8Array): number {
+    /** False when the part would pass the bound. */
+    add(part: Uint8Array): boolean {
+      if (length + part.length > most) return false;
       if (length + part.length > space.length) {
-        const wider = new Uint8Array(Math.max(length + part.length, 2 * space.length));
+        const wider = new Uint8Array(Math.min(most, Math.max(length + part.length, 2 * space.length)));
         wider.set(space.subarray(0, length));
         space = wider;
       }
       space.set(part, length);
-      return (length += part.length);
+      length += part.length;
+      return true;
     },
     whole: (): ArrayBuffer => (length === space.length ? space.buffer : space.buffer.slice(0, length)),
   };
@@ -99,9 +101,9 @@ export function exchange(open: OpenRequest, { options, headers, body, pieces, ma
       response.on('aborted', () => fail(new Error('net::ERR_ABORTED')));
       const declared = Number([response.headers['content-length']].flat()[0] ?? 0);
       if (declared > maxAnswer) return refuse();
-      const gathered = gather(declared > 0 ? declared : 0);
+      const gathered = gather(declared > 0 ? declared : 0, maxAnswer);
       response.on('data', (part) => {
-        if (!over && gathered.add(part) > maxAnswer) refuse();
+        if (!over && !gathered.add(part)) refuse();
       });
       response.on('end', () =>
         finish(() => resolve({ status: response.statusCode, headers: pageHeaders(response.headers), body: gathered.whole() })),
@@ -109,7 +111,8 @@ export function exchange(open: OpenRequest, { options, headers, body, pieces, ma
     });
 
     for (const [name, value] of headers) request.setHeader(name, value);
-    if (body && pieces) {
+    // A chunked request starts with its first piece, so one without any would never go out.
+    if (body?.length && pieces) {
       // Otherwise the runtime gathers the whole body once more before it sends anything.
       request.chunkedEncoding = true;
       writePieces(request, body, pieces, () => over);

@@ -6,10 +6,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { FileRoots } from './bridge';
 import * as files from './local-files';
 import { absoluteFrom, badWindowsSegment, confine, contentType, openChecked, OUTSIDE, safeName } from './local-paths';
+import { resolveLocal } from './local-scheme';
 
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof disk>();
-  return { ...real, rm: vi.fn(real.rm) };
+  return { ...real, rm: vi.fn(real.rm), realpath: vi.fn(real.realpath) };
 });
 
 const bytes = (text: string) => new TextEncoder().encode(text);
@@ -20,6 +21,16 @@ async function put(path: string, text = 'x'): Promise<string> {
   await mkdir(dirname(path), { recursive: true });
   await writeFile(path, text);
   return path;
+}
+
+async function onWindows<T>(task: () => T): Promise<Awaited<T>> {
+  const platform = Object.getOwnPropertyDescriptor(process, 'platform')!;
+  Object.defineProperty(process, 'platform', { ...platform, value: 'win32' });
+  try {
+    return await task();
+  } finally {
+    Object.defineProperty(process, 'platform', platform);
+  }
 }
 
 beforeEach(async () => {
@@ -58,24 +69,34 @@ test('refuses every path that leads out, whatever it looks like', async () => {
     join(roots.telegram, 'link/b.txt'),
     join(roots.telegram, 'file-link'),
     `${roots.telegram}/a\0.txt`,
+    roots.telegram + '/a'.repeat(200_000),
     'telegram/a.txt',
     '',
     null,
     { toString: () => join(roots.telegram, 'a') },
   ];
   for (const operation of [files.read, files.stat, files.list, files.remove, files.removeDirectory])
-    for (const path of tricks) await expect(operation(roots, path), `${operation.name} ${String(path)}`).rejects.toThrow(OUTSIDE);
+    for (const path of tricks)
+      await expect(operation(roots, path), `${operation.name} ${String(path).slice(0, 200)}`).rejects.toThrow(OUTSIDE);
   expect(await readFile(secret, 'utf8')).toBe('x');
 });
 
 test('on Windows, refuses names that stand for devices or second streams', async () => {
   const names = ['photo.jpg', 'NUL', 'com1.jpg', 'run.exe:photo.jpg', 'photo.jpg.'];
   for (const name of names) await put(join(roots.telegram, name));
-  const platform = Object.getOwnPropertyDescriptor(process, 'platform')!;
-  Object.defineProperty(process, 'platform', { ...platform, value: 'win32' });
-  const read = await Promise.allSettled(names.map((name) => files.read(roots, join(roots.telegram, name))));
-  Object.defineProperty(process, 'platform', platform);
+  const read = await onWindows(() => Promise.allSettled(names.map((name) => files.read(roots, join(roots.telegram, name)))));
   expect(read.map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'rejected', 'rejected', 'rejected']);
+});
+
+test('on Windows, a path on another computer is not even looked at, unless the profile lies there', async () => {
+  vi.mocked(disk.realpath).mockClear();
+  await onWindows(async () => {
+    await expect(files.stat(roots, '//evil.example/share/a')).rejects.toThrow(OUTSIDE);
+    await files.clearOpened(roots, ['//evil.example/share/a']);
+    expect(await resolveLocal('tsr-file://local//evil.example/share/a.mp4', roots)).toBeNull();
+    expect(await files.stat({ ...roots, opened: '//office/profiles/opened' }, '//office/profiles/opened/a')).toBeNull();
+  });
+  expect(vi.mocked(disk.realpath).mock.calls.join()).not.toContain('evil');
 });
 
 test('refuses a link put in the way after the path was checked', async () => {
@@ -163,7 +184,14 @@ test('one busy file does not keep the others', async () => {
   expect(await readdir(roots.opened, { recursive: true })).toEqual(['forward', join('forward', 'a')]);
 });
 
-test('names', () => {
+test('a closed cache stays empty, whatever was being written', async () => {
+  const write = () => files.write(roots, 'opened', 'a', bytes('a'));
+  await Promise.all([write(), files.closeCache(roots)]);
+  await expect(write()).rejects.toThrow('quitting');
+  expect(await readdir(roots.opened)).toEqual([]);
+});
+
+test('names', async () => {
   const names = [
     ['a:b.txt', 'a_b.txt'],
     ['name. . ', 'name'],
@@ -177,6 +205,8 @@ test('names', () => {
     ['a'.repeat(118) + '😀', 'a'.repeat(118)],
   ] as const;
   for (const [name, safe] of names) expect(safeName(name)).toBe(safe);
+  const asking = '<"a"|b*>?.pdf';
+  expect([safeName(asking), await onWindows(() => safeName(asking))]).toEqual([asking, '__a__b___.pdf']);
 
   const bad = ['a.', 'a ', 'a:b', 'a.txt:stream', 'C:', 'CON', 'nul.txt', 'com1', 'LPT9.log', 'aux '];
   expect(bad.filter((segment) => !badWindowsSegment(segment, false))).toEqual([]);

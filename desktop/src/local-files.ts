@@ -44,8 +44,18 @@ export async function list(roots: FileRoots, path: unknown): Promise<string[]> {
   return readdir(real).catch(() => []);
 }
 
+const writing = new Set<Promise<string>>();
+const closedCaches = new Set<string>();
+
 /** Yields the path of a new file: one that exists already is never written over. */
 export async function write(roots: FileRoots, folder: unknown, name: unknown, bytes: unknown): Promise<string> {
+  if (closedCaches.has(roots.opened)) throw new Error('the app is quitting');
+  const written = create(roots, folder, name, bytes);
+  writing.add(written);
+  return written.finally(() => writing.delete(written));
+}
+
+async function create(roots: FileRoots, folder: unknown, name: unknown, bytes: unknown): Promise<string> {
   const known = FOLDERS.find((one) => one === folder);
   if (known === undefined) throw new Error('unknown folder');
   if (!(bytes instanceof ArrayBuffer) && !ArrayBuffer.isView(bytes)) throw new Error('not bytes');
@@ -99,14 +109,8 @@ export async function removeDirectory(roots: FileRoots, path: unknown): Promise<
 /** Empties the cache but for the files to keep. One that cannot go stops no other: the first failure is told at the end. */
 export async function clearOpened(roots: FileRoots, keep: unknown): Promise<void> {
   if (!Array.isArray(keep)) throw new Error('no list of files to keep');
-  const kept = new Set<string>();
-  for (const path of keep) {
-    if (typeof path === 'string')
-      await realish(path).then(
-        (real) => kept.add(real),
-        () => {},
-      );
-  }
+  const kept = new Set<string | null>();
+  for (const path of keep) kept.add(await confineTo(path, [roots.opened]));
   const failures: unknown[] = [];
   const attempt = (task: Promise<void>): Promise<boolean> =>
     task.then(
@@ -132,4 +136,11 @@ export async function clearOpened(roots: FileRoots, keep: unknown): Promise<void
   const cache = await realish(roots.opened);
   for (const name of await readdir(cache).catch(() => [])) await sweep(join(cache, name));
   if (failures.length > 0) throw failures[0];
+}
+
+/** Empties the cache for good. The page lives on while the app quits, and a download that ended then would stay on the disk. */
+export async function closeCache(roots: FileRoots): Promise<void> {
+  closedCaches.add(roots.opened);
+  await Promise.allSettled(writing);
+  await clearOpened(roots, []);
 }

@@ -1,7 +1,7 @@
 // Which paths the page may name, and what their names mean. A path counts as the place it really leads to, never as its text.
 import { constants } from 'node:fs';
 import { lstat, open, realpath, type FileHandle } from 'node:fs/promises';
-import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, resolve, sep, win32 } from 'node:path';
 import type { FileRoots } from './bridge';
 
 export const OUTSIDE = 'path outside the allowed folders';
@@ -10,8 +10,12 @@ const outside = () => new Error(OUTSIDE);
 export const isOutside = (error: unknown) => error instanceof Error && error.message === OUTSIDE;
 export const codeOf = (error: unknown) => (error as NodeJS.ErrnoException | null)?.code;
 
+/** No system knows a longer path, and each missing part of one costs a question to the disk. */
+const MAX_PATH = 32_767;
+
 /** The real form of a path whose last parts need not exist. */
 export async function realish(path: string): Promise<string> {
+  if (path.length > MAX_PATH) throw outside();
   const missing: string[] = [];
   // As text first: a link followed by ".." is the link's own folder, wherever the link leads.
   for (let current = resolve(path); ; current = dirname(current)) {
@@ -30,6 +34,18 @@ export function under(child: string, root: string, rootItself: boolean): boolean
   return child.startsWith(root.endsWith(sep) ? root : root + sep);
 }
 
+const volumeOf = (path: string) => win32.parse(win32.resolve(path)).root.toLowerCase();
+
+/**
+ * Whether a path names a network share or a device on which none of the known paths lies. Windows signs in to another
+ * computer with the user's credentials merely to resolve a path there, so such a one is refused by its text, unseen.
+ */
+export function onForeignShare(path: string, known: readonly string[]): boolean {
+  if (process.platform !== 'win32') return false;
+  const volume = volumeOf(path);
+  return volume.startsWith('\\\\') && !known.some((each) => volumeOf(each) === volume);
+}
+
 /** The real path when it lies inside one of the roots. */
 export async function confineTo(path: unknown, roots: readonly string[], rootItself = false): Promise<string | null> {
   if (typeof path !== 'string' || path.includes('\0') || !isAbsolute(path)) return null;
@@ -42,8 +58,10 @@ export async function confineTo(path: unknown, roots: readonly string[], rootIts
   )
     return null;
   try {
-    const [real, ...realRoots] = await Promise.all([path, ...roots].map(realish));
-    return real !== undefined && realRoots.some((root) => under(real, root, rootItself)) ? real : null;
+    const resolving = Promise.all(roots.map(realish));
+    if (onForeignShare(path, roots) && onForeignShare(path, await resolving)) return null;
+    const [real, realRoots] = await Promise.all([realish(path), resolving]);
+    return realRoots.some((root) => under(real, root, rootItself)) ? real : null;
   } catch {
     return null;
   }
@@ -120,6 +138,8 @@ export function safeName(name: unknown): string {
   }
   // A colon would name a second stream of the file, and Windows drops dots and spaces at the end.
   let result = kept.replaceAll(':', '_').replace(/[. ]+$/, '');
+  // Ordinary characters elsewhere, so a colleague's file may well have them.
+  if (process.platform === 'win32') result = result.replace(/[<>"|?*]/g, '_');
   if (RESERVED.test(result.trim())) result = `_${result}`;
   return /^\.*$/.test(result.trim()) ? 'file' : result;
 }

@@ -4,8 +4,8 @@ import { sep } from 'node:path';
 import type { CustomScheme, WebContents } from 'electron';
 import type { FileRoots } from './bridge';
 import { APP_ORIGIN, FILE_SCHEME } from './config';
-import { absoluteFrom, badWindowsSegment, confineTo, contentType, isOutside, openChecked, realish } from './local-paths';
-import { isPicked } from './picked-videos';
+import { absoluteFrom, badWindowsSegment, confineTo, contentType, isOutside, onForeignShare, openChecked, realish } from './local-paths';
+import { isPicked, pickedPaths } from './picked-videos';
 
 export const SCHEME: CustomScheme = {
   scheme: FILE_SCHEME,
@@ -39,6 +39,7 @@ export async function resolveLocal(
   const absolute = absoluteFrom(segments, sep);
   const confined = await confineTo(absolute, [roots.opened, roots.telegram]);
   if (confined !== null || !contentType(absolute).startsWith('video/')) return confined;
+  if (onForeignShare(absolute, pickedPaths())) return null;
   const real = await realish(absolute).catch(() => null);
   return real !== null && isPicked(real, now) ? real : null;
 }

@@ -1,9 +1,11 @@
+import { rmSync } from 'node:fs';
 import { app, Menu, powerMonitor } from 'electron';
 import { migrate } from './biometric';
+import { clearCopied } from './clipboard';
 import { HIDDEN_FLAG, PRODUCT_NAME, PROTOCOL, resolveBaseUrl } from './config';
 import { setLocale, t } from './i18n';
 import { deepLinkPath } from './lib';
-import { clearOpened } from './local-files';
+import { clearOpened, closeCache } from './local-files';
 import { mainWindow, sendToPage, showWindow } from './main-window';
 import { applicationMenu } from './menus';
 import { lockDown, openOutside } from './navigation';
@@ -53,6 +55,15 @@ function welcome(): void {
 
 const emptyOpened = () => clearOpened(fileRoots(), []);
 
+/** When Windows shuts down there is no quit to hold back: the process may be gone as soon as this returns. */
+function wipeAtOnce(): void {
+  try {
+    rmSync(fileRoots().opened, { recursive: true, force: true });
+  } catch {
+    // What another program still holds goes at the next start.
+  }
+}
+
 async function start(): Promise<void> {
   migrate(app.getPath('userData'));
   setLocale(app.getLocale());
@@ -62,6 +73,7 @@ async function start(): Promise<void> {
   // What a crash left behind must be gone before a page could ask for it.
   await emptyOpened().catch(() => {});
   createWindow({ site, baseUrl: BASE_URL, visible: !launchedAtLogin(), quitting: () => quitting });
+  mainWindow()?.on('session-end', wipeAtOnce);
   welcome();
   createTray({ open: showWindow, startsAtLogin, setStartAtLogin, checkForUpdates, quit: () => app.quit() });
   powerMonitor.on('lock-screen', () => sendToPage('locked'));
@@ -76,7 +88,8 @@ async function start(): Promise<void> {
 }
 
 function listen(): void {
-  const quitPass = createQuitPasses({ isInstallingUpdate, clearOpened: emptyOpened, running, stopWorker, quit: () => app.quit() });
+  const leaveNothing = () => closeCache(fileRoots()).finally(clearCopied);
+  const quitPass = createQuitPasses({ isInstallingUpdate, clearOpened: leaveNothing, running, stopWorker, quit: () => app.quit() });
   app.on('second-instance', (_, args) => {
     showWindow();
     openLink(linkIn(args));

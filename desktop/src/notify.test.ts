@@ -55,6 +55,16 @@ test('a notice takes the place of the earlier one of its id', () => {
   expect(Notice.made.map(({ closed }) => closed)).toEqual([1, 1, 1, 1]);
 });
 
+test('a notice that timed out into the Action Center is still taken back; one the user closed is forgotten', () => {
+  const { show, dismissAll } = createNotifier(Notice, () => null);
+  for (const reason of ['timedOut', 'userCanceled']) {
+    show({ id: reason, title: 'Ann', body: 'private words' });
+    Notice.made.at(-1)!.emit('close', { reason });
+  }
+  dismissAll();
+  expect(Notice.made.map(({ closed }) => closed)).toEqual([1, 0]);
+});
+
 test('a click brings the window back and tells the page which notice it was', () => {
   let current: BrowserWindow | null = window;
   const { show, onClick } = createNotifier(Notice, () => current);

@@ -12,7 +12,8 @@ type ClickListener = (id: string, data: Record<string, unknown>) => void;
 /** What a notifier needs of the runtime. */
 export interface NoticeMaker {
   new (options: { title: string; body: string; silent: boolean }): {
-    on(event: 'click' | 'close', listener: () => void): unknown;
+    on(event: 'click', listener: () => void): unknown;
+    on(event: 'close', listener: (details?: { reason?: string }) => void): unknown;
     on(event: 'failed', listener: (event: unknown, error: string) => void): unknown;
     show(): void;
     close(): void;
@@ -58,8 +59,10 @@ export function createNotifier(Notice: NoticeMaker, getWindow: () => BrowserWind
       });
       notice.on('click', () => clicked(id, data));
       notice.on('failed', (_event, error) => console.error('notification failed:', error));
-      // A replaced notice reports its closing only after its successor stands in the map.
-      notice.on('close', () => {
+      notice.on('close', (details) => {
+        // On Windows it has only moved to the Action Center, where it can still be read, clicked and taken back.
+        if (details?.reason === 'timedOut') return;
+        // A replaced notice reports its closing only after its successor stands in the map.
         if (live.get(id) === notice) live.delete(id);
       });
       live.set(id, notice);

@@ -9,6 +9,8 @@ export function allowPicked(real: string, now = Date.now()): void {
   picked.set(real, now + PICKED_TTL_MS);
 }
 
+export const pickedPaths = (): string[] => [...picked.keys()];
+
 export function isPicked(real: string, now = Date.now()): boolean {
   const until = picked.get(real);
   if (until !== undefined && until > now) return true;

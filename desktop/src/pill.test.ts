@@ -72,3 +72,8 @@ test('one panel at a time: the same call stays, another mode takes its place', (
   Panel.made[1]!.emit('closed');
   expect(pillMode()).toBeNull();
 });
+
+test('a name cut in the middle of an emoji still fits into the address of the panel', () => {
+  showPill('ring', { title: 'Оля 🌻🌻'.slice(0, -1), text: 'Incoming call' });
+  expect(Panel.made[0]!.query['title']).toBe('Оля 🌻');
+});

@@ -21,7 +21,9 @@ export const pillMode = (): PillMode | null => panel?.mode ?? null;
 function queryOf(mode: PillMode, texts: { title: string; text: string } | undefined): Record<string, string> {
   const lang = getLanguage();
   if (mode === 'share') return { mode, title: t('sharingTitle'), back: t('sharingBack'), stop: t('sharingStop'), lang };
-  return { mode, title: texts?.title || PRODUCT_NAME, text: texts?.text ?? '', stop: t('decline'), answer: t('answer'), lang };
+  // Half an emoji, as a shortened name may end in, cannot be put into an address: the panel would never load.
+  const title = texts?.title.replace(/\p{Surrogate}/gu, '') || PRODUCT_NAME;
+  return { mode, title, text: texts?.text ?? '', stop: t('decline'), answer: t('answer'), lang };
 }
 
 /** In the same mode the panel only comes forward: a clock runs on, a caller stays. */
@@ -49,6 +51,8 @@ export function showPill(mode: PillMode, texts?: { title: string; text: string }
     fullscreenable: false,
     skipTaskbar: true,
     focusable: false,
+    // It is never the active window, and macOS would spend each click on trying to make it so.
+    acceptFirstMouse: true,
     alwaysOnTop: true,
     webPreferences: {
       preload: join(__dirname, 'pill-preload.cjs'),

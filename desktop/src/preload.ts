@@ -99,6 +99,7 @@ function expose(info: BridgeInfo): void {
       focus: send('ui:focus'),
       setTitleBarTheme: send('ui:setTitleBarTheme'),
     },
+    clipboard: { copyForAMinute: send('clipboard:copyForAMinute') },
   };
   contextBridge.exposeInMainWorld('tessarine', bridge);
 }

@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { app } from 'electron';
 import type { FileRoots } from './bridge';
@@ -10,6 +11,8 @@ export function settleProfile(): void {
   app.setName(PRODUCT_NAME);
   const profile = app.getPath('userData') + (app.isPackaged ? '' : '-dev');
   app.setName(KEYCHAIN_NAME);
+  // The runtime takes only a folder that is there.
+  mkdirSync(profile, { recursive: true });
   app.setPath('userData', profile);
   if (process.platform === 'darwin') app.setAboutPanelOptions({ applicationName: PRODUCT_NAME });
   app.setAppUserModelId(APP_ID);

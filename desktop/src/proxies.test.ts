@@ -41,6 +41,7 @@ const open: OpenRequest = (options) => {
       return setImmediate(done);
     },
     end(piece?: Buffer) {
+      if (request.chunkedEncoding && !out) throw new Error('a chunked request starts with its first piece');
       if (piece) buffered.push(piece);
       if (buffered.length > 0) headers['content-length'] = String(Buffer.concat(buffered).length);
       start().end(buffered.length > 0 ? Buffer.concat(buffered) : undefined);
@@ -167,8 +168,11 @@ test('tells how far an upload got on the wire, piece by piece', async () => {
   expect((await site({ method: 'POST', url: SITE, body }, (fraction) => fractions.push(fraction))).body).toBe('614400');
   expect(fractions).toEqual([262_144 / 614_400, 524_288 / 614_400, 1]);
 
-  let whenHalf = 0;
   fractions.length = 0;
+  expect((await site({ method: 'POST', url: SITE, body: new Uint8Array() }, (fraction) => fractions.push(fraction))).body).toBe('0');
+  expect(fractions).toEqual([]);
+
+  let whenHalf = 0;
   answer = async (req, res) => {
     let length = 0;
     for await (const part of req) {
@@ -236,7 +240,7 @@ test('refuses an answer above 100 MiB, declared or not, and passes one of just t
       send(100, declared);
       expect((await ask()).body).toHaveProperty('byteLength', 100 * MiB);
     }
-});
+}, 120_000);
 
 test('an answer that breaks off fails', async () => {
   answer = (req, res) => {

@@ -88,9 +88,13 @@ export async function replace(file: string, loaded: Loaded): Promise<void> {
   const temporary = `${file}.${process.pid}.tmp`;
   if (state === 'damaged') await move(file, `${file}.corrupt-${Date.now()}`);
   await removeLeftovers(file).catch(() => {});
-  await rm(temporary, { force: true });
+  const create = () => open(temporary, 'wx', 0o600);
   try {
-    const handle = await open(temporary, 'wx', 0o600);
+    const handle = await create().catch(async (error: unknown) => {
+      if (codeOf(error) !== 'EEXIST') throw error;
+      await rm(temporary, { force: true });
+      return create();
+    });
     try {
       await handle.writeFile(JSON.stringify({ v: VERSION, items: Object.fromEntries(items), protected: [...protectedKeys] }));
       await handle.sync();

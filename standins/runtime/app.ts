@@ -106,6 +106,7 @@ class App extends EventEmitter {
   }
   setPath(name: string, to: string): void {
     if (!path.isAbsolute(to)) throw new Error('Path must be absolute');
+    if (!fs.existsSync(to)) throw new Error('Failed to set path');
     this.paths[name] = to;
   }
   isReady(): boolean {

@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url';
 import { allowed, app } from './app';
 import type { Bounds, WindowView } from './desk';
 import { onOrder, show } from './native';
+import { keepInStep } from './real-window';
 import { WORK_AREA } from './screen';
 import { on, settings } from './settings';
 import { WebContents } from './web-contents';
@@ -67,6 +68,7 @@ export class BrowserWindow extends EventEmitter {
     this.webContents.on('did-finish-load', () => this.set({ loads: this.state.loads + 1 }));
     if (options.show !== false) this.show();
     else tell();
+    if (settings.person) keepInStep(this);
   }
 
   view(): WindowView {
@@ -76,7 +78,6 @@ export class BrowserWindow extends EventEmitter {
   private set(change: Partial<WindowView>, ...events: string[]): void {
     Object.assign(this.state, change);
     tell();
-    if (settings.person) this.redraw();
     for (const event of events) this.emit(event);
   }
 
@@ -85,10 +86,7 @@ export class BrowserWindow extends EventEmitter {
     const resized = bounds.width !== width || bounds.height !== height;
     const moved = bounds.x !== x || bounds.y !== y;
     this.set({ ...change, bounds }, ...events, ...(resized ? ['resize', 'resized'] : []), ...(moved ? ['move', 'moved'] : []));
-    if (resized) this.redraw();
-  }
-  private redraw(): void {
-    this.webContents.attached.then(() => this.webContents.resize()).catch(() => {});
+    if (resized) this.webContents.attached.then(() => this.webContents.resize()).catch(() => {});
   }
 
   show(): void {
@@ -208,6 +206,12 @@ export class BrowserWindow extends EventEmitter {
   setProgressBar(): void {}
   setBackgroundColor(): void {}
   moveTop(): void {}
+
+  /** Windows shuts down or logs the user off: it asks no app to quit, and ends each as soon as it has been told. */
+  endSession(): void {
+    this.emit('session-end', { reasons: ['shutdown'] });
+    process.exit(0);
+  }
 
   close(): void {
     if (!this.destroyed && allowed(this, 'close')) this.destroy();

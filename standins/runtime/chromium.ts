@@ -4,6 +4,7 @@ import { EventEmitter } from 'node:events';
 import { accessSync, constants, existsSync } from 'node:fs';
 import path from 'node:path';
 import type { Writable, Readable } from 'node:stream';
+import { settings } from './settings';
 
 const PLACES = [
   // The browser itself: the wrapper on the path adds flags and an environment of its own.
@@ -32,6 +33,17 @@ export function findChromium(): string {
 
 /** Of the app's own origin: a window of Chromium shows an address for any other. */
 export const EMPTY_PAGE = 'http://tessarine.localhost/.empty';
+
+/** A browser's own furniture. Its address bar alone is a page in a process of its own, as costly to start as the app's. */
+const UNUSED_FEATURES = [
+  'Translate',
+  'MediaRouter',
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxFullPopup',
+  'PreloadTopChromeWebUI',
+  'SpareRendererForSitePerProcess',
+];
 
 export interface ChromiumOptions {
   folder: string;
@@ -73,7 +85,7 @@ export class Chromium extends EventEmitter {
       '--disable-popup-blocking',
       // One DevTools session sees every frame of a page.
       '--disable-site-isolation-trials',
-      '--disable-features=IsolateOrigins,site-per-process,IsolateSandboxedIframes,Translate,MediaRouter',
+      `--disable-features=IsolateOrigins,site-per-process,IsolateSandboxedIframes,${UNUSED_FEATURES.join(',')}`,
       // The real runtime's ports tell when the other end closes.
       '--enable-blink-features=MessagePortCloseEvent',
       // A page kept for its return loses its bridge socket.
@@ -86,6 +98,7 @@ export class Chromium extends EventEmitter {
       '--allow-loopback-in-peer-connection',
       '--use-fake-device-for-media-stream',
       '--use-fake-ui-for-media-stream',
+      ...(settings.microphone ? [`--use-file-for-fake-audio-capture=${settings.microphone}`] : []),
       '--password-store=basic',
       '--use-mock-keychain',
       // A person gets a window without a browser's bars; with nobody there, every page is made when it is asked for.

@@ -79,6 +79,10 @@ export type Order =
   | { type: 'emit'; on: 'app' | 'powerMonitor'; event: string; args: unknown[] }
   | { type: 'menu'; of: 'application' | 'tray'; path: string[] }
   | { type: 'tray'; event: string }
-  | { type: 'window'; id: number; act: 'close' | 'minimize' | 'restore' | 'focus' | 'blur' | 'show' | 'maximize' | 'fullScreen' }
+  | {
+      type: 'window';
+      id: number;
+      act: 'close' | 'minimize' | 'restore' | 'focus' | 'blur' | 'show' | 'maximize' | 'fullScreen' | 'endSession';
+    }
   | { type: 'bounds'; id: number; bounds: Partial<Bounds> }
   | { type: 'grant'; media: Record<string, string> };

@@ -118,14 +118,15 @@ export class Session {
   }
 
   /** The page's getUserMedia and getDisplayMedia ask here first; Chromium itself then gives made-up devices. */
-  media(contents: WebContents, name: string, wish: MediaWish): Promise<boolean> {
+  async media(contents: WebContents, name: string, wish: MediaWish): Promise<boolean> {
     const frame = contents.mainFrame;
     if (name === 'getUserMedia') {
       const mediaTypes = (['audio', 'video'] as const).filter((kind) => wish[kind]);
       return this.mayUse(contents, 'media', { mediaTypes });
     }
+    if (!(await this.mayUse(contents, 'display-capture', { mediaTypes: ['video'] }))) return false;
     const request = { frame, securityOrigin: frame.origin, videoRequested: wish.video, audioRequested: wish.audio, userGesture: true };
-    // Without a handler the real runtime refuses; a throwing answer is how it says "no source".
+    // Without a handler the real runtime refuses.
     return new Promise((done) => {
       if (this.display) this.display(request, (streams) => done(!!(streams as { video?: unknown } | undefined)?.video));
       else done(false);

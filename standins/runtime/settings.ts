@@ -23,6 +23,8 @@ export interface Settings {
   keyStore?: boolean;
   /** Whether a fingerprint can be asked for (macOS). */
   touchId?: boolean;
+  /** A WAV file that the microphone hears, again and again. */
+  microphone?: string;
   /** Nothing loads before the test says so. */
   hold?: boolean;
   /** A window that a person looks at, with questions answered in it. */

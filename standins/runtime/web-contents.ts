@@ -75,8 +75,12 @@ export class WebContents extends EventEmitter {
     this.session = preferences.session ?? session.fromPartition(preferences.partition ?? '');
     pages.set(this.secret, this);
     this.attached = this.attach(preferences.preload);
-    // Who needs the page hears of a failure; the end of the app is none.
-    this.attached.catch(() => {});
+    this.attached.catch((error: unknown) => {
+      if (this.destroyed || app.ending) return;
+      // No page will ever load: whoever waits for one would wait for ever.
+      console.error('The stand-in could not make a window:', error);
+      app.exit(1);
+    });
     app.emit('web-contents-created', {}, this);
   }
 
@@ -139,18 +143,11 @@ export class WebContents extends EventEmitter {
     await mayLoad();
   }
 
-  /** A test's page is exactly as big as the shell says; a person's window goes where the shell puts it. */
+  /** A test's page is exactly as big as the shell says; a person's page fills its real window. */
   async resize(): Promise<void> {
-    const { visible, minimized, fullScreen, maximized, bounds } = this.owner.view();
-    const { width, height, x: left, y: top } = bounds;
-    if (!settings.person) {
-      await this.cdp('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false });
-      return;
-    }
-    const { windowId } = await this.cdp<{ windowId: number }>('Browser.getWindowForTarget');
-    const windowState = !visible || minimized ? 'minimized' : fullScreen ? 'fullscreen' : maximized ? 'maximized' : 'normal';
-    await this.cdp('Browser.setWindowBounds', { windowId, bounds: { windowState } });
-    if (windowState === 'normal') await this.cdp('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } });
+    if (settings.person) return;
+    const { width, height } = this.owner.view().bounds;
+    await this.cdp('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false });
   }
 
   private readonly events: Record<string, (params: Params) => void> = {

@@ -63,6 +63,8 @@ export function createControl(site: Site, switches: Switches) {
       }
       if (drop) site.realtime.drop(id);
     },
+    /** Whether events reach the user: a socket stands and has joined her channel. */
+    listens: (login: string) => site.realtime.online(userOf(login).id),
     /** Sends a made-up event, such as one that comes twice or has a wrong member. */
     event: (user: string, event: string, data: unknown) => site.realtime.tell(userOf(user).id, event, data),
 

@@ -1,6 +1,6 @@
 import { cp, mkdir, readdir, writeFile } from 'node:fs/promises';
 import { startApp, type App } from '../app';
-import { inside, PASSWORD, sees, signIn, siteWithOlena } from '../person';
+import { inside, PASSWORD, press, sees, signIn, siteWithOlena } from '../person';
 import { type Bench, type Measured, median, timed } from './bench';
 
 const RUNS = 5;
@@ -81,6 +81,34 @@ async function unlockBesideArgon2(app: App): Promise<Measured> {
   return { figure: median(unlocks), limit: median(bare) + 100, unit: 'ms' };
 }
 
+/** A wrong password: the whole derivation, and no window to draw after it. */
+async function longestFrame({ page }: App): Promise<number> {
+  await page.getByLabel('Password').fill('a wrong password');
+  const watching = await page.evaluateHandle(() => {
+    const seen = { longest: 0, on: true };
+    let last = performance.now();
+    const frame = (now: number) => {
+      seen.longest = Math.max(seen.longest, now - last);
+      last = now;
+      if (seen.on) requestAnimationFrame(frame);
+    };
+    requestAnimationFrame(frame);
+    return seen;
+  });
+  await press(page, 'Unlock');
+  await page.locator('[aria-busy]').waitFor();
+  await sees(page, 'This password does not open your key.');
+  return watching.evaluate((seen) => Object.assign(seen, { on: false }).longest);
+}
+
+async function framesWhileDeriving(app: App): Promise<Measured> {
+  app.lockScreen();
+  await sees(app.page, 'Unlock your messages');
+  const frames: number[] = [];
+  for (let run = 0; run < RUNS; run++) frames.push(await longestFrame(app));
+  return { figure: Math.max(...frames), limit: 50, unit: 'ms' };
+}
+
 async function startBesideEmptyPage(app: App): Promise<Measured> {
   const empty = await startApp({ main: await shellWithEmptyPage() });
   const starts: number[] = [];
@@ -98,5 +126,6 @@ async function startBesideEmptyPage(app: App): Promise<Measured> {
 
 export const benches: Bench[] = [
   { name: 'session: unlock beside a bare Argon2id and 100 ms', run: () => withOlena(unlockBesideArgon2) },
+  { name: 'session: longest frame while a key is derived', run: () => withOlena(framesWhileDeriving) },
   { name: 'session: start to the lock screen beside two empty pages', run: () => withOlena(startBesideEmptyPage) },
 ];

@@ -7,8 +7,10 @@ import { mkdir, mkdtemp, open, readFile, rename, rm, truncate, writeFile } from 
 import http from 'node:http';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import type { DesktopBridge } from '../../desktop/src/bridge';
-import { exchange } from '../../desktop/src/exchange';
+import { bodyBytes, exchange } from '../../desktop/src/exchange';
 import { read, roots as rootsOf } from '../../desktop/src/local-files';
 import { handleLocalFile } from '../../desktop/src/local-scheme';
 import { createStore } from '../../desktop/src/sealed-store';
@@ -24,6 +26,18 @@ declare const bare: { echo(value: unknown): Promise<unknown> };
 const MiB = 1024 * 1024;
 const LARGE = 50 * MiB;
 const CHUNK = 256 * 1024;
+
+const speed = (bytes: number, ms: number) => bytes / 1e6 / (ms / 1000);
+
+setFlagsFromString('--expose-gc');
+/** Twice: the second run waits until the first one's buffers are freed. */
+const collect = runInNewContext('() => { gc(); gc(); }') as () => void;
+
+/** For tasks that take much memory: neither side pays for the garbage of the other. */
+function timedAlone(task: () => unknown): Promise<number> {
+  collect();
+  return timed(task);
+}
 
 /** Both in turn, so that a busy machine slows both: the median figure of each. */
 async function beside(times: number, ours: () => Promise<number>, plain: () => Promise<number>): Promise<[number, number]> {
@@ -83,8 +97,8 @@ const reading: Bench = {
       await writeFile(file, randomBytes(25 * MiB));
       const [figure, limit] = await beside(
         25,
-        () => timed(() => read(rootsOf(folder), file)),
-        () => timed(async () => new Uint8Array(await readFile(file))),
+        () => timedAlone(() => read(rootsOf(folder), file)),
+        () => timedAlone(async () => new Uint8Array(await readFile(file))),
       );
       return { figure, limit, unit: 'ms' };
     }),
@@ -113,7 +127,7 @@ const send = (method: string, body?: Buffer, onProgress?: () => void) =>
   exchange((options) => new ClientRequest(options as object, 'bench', null) as never, {
     options: { method, url: 'https://chat.example/' },
     headers: [],
-    body,
+    body: bodyBytes(body),
     pieces: { size: CHUNK, onProgress },
     maxAnswer: LARGE,
   });
@@ -135,11 +149,10 @@ const transfer = (name: string, method: string, body?: Buffer): Bench => ({
     withSite(async (port) => {
       const [ours, client] = await beside(
         25,
-        () => timed(() => send(method, body)),
-        () => timed(() => plain(port, method, body)),
+        () => timedAlone(() => send(method, body)),
+        () => timedAlone(() => plain(port, method, body)),
       );
-      const speed = (ms: number) => LARGE / 1e6 / (ms / 1000);
-      return { figure: speed(ours), limit: speed(client) / 1.5, unit: 'MB/s' };
+      return { figure: speed(LARGE, ours), limit: speed(LARGE, client) / 1.5, unit: 'MB/s' };
     }),
 });
 
@@ -148,10 +161,13 @@ const memory: Bench = {
   run: () =>
     withSite(async () => {
       const held = () => process.memoryUsage().arrayBuffers;
+      // What earlier benches left would be freed meanwhile and hide as much of a copy.
+      collect();
       const before = held();
       const body = Buffer.alloc(200 * MiB);
       let peak = 0;
       await send('POST', body, () => (peak = Math.max(peak, held() - before)));
+      if (peak < body.length - CHUNK) throw new Error('the body itself was not counted');
       // One piece more, and room for the answer.
       return { figure: peak / 1e6, limit: (body.length + 2 * CHUNK) / 1e6, unit: 'MB' };
     }),
@@ -180,7 +196,7 @@ const streaming: Bench = {
         () => timed(async () => drain((await served(file, folder, 'bytes=0-')).body!)),
         () => timed(() => drain(createReadStream(file))),
       );
-      return { figure: 256 / (ours / 1000), limit: (0.9 * 256) / (plain / 1000), unit: 'MB/s' };
+      return { figure: speed(256 * MiB, ours), limit: speed(256 * MiB, plain), unit: 'MB/s' };
     }),
 };
 

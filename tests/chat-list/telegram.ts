@@ -129,10 +129,12 @@ const accounts: TgAccounts = {
   views,
   get: (key) => open.find((one) => one.key === key) satisfies TgAccount | undefined,
   ready: () => open.filter(({ isReady }) => isReady),
+  switchTo: (key) => void (telegram.active = key),
 };
 
 export const telegram = {
   ann: ann.chats,
+  active: '',
   /** The account leaves this computer. */
   remove(key: string): void {
     open.splice(

@@ -74,7 +74,11 @@ function Chat({ route, navigation }: ScreenProps<{ id: string; topicTitle?: stri
       <ActionMenu visible={menu === 'actions'} title="Actions" items={['First', 'Second', 'Third'].map(entry)} onClose={close} />
       <MessageMenu
         visible={menu === 'message'}
-        actions={[entry('Copy'), { ...entry('Delete'), danger: true, icon: 'trash' }]}
+        actions={[
+          entry('Copy'),
+          { title: 'Its topics', onPress: () => navigation.navigate('Topics', { id }) },
+          { ...entry('Delete'), danger: true, icon: 'trash' },
+        ]}
         reactions={['👍', '❤️']}
         onReact={setDone}
         onMore={() => setMenu('actions')}

@@ -1,7 +1,21 @@
-import { t } from '../../mobile/src/i18n';
-import { press, shown, chats, chat, openChat, schedule, scrollPanel, type Screen } from './steps';
+import { t, type TextKey } from '../../mobile/src/i18n';
+import { press, shown, chats, chat, newest, openChat, schedule, scrollPanel, type Screen, type Step } from './steps';
+
+const entry =
+  (key: TextKey): Step =>
+  ({ page }) =>
+    page.getByRole('menuitem', { name: t(key), exact: true }).click();
+const call = { id: '', conversation_id: '', epoch: 1, created_at: 0, members: [1, 3, 4].map((id) => ({ id, hand: false })) };
 
 export const groupsScreens: Record<string, Screen> = {
+  forward: { steps: [...chat, (app) => newest(app).click({ button: 'right' }), entry('forward'), shown('forward_title')] },
+  'chat-bars': {
+    site: (site) => site.rule({ path: '/group-call$', status: 200, body: { call, enabled: true }, times: 0 }),
+    steps: [...chat, shown('pinned_label'), shown('group_call_join')],
+  },
+  'chat-no-calls': { steps: [...chats, openChat('Daniel Okafor'), press('call_video'), shown('error_calls_unavailable')] },
+  'poll-new': { steps: [...chat, press('attach'), entry('poll_new'), press('poll_add')] },
+  'info-links': { steps: [...chat, press('chat_info'), press('shared_links'), shown('shared_more'), scrollPanel] },
   'info-group': { steps: [...chat, press('chat_info'), shown('info_members')] },
   'info-files': { steps: [...chat, press('chat_info'), press('shared_files'), scrollPanel] },
   'info-media': {
@@ -17,7 +31,7 @@ export const groupsScreens: Record<string, Screen> = {
       ...chat,
       schedule('Good morning, everybody! The *kettle* is on.'),
       schedule('Bring the drawings to the site, please.'),
-      ({ page }) => page.getByRole('button', { name: /2$/ }).first().click(),
+      ({ page }) => page.getByText(t('scheduled_count', { count: 2 })).click(),
       shown('scheduled_title'),
     ],
   },

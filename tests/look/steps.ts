@@ -8,8 +8,12 @@ export interface Screen {
   /** How the site answers, before the app starts. */
   site?: (site: Control) => unknown;
   app?: AppOptions;
+  /** Makes another build of the app, and yields its main script. */
+  build?: () => Promise<string>;
   /** The way to the screen. */
   steps?: readonly Step[];
+  /** For what another width takes away. */
+  resized?: readonly Step[];
 }
 
 /** Signs in for the first time. */
@@ -51,7 +55,7 @@ export const source =
 export const chat: readonly Step[] = [
   ...chats,
   ({ page }) => page.getByTestId('chat-list').getByText('Studio').first().click(),
-  ({ page }) => page.getByTestId('feed').getByText('09:').first().waitFor(),
+  ({ page }) => page.getByTestId('feed').getByText('Second from the left.', { exact: true }).first().waitFor(),
 ];
 export const write =
   (text: string, ...keys: string[]): Step =>
@@ -62,7 +66,12 @@ export const write =
 export const openChat =
   (name: string): Step =>
   ({ page }) =>
-    page.getByTestId('chat-list').getByText(name).first().click();
+    // Not a last line of that person's in a group.
+    page
+      .getByTestId('chat-list')
+      .getByText(new RegExp(`^${name}[^:]*$`))
+      .first()
+      .click();
 export const schedule =
   (text: string): Step =>
   async (app, site) => {

@@ -1,3 +1,31 @@
-import { type Screen } from './steps';
+import { t } from '../../mobile/src/i18n';
+import { photograph } from '../../standins/site/demo/scenes';
+import { chats, openChat, press, settings, type Screen, type Step } from './steps';
 
-export const voiceScreens: Record<string, Screen> = {};
+/** In the chat with a voice message and a round video. */
+const recordings: readonly Step[] = [
+  ...chats,
+  openChat('Daniel Okafor'),
+  ({ page }) => page.waitForFunction(() => document.querySelector('video')?.currentTime),
+];
+const hold: Step = async ({ page }) => {
+  await page.getByLabel(t('voice_hold')).hover();
+  await page.mouse.down();
+  await page.getByRole('timer').getByText('0:01').waitFor();
+};
+const choosePhoto: Step = async (app, site) => {
+  const [chooser] = await Promise.all([app.page.waitForEvent('filechooser'), press('profile_photo_change')(app, site)]);
+  await chooser.setFiles({ name: 'hills.jpg', mimeType: 'image/jpeg', buffer: Buffer.from(photograph('hills', 2).jpeg()) });
+  await app.page.getByRole('application').waitFor();
+};
+
+export const voiceScreens: Record<string, Screen> = {
+  voice: { steps: [...recordings, ({ page }) => page.getByLabel(t('voice_play')).last().scrollIntoViewIfNeeded()] },
+  'voice-round': { steps: recordings },
+  'voice-recording': { steps: [...recordings, hold] },
+  'voice-unsent': {
+    site: (site) => site.rule({ method: 'POST', path: '/files$', cut: true }),
+    steps: [...recordings, hold, ({ page }) => page.mouse.up(), ({ page }) => page.getByLabel(t('voice_discard')).waitFor()],
+  },
+  'photo-crop': settings('profile_title', choosePhoto),
+};

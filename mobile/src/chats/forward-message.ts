@@ -1,10 +1,25 @@
 import { ApiFailure } from '../core/api-failure';
 import { encryptPayload } from '../crypto';
+import { t } from '../i18n';
 import type { ChatService } from './chat-service';
 import { canForward } from './message-actions';
 import { forwardPayload, forwardRequest } from './payload';
 import type { ConversationRow, Member, MessageRow } from './records';
+import { rowTitle } from './row-texts';
 import type { SiteApi } from './site-api';
+
+export interface ForwardTarget {
+  /** Empty for the saved messages while that chat is still to be made. */
+  id: string;
+  title: string;
+  saved: boolean;
+}
+
+/** The chats that a copy can be sealed for. */
+export function forwardTargets(rows: readonly ConversationRow[]): ForwardTarget[] {
+  const targets = rows.filter(({ epoch }) => epoch > 0).map((row) => ({ id: row.id, title: rowTitle(row), saved: row.saved }));
+  return rows.some(({ saved }) => saved) ? targets : [{ id: '', title: t('saved_messages'), saved: true }, ...targets];
+}
 
 /** Whose name a forwarded copy carries; none for one's own message. */
 export function forwardAuthor(

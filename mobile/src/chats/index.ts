@@ -9,6 +9,8 @@ export * from './feed';
 export * from './feed-rows';
 export * from './folders';
 export * from './formatting';
+export * from './forward-drafts';
+export * from './forward-inward';
 export * from './forward-message';
 export * from './keep-current';
 export * from './link-preview';

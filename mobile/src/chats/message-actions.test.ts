@@ -53,17 +53,18 @@ function context(given: Partial<MessageActionContext> = {}, detail: Partial<Conv
 it('offers what can be done with a message', () => {
   const titles = (given: Partial<MessageActionContext>, detail: Partial<ConversationDetail> = {}) =>
     messageActions(context(given, detail).made).map(({ title }) => title);
-  const all = ['Reply', 'Reply with quote', 'Reply in thread', 'Copy text', 'Edit', 'Pin', 'Read by', 'Delete for everyone'];
+  const all = ['Reply', 'Reply with quote', 'Reply in thread', 'Copy text', 'Edit', 'Forward', 'Pin', 'Read by', 'Delete for everyone'];
   const without = (...left: string[]) => all.filter((title) => !left.includes(title));
   const row = (given: Partial<MessageRow>) => ({ message: { ...message, ...given } });
   const cases: [found: string[], expected: string[]][] = [
     [titles({}, { role: 'owner' }), all],
     [titles({}, { type: 'direct' }), without('Reply in thread', 'Read by')],
-    [titles({ writable: false }), ['Copy text', 'Read by', 'Delete for everyone']],
-    [titles(row({ sender_id: 2 })), ['Reply', 'Reply with quote', 'Reply in thread', 'Copy text']],
+    [titles({ writable: false }), ['Copy text', 'Forward', 'Read by', 'Delete for everyone']],
+    [titles(row({ sender_id: 2 })), ['Reply', 'Reply with quote', 'Reply in thread', 'Copy text', 'Forward']],
     [titles(row({ topic_id: 't' }), { role: 'admin' }), without('Pin')],
     [titles({ ...row({ thread_root_id: 'r' }), conversation: thread }, { role: 'admin' }), without('Reply in thread', 'Pin')],
     [titles(row({ payload: null })), ['Reply', 'Reply in thread', 'Read by', 'Delete for everyone']],
+    [titles(row({ kind: 'secret', sender_id: 2, payload: null })), ['Reply', 'Reply in thread']],
     [[...titles(row({ deleted: true })), ...titles(row({ kind: 'call' })), ...titles(row({ kind: 'system' }))], []],
     [threadMessageActions(context().made, false).map(({ title }) => title), ['Reply', 'Copy text', 'Delete for everyone']],
     [threadMessageActions(context().made, true).map(({ title }) => title), []],
@@ -82,6 +83,7 @@ it('does it', async () => {
     ['Quote', { id: 'c', messageId: 'm' }],
     ['Thread', { id: 'c', rootId: 'm' }],
     ['edit', message],
+    ['Forward', { fromId: 'c', messageId: 'm' }],
     ['Readers', { id: 'c', messageId: 'last' }],
     ['delete', [message, last]],
   ]);

@@ -108,7 +108,7 @@ const offered = (context: MessageActionContext, actions: readonly ((context: Mes
 
 /** The message menu of a chat. */
 export const messageActions = (context: MessageActionContext): MessageAction[] =>
-  offered(context, [replyAction, quoteAction, threadAction, copyAction, editAction, pinAction, readersAction, deleteAction]);
+  offered(context, [replyAction, quoteAction, threadAction, copyAction, editAction, forwardAction, pinAction, readersAction, deleteAction]);
 
 /** The message menu of a thread; its root has none. */
 export const threadMessageActions = (context: MessageActionContext, isRoot: boolean): MessageAction[] =>

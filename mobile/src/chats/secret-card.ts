@@ -1,15 +1,4 @@
-/** A secret as the site shows it to the one who looks. */
-export interface SecretCard {
-  id: string;
-  /** "active", "expired" or "locked"; anything else is an ended secret. */
-  state: string;
-  direction: 'in' | 'out';
-  openable: boolean;
-  first_opened_at: number | null;
-  expires_at: number;
-  end_reason: string | null;
-  ended_by: string | null;
-}
+import type { SecretCard } from './records';
 
 export type SecretStateKey =
   | 'opened_at'

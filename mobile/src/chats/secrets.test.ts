@@ -81,15 +81,14 @@ beforeEach(() => void discarded.splice(0));
 
 it('asks nothing of the site for a secret that cannot be sent', async () => {
   const empty: SecretContent = { ...document, file: { uri: '', name: '', type: '' } };
+  const silent = site();
   const cases: [Promise<string>, string][] = [
-    [send(site(), chat({}), text, 'eleven char'), 'password_short'],
-    [send(site(), chat({}), { kind: 'text', text: '' }), 'empty_secret'],
-    [send(site(), chat({}), empty), 'empty_secret'],
-    [send(site(), chat({ active: false }, { keyless: true })), 'no_recipients'],
+    [send(silent, chat({}), text, 'eleven char'), 'password_short'],
+    [send(silent, chat({}), { kind: 'text', text: '' }), 'empty_secret'],
+    [send(silent, chat({}), empty), 'empty_secret'],
+    [send(silent, chat({ active: false }, { keyless: true })), 'no_recipients'],
   ];
   for (const [outcome, code] of cases) expect(await outcome).toBe(code);
-  const silent = site();
-  await send(silent, chat({ keyless: true }));
   expect(silent.calls).toEqual([]);
 });
 
@@ -102,6 +101,10 @@ it('takes the line back when nobody got a copy, and leaves the copies that went 
   ]);
   expect([await send(some, chat({}, {}, {})), some.copies.map((copy) => copy['recipient_id'])]).toEqual(['too_many_active', [2, 3]]);
   expect([await send(site([1]), chat({}), document), discarded]).toEqual(['too_many_active', []]);
+
+  const unread = site();
+  vi.spyOn(files, 'read').mockRejectedValueOnce(new ApiFailure(413, 'file_too_large'));
+  expect([await send(unread, chat({}), document), unread.calls]).toEqual(['file_too_large', [line, none.calls[2]]]);
 });
 
 it('opens for its recipient with the password, and for nobody else', async () => {
@@ -111,7 +114,7 @@ it('opens for its recipient with the password, and for nobody else', async () =>
   expect(await openSecret(kept.api, '1', PASSWORD, ben!)).toEqual({ kind: 'text', text: 'The safe: 31, 7, 22' });
   await expect(openSecret(kept.api, '1', 'another password', ben!)).rejects.toMatchObject({ code: 'wrong_password' });
   await expect(openSecret(kept.api, '1', PASSWORD, eve!)).rejects.toThrow();
-  for (const change of [{ opslimit: 5 }, { salt: 'AAAA' }]) {
+  for (const change of [{ opslimit: 5 }, { salt: b64Encode(new Uint8Array(15)) }]) {
     const odd = { ...kept.api, get: async () => ({ ...kept.copies[0], ...change }) } as unknown as SecretApi;
     await expect(openSecret(odd, '1', PASSWORD, ben!)).rejects.toMatchObject({ code: 'invalid_request' });
   }
@@ -131,7 +134,7 @@ it('gives a file once, and whole', async () => {
   await expect(opened.download()).rejects.toMatchObject({ code: 'damaged' });
   kept.streams[0] = whole;
   expect(await opened.download()).toEqual(file);
-  await expect(opened.download()).rejects.toThrow('A chunk failed authentication.');
+  await expect(opened.download()).rejects.toMatchObject({ code: 'download_expired' });
   expect(downloadFailure(new ApiFailure(404, 'not_found'))).toMatchObject({ status: 404, code: 'download_expired' });
 });
 

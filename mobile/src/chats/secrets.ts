@@ -154,17 +154,25 @@ interface SecretParams extends KdfParams {
   kind: string;
 }
 
-async function downloadSecret(api: SecretApi, token: string, fileKey: Uint8Array, manifest: FileManifest, onProgress?: Progress) {
-  const stream = await api.download('/api/files/download', { download_token: token });
-  try {
-    if (stream.length !== fileStreamLength(manifest.size)) throw new ApiFailure(422, 'damaged');
-    onProgress?.(1);
-    const bytes = await decryptFileStream(stream, fileKey, manifest);
-    wipe(fileKey);
-    return bytes;
-  } finally {
-    wipe(stream);
-  }
+const downloadExpired = () => new ApiFailure(404, 'download_expired');
+
+function downloadOnce(api: SecretApi, token: string, fileKey: Uint8Array, manifest: FileManifest) {
+  let finished = false;
+  return async (onProgress?: Progress) => {
+    // The key is gone by now: decrypting again would call a good file damaged.
+    if (finished) throw downloadExpired();
+    const stream = await api.download('/api/files/download', { download_token: token });
+    try {
+      if (stream.length !== fileStreamLength(manifest.size)) throw new ApiFailure(422, 'damaged');
+      onProgress?.(1);
+      const bytes = await decryptFileStream(stream, fileKey, manifest);
+      finished = true;
+      wipe(fileKey);
+      return bytes;
+    } finally {
+      wipe(stream);
+    }
+  };
 }
 
 /** Opens one's own copy of a secret. A wrong password costs one of the few tries that the site counts. */
@@ -180,18 +188,17 @@ export async function openSecret(api: SecretApi, secretId: string, password: str
     if (params.kind === 'text') return { kind: 'text', text: await decryptEnvelope(opened.envelope, encryptionKey) };
     const manifest = await openManifest(opened.envelope, encryptionKey);
     keepsFileKey = true;
-    const token = opened.download_token ?? '';
-    return { kind: 'file', manifest, download: (onProgress) => downloadSecret(api, token, fileKey, manifest, onProgress) };
+    return { kind: 'file', manifest, download: downloadOnce(api, opened.download_token ?? '', fileKey, manifest) };
   } finally {
     wipe(encryptionKey);
     if (!keepsFileKey) wipe(fileKey);
   }
 }
 
-export const endSecret = async (api: SecretApi, secretId: string): Promise<void> => {
+export const endSecret = async (api: Pick<SecretApi, 'post'>, secretId: string): Promise<void> => {
   await api.post(`/api/messages/${encodeURIComponent(secretId)}/delete`, {});
 };
 
 /** The download's own words for a token that has run out. */
 export const downloadFailure = (failure: unknown): unknown =>
-  failure instanceof ApiFailure && failure.status === 404 ? new ApiFailure(404, 'download_expired') : failure;
+  failure instanceof ApiFailure && failure.status === 404 ? downloadExpired() : failure;

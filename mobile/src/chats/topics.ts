@@ -29,6 +29,9 @@ interface TopicsAnswer {
 
 const EMPTY: TopicState = { forum: false, icons: [], rows: [], loaded: false };
 
+/** The general topic's title follows the language. */
+export const topicTitle = ({ id, title }: Pick<Topic, 'id' | 'title'>): string => (id === GENERAL ? t('topic_general') : title);
+
 const generalTopic = ({ unread, mentions, last }: TopicsAnswer['general']): Topic => ({
   id: GENERAL,
   title: t('topic_general'),
@@ -90,7 +93,8 @@ export class TopicStore {
 
   async create(title: string, icon: string): Promise<string> {
     const { id } = await this.#api.post<{ id: string }>(this.#base, { title: title.trim(), icon });
-    await this.load();
+    // The topic is there whatever happens now: a failure would have the user make it a second time.
+    await this.load().catch(() => {});
     return id;
   }
 

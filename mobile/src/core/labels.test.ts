@@ -1,6 +1,6 @@
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { setLocale } from '../i18n';
-import { dayLabel, formatDateTime, formatTime, lastSeen, sizeLabel } from './labels';
+import { clockTime, dayLabel, formatDateTime, formatTime, lastSeen, sizeLabel } from './labels';
 
 const at = (...parts: [number, number, number, number?, number?]) => new Date(...parts);
 
@@ -27,6 +27,13 @@ test('a time is as short as the day allows', () => {
   }
   setLocale('uk');
   expect(dayLabel(at(2026, 2, 5).getTime() / 1000, at(2026, 5, 10))).toBe('5 березня');
+});
+
+test('a time follows the computer into another time zone', () => {
+  const inZone = (zone: string) => (vi.stubEnv('TZ', zone), clockTime(0));
+  const times = ['UTC', 'Asia/Tokyo'].map(inZone);
+  vi.unstubAllEnvs();
+  expect(times).toEqual(['00:00', '09:00']);
 });
 
 test('a size is counted in whole KB, then in tenths of MB', () => {

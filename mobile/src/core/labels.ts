@@ -14,9 +14,11 @@ const formats = new Map<string, Intl.DateTimeFormat>();
 
 function write(seconds: number, fields: keyof typeof FIELDS): string {
   const tag = locale() === 'uk' ? 'uk-UA' : 'en-GB';
-  let format = formats.get(tag + fields);
+  // A format keeps the time zone in which it was made, and a laptop travels.
+  const key = `${tag} ${fields} ${new Date(seconds * 1000).getTimezoneOffset()}`;
+  let format = formats.get(key);
   // Making one takes far longer than using it, and a list shows hundreds of times.
-  if (!format) formats.set(tag + fields, (format = new Intl.DateTimeFormat(tag, FIELDS[fields])));
+  if (!format) formats.set(key, (format = new Intl.DateTimeFormat(tag, FIELDS[fields])));
   return format.format(seconds * 1000);
 }
 

@@ -39,7 +39,7 @@ export class SessionLock {
   readonly state: Store<SessionState> = createStore(initialState);
   /** Typed at sign-in: opens the key, or stands in for the current password in a demanded change. */
   protected password: string | null = null;
-  protected readonly signOutHooks = new Set<() => Promise<unknown>>();
+  readonly #signOutHooks = new Set<() => Promise<unknown>>();
   readonly #lockHooks = new Set<() => void>();
   readonly #resetHooks = new Set<() => void>();
   readonly #signedInHooks = new Set<(user: SessionUser, mark: string | null) => void>();
@@ -61,7 +61,7 @@ export class SessionLock {
     return user && loadUnlockedKey(user.id);
   }
 
-  /** Hears that the key is gone and the lock screen stands. */
+  /** Hears that the key is gone: whatever it opened has to go too. */
   onLock(hook: () => void): () => void {
     return added(this.#lockHooks, hook);
   }
@@ -73,7 +73,7 @@ export class SessionLock {
 
   /** Is waited for before the site hears of the user's own sign-out. */
   onBeforeSignOut(hook: () => Promise<unknown>): () => void {
-    return added(this.signOutHooks, hook);
+    return added(this.#signOutHooks, hook);
   }
 
   /** Hears each new sign-in, with this device's mark for the user. */
@@ -99,6 +99,8 @@ export class SessionLock {
   lockNow(): void {
     this.#locks++;
     forgetUnlockedKey();
+    // The site may have demanded a new password in the middle of work: what was opened until then is still there.
+    if (this.state.get().phase === 'password_change') runAll(this.#lockHooks);
     this.lockIfExpired();
   }
 
@@ -134,6 +136,16 @@ export class SessionLock {
     key.secretKey.fill(0);
   }
 
+  protected async beforeSignOut(): Promise<void> {
+    for (const hook of Array.from(this.#signOutHooks)) {
+      try {
+        await hook();
+      } catch {
+        // Nothing stops a sign-out.
+      }
+    }
+  }
+
   protected announceSignIn(user: SessionUser, mark: unknown): void {
     runAll(this.#signedInHooks, user, typeof mark === 'string' ? mark : null);
   }
@@ -143,6 +155,6 @@ export class SessionLock {
     this.end();
     forgetUnlockedKey();
     runAll(this.#resetHooks);
-    this.update({ phase: 'signed_out', user: null, idle, recoveryCodes: [], passwordKnown: false });
+    this.update({ phase: 'signed_out', user: null, idle, recoveryCodes: [], passwordKnown: false, notice: null });
   }
 }

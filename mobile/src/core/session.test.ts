@@ -1,10 +1,11 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { sodiumReady, WrongKeyPassword, type UnlockedKey, type UserKeyRecord } from '../crypto';
+import { ensureUserKey, sodiumReady, WrongKeyPassword, type UnlockedKey, type UserKeyRecord } from '../crypto';
 import { ApiClient } from './api-client';
 import type { ApiFailure } from './api-failure';
 import { BiometricStore } from './biometric-store';
 import { KEY_IDLE_MS } from './limits';
 import { Session, type SessionUser } from './session';
+import { LOGOUT_WAIT_MS, savedLogoutMark } from './site-login';
 
 const OLENA: SessionUser = { id: 7, name: 'Olena', login: 'olena', email: 'olena@tessarine.example', locale: 'en', show_online: true };
 const RECORD = { public_key: 'AgICAgICAgICAgICAgICAgICAgICAgICAgICAgICAgI=' } as UserKeyRecord;
@@ -81,7 +82,7 @@ function world({ touchId = false }: { touchId?: boolean } = {}) {
     const key = session.unlockedKey();
     return { phase, user: user?.name ?? null, idle, key: key ? key.secretKey[0] : null };
   };
-  return { session, api, answers, asked, items, prompt, open, mark, stand, handedOut };
+  return { session, api, keys, answers, asked, items, prompt, open, mark, stand, handedOut };
 }
 
 /** An answer that comes when the test says so. */
@@ -216,6 +217,55 @@ test('a sign-out without network is made good before the next sign-in and at the
   expect([asked, mark.owed]).toEqual([['/api/csrf', '/api/auth/logout', '/api/auth/state'], false]);
 });
 
+test('a sign-out does not wait for a silent site, but the next sign-in does', async () => {
+  const { session, answers, asked, stand, mark } = await unlocked();
+  const { answer, arrive } = later({});
+  answers['/api/auth/logout'] = answer;
+  vi.useFakeTimers();
+  const left = session.signOut();
+  await vi.advanceTimersByTimeAsync(LOGOUT_WAIT_MS);
+  vi.useRealTimers();
+  await left;
+  expect([stand(), mark.owed]).toEqual([{ phase: 'signed_out', user: null, idle: false, key: null }, true]);
+
+  const back = session.signIn('olena', 'right');
+  await new Promise(setImmediate);
+  expect(asked).toEqual(['/api/auth/logout']);
+  arrive();
+  await back;
+  expect([stand().phase, mark.owed]).toEqual(['two_factor', false]);
+});
+
+test('a full disk does not stop a sign-out, and the logout is still owed', async () => {
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => expect.unreachable('disk full') });
+  const { api, keys, answers } = world();
+  const mark = savedLogoutMark();
+  const session = new Session(api, keys, null, mark);
+  await session.start();
+  answers['/api/auth/logout'] = NETWORK;
+  await session.signOut();
+  expect([session.user(), mark.get()]).toEqual([null, true]);
+});
+
+test('a key made for a cancelled sign-in is not sent', async () => {
+  const { api, keys, answers, asked, mark } = world();
+  const session = new Session(api, { ...keys, ensureUserKey }, null, mark);
+  answers['/api/keys/me'] = () => (session.cancelSignIn(), { key: null });
+  await session.signIn('olena', 'right');
+  await session.submitCode('123456', 'code');
+  expect(asked.slice(-2)).toEqual(['/api/keys/me', '/api/auth/logout']);
+});
+
+test('a lock during a demanded password change takes what the key had opened', async () => {
+  const { session, api, answers, stand } = await unlocked();
+  const locks = vi.fn();
+  session.onLock(locks);
+  answers['/api/conversations'] = refusal(403, 'password_expired');
+  await api.get('/api/conversations').catch(() => {});
+  session.lockNow();
+  expect([stand(), locks.mock.calls.length]).toEqual([{ phase: 'password_change', user: 'Olena', idle: false, key: null }, 1]);
+});
+
 test('the site ends a session with its reason, and the hooks still see who it was', async () => {
   const cases: [number, string, object][] = [
     [401, 'unauthenticated', { phase: 'signed_out', user: null, idle: true, key: null }],
@@ -329,13 +379,15 @@ test('a record that cannot be saved leaves no trusted device behind', async () =
   expect([asked, items.size]).toEqual([['/api/profile/devices/trust', '/api/profile/devices/trusted/3/delete'], 0]);
 });
 
-test('the own sign-out forgets the own Touch ID record and no other', async () => {
+test('the own sign-out forgets the own Touch ID record and no other, also when the site had ended the session already', async () => {
   for (const [owner, left] of [
     [7, 0],
     [8, 2],
   ]) {
-    const { session, items } = await unlocked({ touchId: true });
+    const { session, api, answers, items } = await unlocked({ touchId: true });
     await session.enableBiometrics();
+    answers['/api/calls/current'] = refusal(401, 'unauthenticated');
+    session.onBeforeSignOut(() => api.get('/api/calls/current'));
     items.set('tessarine.biometric-user', JSON.stringify({ user_id: owner, name: 'Someone', device_id: 3 }));
     await session.signOut();
     expect([owner, items.size]).toEqual([owner, left]);

@@ -28,6 +28,8 @@ export interface KeyService {
 
 const AUTH = { auth: true };
 
+const signedOut = () => new ApiFailure(401, 'unauthenticated');
+
 /** Turns "this password does not open the key" into the failure that a screen explains. */
 const refusedAs = (code: string) => (failure: unknown) => {
   throw failure instanceof WrongKeyPassword ? new ApiFailure(403, code) : failure;
@@ -36,12 +38,14 @@ const refusedAs = (code: string) => (failure: unknown) => {
 /** Who is signed in, and which screen leads on from here. */
 export class Session extends SessionEntry {
   readonly #keys: KeyService;
+  /** The sign-out under way. */
+  #leaving: Promise<void> | null = null;
 
   constructor(
     api: ApiClient,
     keys: KeyService = { ensureUserKey, rewrapForPasswordChange, unwrapUserKey },
     biometric: BiometricStore | null = null,
-    logoutMark: LogoutMark = savedLogoutMark,
+    logoutMark: LogoutMark = savedLogoutMark(),
   ) {
     super(api, biometric, logoutMark);
     this.#keys = keys;
@@ -137,7 +141,7 @@ export class Session extends SessionEntry {
   cancelSignIn(): void {
     if (this.user()) {
       // The site has accepted already; only the key was still to come.
-      void this.site.inTurn(() => this.site.logOut());
+      void this.site.leave();
       return this.drop(false);
     }
     this.end();
@@ -145,18 +149,7 @@ export class Session extends SessionEntry {
   }
 
   signOut(): Promise<void> {
-    this.end();
-    return this.site.inTurn(async () => {
-      for (const hook of Array.from(this.signOutHooks))
-        await Promise.resolve()
-          .then(hook)
-          .catch(() => {});
-      const label = await this.biometric?.label();
-      // The user's own sign-out is meant for good; a lost session keeps the record as the way back.
-      if (label && label.user_id === this.user()?.id) await this.forgetBiometricRecord();
-      await this.site.logOut();
-      this.drop(false);
-    });
+    return (this.#leaving ??= this.#leave().finally(() => (this.#leaving = null)));
   }
 
   async setLanguage(locale: Locale): Promise<void> {
@@ -237,9 +230,24 @@ export class Session extends SessionEntry {
     else await this.refreshBiometric();
   }
 
+  async #leave(): Promise<void> {
+    this.end();
+    await this.beforeSignOut();
+    const label = await this.biometric?.label();
+    // The user's own sign-out is meant for good; a lost session keeps the record as the way back.
+    if (label && label.user_id === this.user()?.id) await this.forgetBiometricRecord();
+    await this.site.leave();
+    this.drop(false);
+  }
+
   /** Opens or makes the user's key. Without it the lock screen asks for the password again. */
   async #ensureKey(userId: number, password: string, since: Beginning): Promise<void> {
-    const key = await this.#keys.ensureUserKey(this.api, userId, password).catch(() => null);
+    const api = {
+      get: (path: string) => this.api.get(path),
+      // Sent late, a new key would be stored for whoever has signed in since.
+      post: (path: string, body: object) => (this.ended(since) ? Promise.reject(signedOut()) : this.api.post(path, body)),
+    };
+    const key = await this.#keys.ensureUserKey(api, userId, password).catch(() => null);
     if (key) this.keep(key, since);
   }
 
@@ -250,7 +258,7 @@ export class Session extends SessionEntry {
     const { body, key } = await this.#keys.rewrapForPasswordChange(this.api, user.id, proof, next).catch(refusedAs('invalid_credentials'));
     try {
       // Nothing has changed yet, so a silent end would tell the user of a new password that isn't.
-      if (this.ended(since)) throw new ApiFailure(401, 'unauthenticated');
+      if (this.ended(since)) throw signedOut();
       const answer = await this.api.post<{ user: SessionUser }>('/api/auth/password', body, AUTH);
       if (this.ended(since)) return;
       this.update({ user: answer.user });
@@ -277,7 +285,8 @@ export class Session extends SessionEntry {
   }
 
   #lost(reason: SignedOutReason): void {
-    if (!this.user()) return;
+    // During the own sign-out a refusal is no news, and the rest of it still needs to know who leaves.
+    if (!this.user() || this.#leaving) return;
     if (reason === 'password_expired') this.update({ phase: 'password_change', passwordKnown: false });
     else this.drop(true);
   }

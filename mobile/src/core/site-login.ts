@@ -9,13 +9,30 @@ export interface LogoutMark {
 
 const KEY = 'tsr.logout-owed';
 
-export const savedLogoutMark: LogoutMark = {
-  get: () => localStorage.getItem(KEY) !== null,
-  set(owed) {
-    if (owed) localStorage.setItem(KEY, '1');
-    else localStorage.removeItem(KEY);
-  },
-};
+/** How long a sign-out waits for the site: on a dead line the user's chats would stay open for minutes. */
+export const LOGOUT_WAIT_MS = 2000;
+
+/** A storage that fails must not stop a sign-out: then the mark holds for this run. */
+export function savedLogoutMark(): LogoutMark {
+  let owed = false;
+  try {
+    owed = localStorage.getItem(KEY) !== null;
+  } catch {
+    // Nothing could be saved there either.
+  }
+  return {
+    get: () => owed,
+    set(next) {
+      owed = next;
+      try {
+        if (owed) localStorage.setItem(KEY, '1');
+        else localStorage.removeItem(KEY);
+      } catch {
+        // Kept in memory.
+      }
+    },
+  };
+}
 
 /** Sign-ins and sign-outs reach the site one after another, so that a late logout never ends a newer login. */
 export class SiteLogin {
@@ -45,6 +62,17 @@ export class SiteLogin {
     }
     this.#mark.set(false);
     this.#api.setCsrf(null);
+  }
+
+  /** Logs out in turn. Ends with the site's answer, or without it when that takes long. */
+  leave(): Promise<void> {
+    return new Promise((resolve) => {
+      const late = setTimeout(resolve, LOGOUT_WAIT_MS);
+      void this.inTurn(() => this.logOut()).then(() => {
+        clearTimeout(late);
+        resolve();
+      });
+    });
   }
 
   /** Logs out now, or as soon as the site can be reached again. Call it in turn. */

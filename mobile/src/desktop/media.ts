@@ -1,4 +1,5 @@
 import { bridge } from './bridge';
+import { stopTracks } from './recorder';
 import { hideStream, hideStreams, showStream } from './streams';
 
 export { streamFor } from './streams';
@@ -18,8 +19,6 @@ export interface ScreenShare {
 const CAMERA = { width: 1280, height: 720 };
 
 let remote: string | null = null;
-
-const stopTracks = (stream: MediaStream) => stream.getTracks().forEach((track) => track.stop());
 
 /** A refusal and a missing device are the same answer: null. */
 export const desktopMedia = {

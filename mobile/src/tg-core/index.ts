@@ -97,6 +97,8 @@ export interface TgAccounts {
   views: Observable<readonly TgAccountView[]>;
   get(key: string): TgAccount | undefined;
   ready(): readonly TgAccount[];
+  /** Makes a known account the active one. */
+  switchTo(key: string): void;
 }
 
 export const userName = (user: TgUser | null | undefined): string => [user?.first_name, user?.last_name].filter(Boolean).join(' ');

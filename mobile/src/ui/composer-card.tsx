@@ -136,8 +136,11 @@ export function FloatingBox({ children, row = false }: { children: ReactNode; ro
   );
 }
 
+/** Without a position of its own, so that what stands in it can lay a line over the whole card. */
 const Slot = ({ children }: { children: ReactNode }) => (
-  <View style={{ flex: 'none', minWidth: 42, minHeight: 40, alignItems: 'center', justifyContent: 'center' }}>{children}</View>
+  <View style={{ position: 'static', flex: 'none', minWidth: 42, minHeight: 40, alignItems: 'center', justifyContent: 'center' }}>
+    {children}
+  </View>
 );
 
 /** The frame of every chat's composer. */

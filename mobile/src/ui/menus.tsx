@@ -85,9 +85,8 @@ export function ContextMenu({ entries, header, onClose }: ContextMenuProps) {
             gap: 12,
             minHeight: 36,
             margin: '0 4px',
-            padding: '0 8px',
+            padding: '6px 8px',
             borderRadius: 8,
-            outline: focused ? undefined : 'none',
             backgroundColor: at === highlight ? hover : 'transparent',
           })}
         >
@@ -99,9 +98,7 @@ export function ContextMenu({ entries, header, onClose }: ContextMenuProps) {
             // Choices stand in line with the chosen one.
             checked === false && <View style={{ flex: 'none', width: ICON_SIZE.list }} />
           )}
-          <Text lines={1} style={{ fontSize: 14, color: dangerous ? danger : text }}>
-            {title}
-          </Text>
+          <Text style={{ minWidth: 0, fontSize: 14, overflowWrap: 'anywhere', color: dangerous ? danger : text }}>{title}</Text>
         </Pressable>
       ))}
     </View>

@@ -7,7 +7,7 @@ export type PopoverAnchor = { x: number; y: number } & Partial<Size>;
 
 let last: { x: number; y: number } | null = null;
 let writing: Element | null = null;
-const TEXT_FIELD = 'textarea, input:not([type=button], [type=checkbox], [type=radio]), [contenteditable]';
+export const TEXT_FIELD = 'textarea, input:not([type=button], [type=checkbox], [type=radio]), [contenteditable]';
 
 /** Remembers where the user pressed last, so that menus open there. */
 export function startPointerTracking(target: EventTarget = window): () => void {

@@ -62,6 +62,7 @@ marcus: That's a bearing. Switch it off before it switches itself off.
 daniel: Off. You're right, it's warm. {👍 marcus}
 marcus: [photo hills 2] Look what's behind the hill by the way
 daniel: Now I want to be there instead of here.
+marcus: [round]
 `,
   },
   {

@@ -44,6 +44,7 @@ export type Content =
   | { kind: 'photo'; scene: SceneName; seed: number; caption: string; album?: { id: string; i: number; n: number } }
   | { kind: 'file'; name: string; caption: string }
   | { kind: 'voice'; seconds: number }
+  | { kind: 'round' }
   | { kind: 'poll'; question: string; options: string[]; multiple: boolean }
   | { kind: 'call'; outcome: 'answered' | 'missed'; seconds: number; video: boolean }
   | { kind: 'secret'; text: string; password: string }

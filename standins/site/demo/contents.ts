@@ -1,8 +1,12 @@
+import { readFile } from 'node:fs/promises';
 import { type Attachment, type LinkPreview, attachmentPayload, textPayload } from '../../../mobile/src/chats/payload';
 import { type MessagePayload, encryptFile } from '../../../mobile/src/crypto';
 import type { Content, PreviewPlan } from './chats';
 import { document, recording } from './documents';
 import { photograph } from './scenes';
+
+/** Four seconds of hills with a voice over them. The site runs from the repository's root. */
+export const ROUND_FILE = 'standins/site/demo/round.mp4';
 
 const photos = new Map<string, { bytes: Uint8Array; thumb: string; w: number; h: number }>();
 
@@ -56,6 +60,17 @@ export async function payloadOf(content: Content, at: number): Promise<Sealable 
     }
     case 'voice':
       return attach(recording(content.seconds), { name: 'voice.wav', type: 'audio/wav', image: false, secs: content.seconds });
+    case 'round': {
+      const { thumb, w, h } = photo('hills', 2);
+      return attach(await readFile(ROUND_FILE), {
+        name: 'round.mp4',
+        type: 'video/mp4',
+        image: false,
+        thumb: { thumb, w, h },
+        secs: 4,
+        round: true,
+      });
+    }
     case 'poll':
       return { payload: { t: 'poll', question: content.question, options: content.options, multiple: content.multiple }, stream: null };
     default:

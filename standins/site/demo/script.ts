@@ -24,7 +24,7 @@ const albumId = (random: Random) => Array.from({ length: 16 }, () => random.betw
 /** What a line says; an album is several messages. */
 function contentsOf(text: string, random: Random): Content[] {
   const [, kind, given = '', rest = ''] =
-    /^\[(photo|album|file|voice|poll|call|was:|quote|from|link|secret|deleted)\s*([^\]]*)\]\s*([^]*)$/.exec(text) ?? [];
+    /^\[(photo|album|file|voice|round|poll|call|was:|quote|from|link|secret|deleted)\s*([^\]]*)\]\s*([^]*)$/.exec(text) ?? [];
   const words = given.split(' ');
   switch (kind) {
     case 'photo':
@@ -66,6 +66,7 @@ function contentsOf(text: string, random: Random): Content[] {
     }
     case 'secret':
       return [{ kind, password: given, text: rest }];
+    case 'round':
     case 'deleted':
       return [{ kind }];
     default:

@@ -3,6 +3,7 @@ import { alerts } from './alerts';
 import { conversations } from './conversations';
 import { files } from './files';
 import { folders } from './folders';
+import { groupCalls } from './group-calls';
 import { keys } from './keys';
 import { marks } from './marks';
 import { members } from './members';
@@ -39,5 +40,6 @@ export const groups: readonly Group[] = [
   folders,
   previews,
   alerts,
+  groupCalls,
   realtime,
 ];

@@ -156,7 +156,6 @@ export const secrets: Group = (site, { get, post }) => {
         site.alert(to, { type: 'secret.locked', actor, conversation_id: chat });
       throw new Refusal('locked');
     }
-    copy.wrong_passwords = 0;
     // The sender may look at what they sent; only the recipient opens it.
     if (user.id === recipient && copy.first_opened_at === null) {
       copy.first_opened_at = site.now();

@@ -5,6 +5,8 @@ import { useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import type { BubbleContext } from '../message-actions';
 import type { MessageRow } from '../records';
+import { payloadKind } from '../row-texts';
+import { RoundBody, VoiceBody } from '../voice';
 import { AlbumTiles } from './album-tiles';
 import { Attachment } from './attachment';
 import { messageText } from './message-text';
@@ -30,6 +32,15 @@ export function MessageBody({ message, ctx }: MessageBodyProps) {
   const { deleted, kind, payload } = message;
   if (kind === 'secret' && !deleted) return <SecretBody message={message} ctx={ctx} />;
   if (deleted || !payload) return <Muted>{messageText(message)}</Muted>;
+  const sort = payloadKind(payload);
+  if (sort === 'voice' || sort === 'round') {
+    const Body = sort === 'voice' ? VoiceBody : RoundBody;
+    return (
+      <Forwarded from={payload.fwd}>
+        <Body message={message} ctx={ctx} />
+      </Forwarded>
+    );
+  }
   const text = (value: string) => <TextBody text={value} members={membersOf(ctx)} me={ctx.me} />;
   switch (payload.t) {
     case 'text':

@@ -1,12 +1,16 @@
 import { formatTime } from '../../core/labels';
 import { t } from '../../i18n';
+import { confirm } from '../../ui/confirm';
 import { Icon } from '../../ui/icon';
 import { Text, View } from '../../ui/kit';
+import { Button } from '../../ui/screen-kit';
 import { useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
+import { useMoment } from '../../ui/use-moment';
 import type { BubbleContext } from '../message-actions';
 import type { MessageRow } from '../records';
 import { secretSummary } from '../secret-card';
+import { endSecret } from '../secrets';
 
 function stateText({ card, state }: ReturnType<typeof secretSummary>): string {
   if (!card || !state) return t('secret_not_for_you');
@@ -15,30 +19,49 @@ function stateText({ card, state }: ReturnType<typeof secretSummary>): string {
 }
 
 /** The card of a one-time secret: how it stands, never what it says. */
-export function SecretBody({ message }: { message: MessageRow; ctx: BubbleContext }) {
+export function SecretBody({ message, ctx }: { message: MessageRow; ctx: BubbleContext }) {
   const { accent, accentTintStrong, text, muted } = useTheme();
+  const { conversation, navigation, api, run, writable } = ctx;
   const summary = secretSummary(message);
-  const { opened, total } = summary;
+  const { card, opened, total, canEnd } = summary;
+  const canEnter = summary.canOpen && writable;
+  const hint = useMoment(() => (canEnter ? t('secret_card_hint') : stateText(summary)));
+  const enter = () => navigation.navigate('SecretOpen', { id: conversation.id, messageId: message.id });
+  const end = (secretId: string) =>
+    confirm({ title: t('secret_end_confirm'), action: t('secret_end') }, () =>
+      run(async () => {
+        await endSecret(api, secretId);
+        await conversation.readAfterChange(() => conversation.refreshFrom(message.id));
+      }),
+    );
   return (
-    <View style={{ flexDirection: 'row', gap: 10 }}>
-      <View
-        style={{
-          flex: 'none',
-          width: 36,
-          height: 36,
-          alignItems: 'center',
-          justifyContent: 'center',
-          borderRadius: 18,
-          backgroundColor: accentTintStrong,
-        }}
-      >
-        <Icon name="lock" size={18} color={accent} />
+    <View style={{ gap: 10 }}>
+      <View style={{ flexDirection: 'row', gap: 10 }}>
+        <View
+          style={{
+            flex: 'none',
+            width: 36,
+            height: 36,
+            alignItems: 'center',
+            justifyContent: 'center',
+            borderRadius: 18,
+            backgroundColor: accentTintStrong,
+          }}
+        >
+          <Icon name="lock" size={18} color={accent} />
+        </View>
+        <View style={{ gap: 2, fontSize: TYPE.preview, color: muted }}>
+          <Text style={{ color: text, fontSize: TYPE.name, fontWeight: 600 }}>{t('secret_card_title')}</Text>
+          <span>{hint}</span>
+          {total > 1 && <span>{t('secret_opened_by', { opened, total })}</span>}
+        </View>
       </View>
-      <View style={{ gap: 2, fontSize: TYPE.preview, color: muted }}>
-        <Text style={{ color: text, fontSize: TYPE.name, fontWeight: 600 }}>{t('secret_card_title')}</Text>
-        <span>{stateText(summary)}</span>
-        {total > 1 && <span>{t('secret_opened_by', { opened, total })}</span>}
-      </View>
+      {card && canEnd && (
+        <View style={{ flexDirection: 'row', gap: 8 }}>
+          {canEnter && <Button compact title={t('secret_card_enter')} onPress={enter} />}
+          <Button compact kind="secondary" title={t('secret_card_cancel')} onPress={() => end(card.id)} />
+        </View>
+      )}
     </View>
   );
 }

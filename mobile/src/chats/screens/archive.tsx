@@ -13,7 +13,7 @@ import { loadArchived, type ArchivePage } from '../chat-settings';
 import { rowTitle } from '../row-texts';
 
 /** The team chats that the list leaves out. */
-export function ArchiveScreen({ navigation }: ScreenProps) {
+export function ArchiveScreen({ route, navigation }: ScreenProps) {
   useLocale();
   const { hover, accent } = useTheme();
   const [archive, setArchive] = useState<ArchivePage | null>(null);
@@ -21,10 +21,10 @@ export function ArchiveScreen({ navigation }: ScreenProps) {
   const focused = useIsFocused();
   useScreenOptions({ title: t('archive_title') });
   useEffect(() => {
-    // Anew when the user comes back from a chat, which may have left the archive there.
+    // Anew when the user comes back from a chat, which may have left the archive there, or asks for the archive again.
     const { api, chats } = services();
     if (focused) void run(async () => setArchive(await loadArchived(api, chats)));
-  }, [focused, run]);
+  }, [focused, route, run]);
 
   const rows = archive?.rows ?? [];
   const heights = useMemo(() => rows.map(() => SIZE.rowPhone), [rows.length]);

@@ -15,8 +15,15 @@ import { FOLDER_NAME_MAX } from '../folders';
 import { rowTitle } from '../row-texts';
 import { folderStore } from '../stores';
 
+type Props = ScreenProps<{ folderId: number | null }>;
+
 /** Makes a folder of team chats, or changes one. */
-export function FolderEditScreen({ route, navigation }: ScreenProps<{ folderId: number | null }>) {
+export const FolderEditScreen = (props: Props) => (
+  // The sidebar can hand the open screen another folder, which must not be saved with this one's name and chats.
+  <FolderForm key={props.route.params.folderId} {...props} />
+);
+
+function FolderForm({ route, navigation }: Props) {
   useLocale();
   const { muted } = useTheme();
   const store = folderStore();

@@ -1,39 +1,19 @@
 import { useEffect, useRef, useState } from 'react';
 import { services } from '../../app/services';
-import { ApiFailure } from '../../core/api-failure';
-import { wipe } from '../../crypto';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { Avatar } from '../../ui/avatar';
 import { Column } from '../../ui/column';
+import { newChatServices, useColleagues } from '../../ui/desktop/colleagues';
 import { nav } from '../../ui/desktop/nav';
-import { useScreenOptions, type ScreenProps } from '../../ui/desktop/stack';
+import { useIsFocused, useScreenOptions, type ScreenProps } from '../../ui/desktop/stack';
 import { Icon } from '../../ui/icon';
 import { Text, View } from '../../ui/kit';
 import { PersonRow } from '../../ui/person-row';
 import { Button, ErrorLine, Field, useAction } from '../../ui/screen-kit';
 import { useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
-import { colleagueLine, createGroup, fetchColleagues, usableColleague, type Colleague } from '../people';
-
-const SETTLE_MS = 250;
-
-/** The colleagues that the latest search found and that can be added. */
-function useUsableColleagues(query: string): readonly Colleague[] {
-  const [found, setFound] = useState<readonly Colleague[]>([]);
-  const asked = useRef(0);
-  useEffect(() => {
-    const search = ++asked.current;
-    const ask = async () => {
-      const { data } = await fetchColleagues(services().api, query);
-      if (search === asked.current) setFound(data.filter(usableColleague));
-    };
-    // What was found before stays when a search fails.
-    const timer = setTimeout(() => void ask().catch(() => {}), SETTLE_MS);
-    return () => clearTimeout(timer);
-  }, [query]);
-  return found;
-}
+import { colleagueLine, createGroup, usableColleague, type Colleague } from '../people';
 
 /** Makes a group of the user and the chosen colleagues. */
 export function NewGroupScreen({ navigation }: ScreenProps) {
@@ -42,7 +22,7 @@ export function NewGroupScreen({ navigation }: ScreenProps) {
   const [name, setName] = useState('');
   const [query, setQuery] = useState('');
   const [chosen, setChosen] = useState<ReadonlyMap<number, Colleague>>(new Map());
-  const found = useUsableColleagues(query);
+  const found = useColleagues(query).found?.data.filter(usableColleague) ?? [];
   const avatars = useStore(services().chats.list, (list) => list.avatars);
   const { busy, error, run } = useAction();
   useScreenOptions({ title: t('tabs_new_group') });
@@ -53,15 +33,17 @@ export function NewGroupScreen({ navigation }: ScreenProps) {
       if (!next.delete(colleague.id)) next.set(colleague.id, colleague);
       return next;
     });
+  const focused = useIsFocused();
+  const seen = useRef(false);
+  useEffect(() => {
+    seen.current = focused;
+    return () => void (seen.current = false);
+  }, [focused]);
   const create = async () => {
-    const { api, chats, session } = services();
-    const key = session.unlockedKey();
-    if (!key) throw new ApiFailure(409, 'no_key');
-    // Sealing takes the public half alone.
-    wipe(key.secretKey);
-    const id = await createGroup({ api, chats, me: { id: key.userId, publicKey: key.publicKey } }, name, [...chosen.values()]);
-    navigation.goBack();
-    nav.openChat({ kind: 'tsn', id });
+    const id = await createGroup(newChatServices(), name, [...chosen.values()]);
+    // A user who has gone on to another chat may be writing there.
+    if (seen.current) nav.openChat({ kind: 'tsn', id });
+    else navigation.goBack();
   };
   return (
     <>

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { POLL_MAX, POLL_MIN, POLL_OPTION_MAX, POLL_QUESTION_MAX } from '../../crypto';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
+import { Column } from '../../ui/column';
 import { useScreenOptions, type ScreenProps } from '../../ui/desktop/stack';
 import { Icon } from '../../ui/icon';
 import { Pressable, Text, View } from '../../ui/kit';
@@ -34,26 +35,28 @@ export function PollComposeScreen({ route, navigation }: ScreenProps<PollCompose
       navigation.goBack();
     });
   return (
-    <Screen>
-      <Form title={t('poll_send')} ready busy={busy} error={error} onSubmit={() => void send()}>
-        <Field label={t('poll_question')} value={question} maxLength={POLL_QUESTION_MAX} autoFocus onText={setQuestion} />
-        {options.map((option, at) => (
-          <Option
-            key={at}
-            label={t('poll_option', { n: at + 1 })}
-            value={option}
-            onText={(value) => setOptions((all) => all.with(at, value))}
-            onRemove={options.length > POLL_MIN ? () => setOptions((all) => all.toSpliced(at, 1)) : undefined}
-          />
-        ))}
-        {options.length < POLL_MAX && <Button kind="link" title={t('poll_add')} onPress={() => setOptions((all) => [...all, ''])} />}
-        <View style={{ flex: 'none', flexDirection: 'row', alignItems: 'center', gap: 12 }}>
-          <Text aria-hidden style={{ flex: 1, color: text, fontSize: TYPE.name }}>
-            {t('poll_multiple')}
-          </Text>
-          <Switch on={multiple} label={t('poll_multiple')} onChange={setMultiple} />
-        </View>
-      </Form>
+    <Screen top>
+      <Column>
+        <Form title={t('poll_send')} ready busy={busy} error={error} onSubmit={() => void send()}>
+          <Field label={t('poll_question')} value={question} maxLength={POLL_QUESTION_MAX} autoFocus onText={setQuestion} />
+          {options.map((option, at) => (
+            <Option
+              key={at}
+              label={t('poll_option', { n: at + 1 })}
+              value={option}
+              onText={(value) => setOptions((all) => all.with(at, value))}
+              onRemove={options.length > POLL_MIN ? () => setOptions((all) => all.toSpliced(at, 1)) : undefined}
+            />
+          ))}
+          {options.length < POLL_MAX && <Button kind="link" title={t('poll_add')} onPress={() => setOptions((all) => [...all, ''])} />}
+          <View style={{ flex: 'none', flexDirection: 'row', alignItems: 'center', gap: 12 }}>
+            <Text aria-hidden style={{ flex: 1, color: text, fontSize: TYPE.name }}>
+              {t('poll_multiple')}
+            </Text>
+            <Switch on={multiple} label={t('poll_multiple')} onChange={setMultiple} />
+          </View>
+        </Form>
+      </Column>
     </Screen>
   );
 }

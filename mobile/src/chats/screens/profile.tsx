@@ -12,6 +12,7 @@ import { Switch } from '../../ui/switch';
 import { useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
 import { ProfileService } from '../profile-service';
+import { pickPicture } from './crop/picture';
 
 /** The user as the others see them. */
 export function ProfileScreen({ navigation }: ScreenProps) {
@@ -29,6 +30,10 @@ export function ProfileScreen({ navigation }: ScreenProps) {
     if (focused) void run(async () => setUser(await profile.load()));
   }, [focused, profile, run]);
 
+  const changePhoto = async () => {
+    const picture = await pickPicture();
+    if (picture) navigation.navigate('AvatarCrop', { ...picture });
+  };
   const removePhoto = async () => {
     await profile.removeAvatar();
     await chats.refreshList(true);
@@ -43,6 +48,7 @@ export function ProfileScreen({ navigation }: ScreenProps) {
         </Text>
         <Hint>{t('profile_name_note')}</Hint>
       </View>
+      <Button kind="secondary" title={t('profile_photo_change')} onPress={() => run(changePhoto)} />
       {photo !== null && <Button kind="link" title={t('profile_photo_remove')} onPress={() => run(removePhoto)} />}
       <SectionTitle>{t('profile_privacy')}</SectionTitle>
       <View style={{ flex: 'none', flexDirection: 'row', alignItems: 'center', gap: 12 }}>

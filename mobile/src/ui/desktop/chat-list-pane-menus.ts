@@ -58,7 +58,7 @@ function teamItems({ id, pinned, archived }: ConversationRow): readonly MenuEntr
       await chats.refreshList(true);
     });
   return [
-    ...opens('ChatInfo', { title: t('chat_info'), icon: 'info', onPress: () => nav.openInfo({ kind: 'tsn', id }) }),
+    { title: t('chat_info'), icon: 'info', onPress: () => nav.openInfo({ kind: 'tsn', id }) },
     { title: t('info_pin'), icon: 'pin', checked: pinned, onPress: change(() => setPinned(api, id, !pinned)) },
     {
       title: t(archived ? 'info_unarchive' : 'info_archive'),

@@ -45,7 +45,7 @@ const keyOf = (entry: ListEntry) => (entry.type === 'header' ? `#${entry.section
 /** Chats of every source, drawn as far as they are on screen. */
 export function ChatListPane(props: ChatListPaneProps) {
   const { entries, mode, openKey, previews, avatars, onOpen, onToggle, onEndReached, header, empty, loaded, tgList = 'main', view } = props;
-  const { muted, line } = useTheme();
+  const { muted } = useTheme();
   const rail = mode === 'rail';
   const [menu, setMenu] = useState<RowMenu | null>(null);
   const openMenu = useCallback((row: SourceRow) => setMenu(rowMenu(row, tgList)), [tgList]);
@@ -74,15 +74,9 @@ export function ChatListPane(props: ChatListPaneProps) {
         overflowY: 'auto',
         overflowX: 'hidden',
         scrollbarWidth: rail ? 'none' : 'thin',
-        scrollbarColor: `${line} transparent`,
       }}
     >
       {header}
-      {entries.length === 0 && (
-        <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center', padding: 24, textAlign: 'center' }}>
-          {loaded ? !rail && <Hint>{empty}</Hint> : <Spinner color={muted} />}
-        </View>
-      )}
       <View ref={body} style={{ flex: 'none', height: total }}>
         {shown.map((at) => {
           const entry = entries[at]!;
@@ -105,6 +99,12 @@ export function ChatListPane(props: ChatListPaneProps) {
           );
         })}
       </View>
+      {/* A section's header is there before its chats are. */}
+      {(loaded ? entries.length === 0 : entries.every(({ type }) => type === 'header')) && (
+        <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center', padding: 24, textAlign: 'center' }}>
+          {loaded ? !rail && <Hint>{empty}</Hint> : <Spinner color={muted} label={t('loading')} />}
+        </View>
+      )}
       <ActionMenu visible={menu !== null} title={menu?.title} items={menu?.items ?? []} onClose={() => setMenu(null)} />
     </View>
   );

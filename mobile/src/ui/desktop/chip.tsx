@@ -19,7 +19,7 @@ export interface ChipProps extends Pick<PressableProps, 'ref' | 'title' | 'onCon
 }
 
 const shapeOf = ({ kind, fit, label }: Pick<ChipProps, 'kind' | 'fit' | 'label'>) => {
-  if (kind === 'folder') return { flex: 'none', height: SIZE.folderChip, padding: '0 12px', borderRadius: 16 };
+  if (kind === 'folder') return { flex: 'none', height: SIZE.folderChip, padding: '0 9px', minWidth: 40, borderRadius: 16 };
   const source = { height: SIZE.sourceButton, borderRadius: RADIUS.source };
   if (!fit) return { ...source, flex: '1 1 0', padding: '0 4px' };
   return label ? { ...source, flex: 'none', padding: '0 12px' } : { ...source, flex: 'none', width: SIZE.sourceButton };

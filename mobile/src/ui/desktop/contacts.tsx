@@ -1,9 +1,7 @@
-import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react';
+import { useEffect, useMemo, useState, type ReactNode } from 'react';
+import { navigationRef } from '../../app/navigation-ref';
 import { services } from '../../app/services';
-import { colleagueLine, fetchColleagues, openDirectChat, usableColleague, type Colleague, type ColleaguePage } from '../../chats';
-import { ApiFailure } from '../../core/api-failure';
-import { POLL_MS } from '../../core/limits';
-import { wipe } from '../../crypto';
+import { colleagueLine, openDirectChat, usableColleague, type Colleague } from '../../chats';
 import { Alert } from '../../desktop/alert';
 import { errorText, t, type Locale } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
@@ -18,9 +16,9 @@ import { useTheme } from '../theme';
 import { useStore } from '../use-store';
 import { SectionText } from './chat-list-pane';
 import { useRowWindow } from './chat-list-pane-window';
+import { newChatServices, useColleagues } from './colleagues';
 import { findContacts, openPrivateChat, telegramContacts, type TelegramContact } from './contacts-telegram';
-import { nav } from './nav';
-import { hasScreen } from './registry';
+import { nav, type ChatTarget } from './nav';
 import { OursMark } from './rows';
 import { SearchBox } from './search-box';
 import { accountLabel } from './sources';
@@ -32,36 +30,6 @@ type Entry =
   | { kind: 'telegram'; key: string; contact: TelegramContact };
 
 const HEIGHTS = { header: 30, colleague: 64, telegram: 64, more: 60 } as const;
-const SETTLE_MS = 250;
-
-/** What the directory answers to the latest query; a page at a time. */
-function useColleagues(query: string) {
-  const [found, setFound] = useState<ColleaguePage | null>(null);
-  const asked = useRef(0);
-  useEffect(() => {
-    const search = ++asked.current;
-    let timer: ReturnType<typeof setTimeout>;
-    const ask = async () => {
-      try {
-        const page = await fetchColleagues(services().api, query);
-        if (search === asked.current) setFound(page);
-      } catch {
-        if (search === asked.current) timer = setTimeout(ask, POLL_MS);
-      }
-    };
-    timer = setTimeout(ask, SETTLE_MS);
-    return () => {
-      asked.current++;
-      clearTimeout(timer);
-    };
-  }, [query]);
-  const more = async () => {
-    const search = ++asked.current;
-    const next = await fetchColleagues(services().api, query, found!.meta.page + 1).catch(() => null);
-    if (next && search === asked.current) setFound((old) => ({ data: [...old!.data, ...next.data], meta: next.meta }));
-  };
-  return { found, more };
-}
 
 /** The address books of the Telegram accounts that are signed in. */
 function useTelegramContacts(language: Locale): Readonly<Record<string, readonly TelegramContact[]>> {
@@ -82,27 +50,32 @@ function useTelegramContacts(language: Locale): Readonly<Record<string, readonly
   return books;
 }
 
-const failed = (failure: unknown) => Alert.alert(errorText(failure));
+let presses = 0;
 
-async function writeTo(colleague: Colleague): Promise<void> {
-  const { api, chats, session } = services();
-  const key = session.unlockedKey();
-  if (!key) throw new ApiFailure(409, 'no_key');
-  // Sealing a new chat's key takes the public half alone.
-  wipe(key.secretKey);
-  const id = await openDirectChat({ api, chats, me: { id: key.userId, publicKey: key.publicKey } }, colleague);
-  nav.openChat({ kind: 'tsn', id });
+/** Opens a chat that has to be made first, unless the user has gone elsewhere meanwhile: they may be writing there. */
+async function openMade(make: () => Promise<ChatTarget | undefined>): Promise<void> {
+  const press = ++presses;
+  const shown = navigationRef.routes();
+  try {
+    const target = await make();
+    if (target && press === presses && navigationRef.routes() === shown) nav.openChat(target);
+  } catch (failure) {
+    Alert.alert(errorText(failure));
+  }
 }
 
-async function writeByTelegram({ account: key, userId }: TelegramContact): Promise<void> {
-  const account = services().telegram.accounts?.get(key);
-  if (account) nav.openChat({ kind: 'tg', account: key, chat: await openPrivateChat(account, userId) });
-}
+const writeTo = (colleague: Colleague) => openMade(async () => ({ kind: 'tsn', id: await openDirectChat(newChatServices(), colleague) }));
+
+const writeByTelegram = ({ account: key, userId }: TelegramContact) =>
+  openMade(async () => {
+    const account = services().telegram.accounts?.get(key);
+    return account && { kind: 'tg', account: key, chat: await openPrivateChat(account, userId) };
+  });
 
 /** The people one can write to. */
 export function ContactsScreen() {
   const language = useLocale();
-  const { muted, line, accentTint, accentText } = useTheme();
+  const { muted, accentTint, accentText } = useTheme();
   const [query, setQuery] = useState('');
   const { found, more } = useColleagues(query);
   const books = useTelegramContacts(language);
@@ -143,7 +116,7 @@ export function ContactsScreen() {
             title={colleague.name}
             sub={usable ? colleagueLine(colleague) : t('contacts_no_key')}
             disabled={!usable}
-            onPress={() => void writeTo(colleague).catch(failed)}
+            onPress={() => void writeTo(colleague)}
             avatar={
               <Avatar
                 photo={avatars[colleague.id] ?? null}
@@ -162,7 +135,7 @@ export function ContactsScreen() {
           <PersonRow
             title={name}
             sub={phone && `+${phone}`}
-            onPress={() => void writeByTelegram(entry.contact).catch(failed)}
+            onPress={() => void writeByTelegram(entry.contact)}
             avatar={
               <Avatar photo={null} name={name} seed={`${account}:${userId}`} size={44} mark={<SourceMark variant="badge" size={18} />} />
             }
@@ -175,31 +148,25 @@ export function ContactsScreen() {
   return (
     <>
       <SearchBox label={t('contacts_search')} value={query} onChange={setQuery} />
-      {hasScreen('NewGroup') && (
-        <PersonRow
-          title={t('tabs_new_group')}
-          onPress={() => nav.navigate('NewGroup')}
-          avatar={
-            <View
-              style={{
-                width: 44,
-                height: 44,
-                alignItems: 'center',
-                justifyContent: 'center',
-                borderRadius: '50%',
-                backgroundColor: accentTint,
-              }}
-            >
-              <Icon name="users" color={accentText} />
-            </View>
-          }
-        />
-      )}
-      <View
-        ref={box}
-        onScroll={onScroll}
-        style={{ flex: 1, overflowY: 'auto', scrollbarWidth: 'thin', scrollbarColor: `${line} transparent` }}
-      >
+      <PersonRow
+        title={t('tabs_new_group')}
+        onPress={() => nav.navigate('NewGroup')}
+        avatar={
+          <View
+            style={{
+              width: 44,
+              height: 44,
+              alignItems: 'center',
+              justifyContent: 'center',
+              borderRadius: '50%',
+              backgroundColor: accentTint,
+            }}
+          >
+            <Icon name="users" color={accentText} />
+          </View>
+        }
+      />
+      <View ref={box} onScroll={onScroll} style={{ flex: 1, overflowY: 'auto' }}>
         {entries.length === 0 && (
           <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center', padding: 24 }}>
             {found ? <Hint>{t('contacts_empty')}</Hint> : <Spinner color={muted} />}

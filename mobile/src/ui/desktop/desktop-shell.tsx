@@ -1,11 +1,14 @@
 import { useLayoutEffect } from 'react';
 import { navigationRef } from '../../app/navigation-ref';
 import { onNavigationReady } from '../../app/push';
+import { services } from '../../app/services';
+import { currentLocale } from '../../i18n/locale';
 import { useLocale } from '../../i18n/use-locale';
 import { View } from '../kit';
 import { startPointerTracking } from '../pointer';
 import { useWindowSize } from '../window-size';
-import { handleHotkey, listenHotkeys } from './hotkeys';
+import { handleHotkey } from './hotkey-commands';
+import { listenHotkeys } from './hotkeys';
 import { shellLayout, usePanelShown } from './layout';
 import { bindNav } from './nav';
 import { desktopNav, dispatchUnhandled } from './pane';
@@ -25,6 +28,8 @@ function wireWindow(): () => void {
     resetShell,
     navigationRef.subscribe(() => setOpenChat(openChatOf(navigationRef.routes()))),
     bindNav(desktopNav(navigationRef)),
+    // The rows' last lines were put into words when the list was read.
+    currentLocale.subscribe(() => void services().chats.refreshList(true)),
     startPointerTracking(),
     listenHotkeys((hotkey) => handleHotkey(navigationRef, hotkey), isMac()),
   ];

@@ -63,54 +63,55 @@ export interface OurFolderChipsProps {
   folders: readonly Folder[];
   folder: Folder | null;
   onPick: (folder: Folder | null) => void;
-  /** Absent while folders can't be edited. */
-  onEdit?: ((folder: Folder) => void) | undefined;
-  onNew?: (() => void) | undefined;
-  archivedCount?: number;
-  onArchive?: (() => void) | undefined;
+  onEdit: (folder: Folder) => void;
+  onNew: () => void;
+  archivedCount: number;
+  onArchive: () => void;
 }
 
 /** The user's folders of team chats. */
-export function OurFolderChips({ folders, folder, onPick, onEdit, onNew, archivedCount = 0, onArchive }: OurFolderChipsProps) {
+export function OurFolderChips({ folders, folder, onPick, onEdit, onNew, archivedCount, onArchive }: OurFolderChipsProps) {
   const { line, muted, hover, panel, accent } = useTheme();
   return (
-    <ChipStrip>
-      <Chip label={t('folder_all')} active={!folder} onPress={() => onPick(null)} />
-      {folders.map((one) => (
-        <Chip
-          key={one.id}
-          label={one.name}
-          active={one.id === folder?.id}
-          onPress={() => onPick(one)}
-          onLongPress={onEdit && (() => onEdit(one))}
-          onContextMenu={(event) => {
-            event.preventDefault();
-            onEdit?.(one);
-          }}
-        />
-      ))}
-      {onArchive && archivedCount > 0 && <Chip label={t('shell_folder_archive')} active={false} onPress={onArchive} />}
-      {onNew && (
-        <Pressable
-          aria-label={t('folder_new')}
-          title={t('folder_new')}
-          onPress={onNew}
-          style={({ hovered, focused }) => ({
-            flex: 'none',
-            width: SIZE.folderChip,
-            height: SIZE.folderChip,
-            alignItems: 'center',
-            justifyContent: 'center',
-            border: `1px solid ${line}`,
-            borderRadius: '50%',
-            backgroundColor: hovered ? hover : panel,
-            outline: focused ? `2px solid ${accent}` : 'none',
-            outlineOffset: 1,
-          })}
-        >
-          <Icon name="plus" size={16} color={muted} />
-        </Pressable>
-      )}
-    </ChipStrip>
+    <View style={{ flex: 'none', flexDirection: 'row' }}>
+      <ChipStrip style={{ flex: '0 1 auto', paddingRight: 3 }}>
+        <Chip label={t('folder_all')} active={!folder} onPress={() => onPick(null)} />
+        {folders.map((one) => (
+          <Chip
+            key={one.id}
+            label={one.name}
+            active={one.id === folder?.id}
+            onPress={() => onPick(one)}
+            onLongPress={() => onEdit(one)}
+            onContextMenu={(event) => {
+              event.preventDefault();
+              onEdit(one);
+            }}
+          />
+        ))}
+        {archivedCount > 0 && <Chip label={t('shell_folder_archive')} active={false} onPress={onArchive} />}
+      </ChipStrip>
+      {/* Outside the strip, where two folders would push it out of sight. */}
+      <Pressable
+        aria-label={t('folder_new')}
+        title={t('folder_new')}
+        onPress={onNew}
+        style={({ hovered, focused }) => ({
+          flex: 'none',
+          margin: '2px 10px 0 3px',
+          width: SIZE.folderChip,
+          height: SIZE.folderChip,
+          alignItems: 'center',
+          justifyContent: 'center',
+          border: `1px solid ${line}`,
+          borderRadius: '50%',
+          backgroundColor: hovered ? hover : panel,
+          outline: focused ? `2px solid ${accent}` : 'none',
+          outlineOffset: 1,
+        })}
+      >
+        <Icon name="plus" size={16} color={muted} />
+      </Pressable>
+    </View>
   );
 }

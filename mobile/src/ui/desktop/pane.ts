@@ -1,10 +1,12 @@
 import type { Nav, RouteRef } from './nav';
+import { railExpanded } from './pane-commands';
 import { chatRoute, infoRoute, targetOf, type ShellRegion } from './routes';
-import { closePanel, closeSettings, openPanel, openSettings, setView, togglePanel } from './shell-store';
+import { closePanel, closeSettings, openPanel, openSettings, screenExists, setView, togglePanel } from './shell-store';
 import type { Action, StackRef } from './stack-ref';
 
 /** The chat alone in the pane. One that is open already stays as it is, with what was typed into it. */
 export function openChatInPane(pane: StackRef, { name, params }: RouteRef): void {
+  if (!screenExists(name)) return;
   // Or the chat would open behind them, as after a click on a notice.
   closeSettings();
   pane.reset([{ name: 'Chats' }, { name, params }]);
@@ -23,7 +25,7 @@ export function dispatchUnhandled({ type, payload }: Action, from: ShellRegion, 
     return from !== 'pane';
   }
   const name = payload?.name;
-  if (!OPENS.has(type) || typeof name !== 'string') return false;
+  if (!OPENS.has(type) || typeof name !== 'string' || !screenExists(name)) return false;
   const region = targetOf(name);
   if (region === from) return false;
   if (from === 'settings') closeSettings();
@@ -34,23 +36,33 @@ export function dispatchUnhandled({ type, payload }: Action, from: ShellRegion, 
   return true;
 }
 
+/** Takes away what would cover a route that opens. False for a route without a screen, which opens nothing. */
+function makeWay({ name }: RouteRef): boolean {
+  if (!screenExists(name)) return false;
+  railExpanded.set(false);
+  if (targetOf(name) !== 'settings') closeSettings();
+  return true;
+}
+
 /** What `nav` does while the window shows this pane. */
 export const desktopNav = (pane: StackRef): Nav => ({
   openChat(target) {
+    const route = chatRoute(target);
+    if (!makeWay(route)) return;
     setView('chats');
-    openChatInPane(pane, chatRoute(target));
+    openChatInPane(pane, route);
   },
   openInfo(target) {
     const route = infoRoute(target);
-    if (targetOf(route.name) === 'settings') return openSettings(route);
-    closeSettings();
-    togglePanel(route);
+    if (!makeWay(route)) return;
+    if (targetOf(route.name) === 'settings') openSettings(route);
+    else togglePanel(route);
   },
-  openSettings: (route = { name: 'Profile' }) => openSettings(route),
+  openSettings(route = { name: 'Profile' }) {
+    if (makeWay(route)) openSettings(route);
+  },
   navigate(name, params) {
-    const region = targetOf(name);
-    if (region !== 'settings') closeSettings();
-    if (region === 'pane') pane.navigate(name, params);
-    else dispatchUnhandled({ type: 'NAVIGATE', payload: { name, params } }, 'pane', pane);
+    // The pane hands on what belongs to another region.
+    if (makeWay({ name })) pane.navigate(name, params);
   },
 });

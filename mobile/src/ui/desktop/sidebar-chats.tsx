@@ -14,9 +14,9 @@ import { useStore } from '../use-store';
 import { useSteady, useSteadyStore } from '../use-values';
 import { ChatListPane } from './chat-list-pane';
 import { FolderChips, OurFolderChips, QuickFilterChips } from './folder-chips';
-import { chooseSource } from './hotkeys';
+import { chooseSource } from './hotkey-commands';
 import { nav } from './nav';
-import { railExpanded, sourceOrder } from './pane-commands';
+import { sourceOrder } from './pane-commands';
 import { hasScreen } from './registry';
 import { baseKey } from './routes';
 import { setFolder, setVisibleChats, shell, toggleSection, type SourceKey } from './shell-store';
@@ -36,14 +36,10 @@ export interface SidebarChatsProps {
 }
 
 const NO_FOLDERS: readonly TgFolder[] = [];
-const SETTLE_MS = 50;
 /** Lists keep what they have when more can't be read. */
 const ignore = () => {};
 
-function openRow(row: SourceRow): void {
-  railExpanded.set(false);
-  nav.openChat(rowTarget(row));
-}
+const openRow = (row: SourceRow) => nav.openChat(rowTarget(row));
 
 /** Asks again until the first list is there; afterwards events and the life cycle keep it current. */
 function useFirstList(loaded: boolean): void {
@@ -68,23 +64,24 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
 
   // Another source begins with all of its chats.
   const [picked, pick] = useState<{ source: SourceKey; folderId?: number; tgList?: string }>({ source });
+  if (picked.source !== source) pick({ source });
   const { folderId = null, tgList = 'main' } = picked.source === source ? picked : {};
   const folders = useStore(folderStore().folders, (value) => value);
-  useEffect(() => void folderStore().load().catch(ignore), []);
   const folder = folders.find(({ id }) => id === folderId) ?? null;
 
   const loaded = useStore(services().chats.list, (list) => list.loaded);
   const previews = useSteadyStore(services().chats.list, (list) => list.previews);
   const avatars = useSteadyStore(services().chats.list, (list) => list.avatars);
   useFirstList(loaded);
+  useEffect(() => {
+    // Once the site answers: nothing would ask again after a start without it.
+    if (loaded) folderStore().load().catch(ignore);
+  }, [loaded]);
 
   const choice: ListChoice = { source, query, filter, folder, tgList };
   const entries = useListEntries(choice, sources);
   useEffect(() => {
-    if (!publishes) return;
-    // Nobody steps through the list while typing into the search.
-    const timer = setTimeout(() => setVisibleChats(listedChats(entries)), SETTLE_MS);
-    return () => clearTimeout(timer);
+    if (publishes) setVisibleChats(listedChats(entries));
   }, [publishes, entries]);
   const order = useSteady(sources.infos.map(({ key }) => key));
   useEffect(() => sourceOrder.set(order), [order]);
@@ -173,14 +170,13 @@ type TeamFoldersProps = Pick<Parameters<typeof OurFolderChips>[0], 'folders' | '
 
 function TeamFolders(props: TeamFoldersProps) {
   const archivedCount = useStore(services().chats.list, (list) => list.archivedCount);
-  const edits = hasScreen('FolderEdit');
   return (
     <OurFolderChips
       {...props}
       archivedCount={archivedCount}
-      onEdit={edits ? ({ id }) => nav.navigate('FolderEdit', { folderId: id }) : undefined}
-      onNew={edits ? () => nav.navigate('FolderEdit', { folderId: null }) : undefined}
-      onArchive={hasScreen('Archive') ? () => nav.navigate('Archive') : undefined}
+      onEdit={({ id }) => nav.navigate('FolderEdit', { folderId: id })}
+      onNew={() => nav.navigate('FolderEdit', { folderId: null })}
+      onArchive={() => nav.navigate('Archive')}
     />
   );
 }

@@ -7,6 +7,7 @@ import { useTheme } from '../theme';
 import { SIZE } from '../tokens';
 import { useStore } from '../use-store';
 import { railExpanded } from './pane-commands';
+import { shell } from './shell-store';
 import { Sidebar, type SidebarProps } from './sidebar';
 
 const itself = (value: boolean) => value;
@@ -37,7 +38,7 @@ const BoundedSidebar = (props: SidebarProps) => (
 function Overlay({ style }: { style: CSSProperties }) {
   useEscapeLayer(true, collapse);
   return (
-    <FocusLayer modal={false} data-testid="shell-overlay" style={{ ...style, width: SIZE.sidebar.max, maxWidth: '100%' }}>
+    <FocusLayer modal={false} data-overlay="" data-testid="shell-overlay" style={{ ...style, width: SIZE.sidebar.max, maxWidth: '100%' }}>
       <BoundedSidebar mode="full" publishes />
     </FocusLayer>
   );
@@ -54,9 +55,11 @@ function RailPointer() {
       if (now !== over) railExpanded.set(now);
       over = now;
     };
-    const inMenu = ({ target }: Event) => target instanceof Element && target.closest('[data-popover]') !== null;
+    const within = ({ target }: Event, box: string) => target instanceof Element && target.closest(box) !== null;
+    const inMenu = (event: Event) => within(event, '[data-popover]');
+    // Under the settings the sidebar would unfold unseen, and take the next Escape.
     const covers = ({ clientX, clientY }: MouseEvent) =>
-      clientX < (railExpanded.get() ? SIZE.sidebar.max : SIZE.sidebar.rail) && clientY >= SIZE.titleBar;
+      !shell.get().settings && clientX < (railExpanded.get() ? SIZE.sidebar.max : SIZE.sidebar.rail) && clientY >= SIZE.titleBar;
     const move = (event: PointerEvent) => {
       if (!inMenu(event)) follow(covers(event));
     };
@@ -64,11 +67,16 @@ function RailPointer() {
       // Opened by a key, the overlay has never seen the pointer come.
       if (!inMenu(event) && !covers(event)) railExpanded.set(false);
     };
+    const tabbed = (event: KeyboardEvent) => {
+      // The keyboard has gone on to what the sidebar covers.
+      if (event.key === 'Tab' && !inMenu(event) && !within(event, '[data-overlay]')) railExpanded.set(false);
+    };
     const leave = () => follow(false);
     const stop = new AbortController();
     const { signal } = stop;
     addEventListener('pointermove', move, { signal });
     addEventListener('pointerdown', press, { signal, capture: true });
+    addEventListener('keyup', tabbed, { signal });
     document.documentElement.addEventListener('pointerleave', leave, { signal });
     return () => stop.abort();
   }, []);

@@ -7,13 +7,9 @@ import { focusRing, useTheme, webTransition } from '../theme';
 import { MOTION, RADIUS, SIZE } from '../tokens';
 import { useStore } from '../use-store';
 import { nav } from './nav';
-import { hasScreen } from './registry';
-import { settingsSections } from './settings-sections';
 import { setView } from './shell-store';
 
-/** The settings begin with the first page there is. */
-const firstSettings = () => settingsSections({ biometric: false, show: hasScreen })[0]?.route;
-const openSettings = () => nav.openSettings(firstSettings());
+const openSettings = () => nav.openSettings();
 
 /** The signed-in user, with the ways to people and settings. */
 export function MeFooter({ mode }: { mode: 'full' | 'rail' }) {
@@ -51,7 +47,7 @@ export function MeFooter({ mode }: { mode: 'full' | 'rail' }) {
       </View>
       <View style={{ flex: 'none', flexDirection: 'row' }}>
         <BarButton icon="users" label={t('shell_open_contacts')} onPress={() => setView('contacts')} />
-        {firstSettings() && <BarButton icon="settings" label={t('shell_open_settings')} onPress={openSettings} />}
+        <BarButton icon="settings" label={t('shell_open_settings')} onPress={openSettings} />
       </View>
     </View>
   );

@@ -4,6 +4,7 @@ import { View } from '../kit';
 import { prefersReducedMotion, useTheme } from '../theme';
 import { SIZE } from '../tokens';
 import { Chip } from './chip';
+import { ChipStrip } from './folder-chips';
 import type { SourceKey } from './shell-store';
 import type { SourceInfo } from './sources';
 
@@ -86,14 +87,14 @@ export function SourceBar({ infos, selected, canAdd, mode, onSelect, onAdd }: So
     <View
       style={{ flex: 'none', flexDirection: 'row', alignItems: 'flex-end', gap: 6, paddingRight: 10, borderBottom: `1px solid ${line}` }}
     >
-      <View
+      <ChipStrip
         ref={strip}
         role="tablist"
         // Room for the counters on the buttons' corners, which a scrolling strip would cut off.
-        style={{ flex: 1, flexDirection: 'row', gap: 6, padding: `${MARGIN}px`, overflowX: 'auto', scrollbarWidth: 'none' }}
+        style={{ flex: 1, padding: MARGIN }}
       >
         {chips}
-      </View>
+      </ChipStrip>
       {add && <View style={{ flex: 'none', paddingBottom: MARGIN }}>{add}</View>}
     </View>
   );

@@ -1,7 +1,20 @@
-import { createContext, memo, use, useEffect, useLayoutEffect, useMemo, useRef, useState, type ComponentType, type ReactNode } from 'react';
+import {
+  createContext,
+  memo,
+  use,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type ComponentType,
+  type FocusEvent,
+  type ReactNode,
+} from 'react';
 import { useLocale } from '../../i18n/use-locale';
 import { holdsFocus } from '../focus-layer';
 import { View } from '../kit';
+import { TEXT_FIELD } from '../pointer';
 import { ScreenBoundary } from '../screen-boundary';
 import { useTheme } from '../theme';
 import { StackHeader } from './stack-header';
@@ -115,13 +128,14 @@ interface EntryProps {
 const Entry = memo(function Entry({ stack, route, screen, top, root, rootButton }: EntryProps) {
   const { panel } = useTheme();
   const box = useRef<HTMLDivElement>(null);
-  useKeptFocus(box, top);
+  const onFocus = useKeptFocus(box, top);
   const navigation = useMemo(() => stack.navigation(route.key), [stack, route.key]);
   const onBack = root ? undefined : navigation.goBack;
   return (
     <View
       ref={box}
       tabIndex={-1}
+      onFocus={onFocus}
       data-route={route.name}
       style={{ flex: 1, outline: 'none', display: top ? 'flex' : 'none', backgroundColor: panel }}
     >
@@ -171,13 +185,18 @@ function ScreenWithBar({ route, screen, navigation, onBack, rootButton }: Screen
 /** A covered screen gets the keyboard back where it had it; a new one takes it over from the screen it covers. */
 function useKeptFocus(box: { current: HTMLDivElement | null }, top: boolean) {
   const left = useRef<Element | null>(null);
+  const written = useRef<Element | null>(null);
   useLayoutEffect(() => {
     // Hiding the element will take its focus a moment later.
     if (!top) left.current = box.current?.contains(document.activeElement) ? document.activeElement : null;
   }, [top, box]);
   useEffect(() => {
     if (!top || holdsFocus(document.activeElement)) return;
-    const target = holdsFocus(left.current) ? left.current : (box.current?.querySelector<HTMLElement>('h1') ?? box.current);
+    // Covered from a menu or the sidebar, the screen didn't have the keyboard: then it goes back to where the user wrote.
+    const target = [left.current, written.current, box.current!.querySelector('h1'), box.current].find(holdsFocus);
     target?.focus({ preventScroll: true });
   }, [top, box]);
+  return ({ target }: FocusEvent) => {
+    if (target.matches(TEXT_FIELD) && box.current?.contains(target)) written.current = target;
+  };
 }

@@ -1,4 +1,17 @@
-import type { BubbleContext } from '../../message-actions';
+import { useEffect, useState, type CSSProperties } from 'react';
+import { t } from '../../../i18n';
+import { HeaderButton } from '../../../ui/desktop/stack-header';
+import { Icon } from '../../../ui/icon';
+import { Pressable, Text, View } from '../../../ui/kit';
+import { focusRing, useTheme } from '../../../ui/theme';
+import { TYPE } from '../../../ui/tokens';
+import { useMoment } from '../../../ui/use-moment';
+import { useStore } from '../../../ui/use-store';
+import { messageText } from '../../bubbles';
+import type { Conversation } from '../../conversation';
+import { type BubbleContext, canPin, setPin } from '../../message-actions';
+import type { MessageRow, SealedMessage } from '../../records';
+import { GroupCallBar } from './group-call';
 
 interface ChatBarsProps {
   context: BubbleContext;
@@ -7,5 +20,75 @@ interface ChatBarsProps {
   onJump: (messageId: string) => void;
 }
 
+const MAX_PINNED = 160;
+
 /** The pinned message and the running group call, under the chat's header. */
-export const ChatBars = (_: ChatBarsProps) => null;
+export function ChatBars({ context, offerCall, onJump }: ChatBarsProps) {
+  const { surface, border } = useTheme();
+  const { detail, navigation } = context;
+  const bar: CSSProperties = {
+    flex: 'none',
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 8,
+    minHeight: 44,
+    padding: '0 12px 0 16px',
+    borderBottom: `1px solid ${border}`,
+    backgroundColor: surface,
+    fontSize: TYPE.preview,
+  };
+  return (
+    <>
+      <PinnedBar ctx={context} style={bar} onJump={onJump} />
+      {detail.type === 'group' && <GroupCallBar key={detail.id} id={detail.id} navigation={navigation} offer={offerCall} style={bar} />}
+    </>
+  );
+}
+
+function PinnedBar({ ctx, style, onJump }: { ctx: BubbleContext; style: CSSProperties; onJump: ChatBarsProps['onJump'] }) {
+  const { accent, accentText, text } = useTheme();
+  const { conversation, detail, writable, api, run } = ctx;
+  const { pinned, opened } = usePinned(conversation);
+  const expired = useMoment(() => (pinned?.expires_at ?? Infinity) <= Date.now() / 1000);
+  if (!pinned || pinned.deleted || expired) return null;
+  const readable = opened && (opened.payload || opened.kind === 'secret');
+  return (
+    <View data-testid="pinned-bar" style={style}>
+      <Pressable
+        onPress={() => onJump(pinned.id)}
+        style={({ focused }) => ({ ...focusRing(focused, accent), flex: 1, padding: '6px 0', lineHeight: '18px' })}
+      >
+        <View style={{ flexDirection: 'row', alignItems: 'center', gap: 4, fontWeight: 600, color: accentText }}>
+          <Icon name="pin" size={14} color={accent} />
+          {t('pinned_label')}
+        </View>
+        <Text lines={1} style={{ height: 18, color: text }}>
+          {readable && messageText(opened).replace(/\s+/g, ' ').slice(0, MAX_PINNED)}
+        </Text>
+      </Pressable>
+      {writable && canPin(detail) && (
+        <HeaderButton icon="x" label={t('unpin')} onPress={() => run(() => setPin(api, conversation, null))} />
+      )}
+    </View>
+  );
+}
+
+/** An edit or a deletion reaches the feed alone, so the feed's row is taken where there is one. */
+function usePinned(conversation: Conversation): { pinned: SealedMessage | null; opened: MessageRow | null } {
+  const sealed = useStore(conversation.info, (info) => info.pinned);
+  const loaded = useStore(conversation.feed, ({ messages }) => sealed && messages.findLast(({ id }) => id === sealed.id));
+  const [opened, setOpened] = useState<MessageRow | null>(null);
+  useEffect(() => {
+    if (!sealed) return;
+    let current = true;
+    conversation.openRows([sealed]).then(
+      ([row]) => current && setOpened(row ?? null),
+      () => {},
+    );
+    return () => {
+      current = false;
+    };
+  }, [conversation, sealed]);
+  if (loaded) return { pinned: loaded, opened: loaded };
+  return { pinned: sealed, opened: opened?.id === sealed?.id && opened?.ciphertext === sealed?.ciphertext ? opened : null };
+}

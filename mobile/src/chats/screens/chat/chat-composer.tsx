@@ -23,14 +23,16 @@ export function ChatComposer({ chat, detail, onAttach, onGone }: ChatComposerPro
   const editing = useStore(draft.state, (state) => state.context?.kind === 'edit');
   const { preview, dismiss, clear } = useLinkPreview(text, !editing);
 
+  const leaveIfGone = (failure: unknown) => topicGone(failure, conversation.topic) && onGone();
+  const showSent = () => chat.sent.set((count) => count + 1);
   const submit = (options: SendChoice) => {
     const sending = () =>
       draft.send(async (written, context) => {
         if (context?.kind === 'edit') return conversation.edit(context.message, written, preview);
         const sent = await conversation.sendText(written, { replyTo: context?.message, quote: context?.quote, preview, ...options });
-        if (!sent?.scheduled) chat.sent.set((count) => count + 1);
+        if (!sent?.scheduled) showSent();
       });
-    chat.run(sending, (failure) => topicGone(failure, conversation.topic) && onGone());
+    chat.run(sending, leaveIfGone);
     clear();
   };
   const editLast = () => {
@@ -48,6 +50,12 @@ export function ChatComposer({ chat, detail, onAttach, onGone }: ChatComposerPro
       onTyped={() => typing.typed()}
       onEditLast={editLast}
       onAttach={onAttach}
+      record={{
+        conversation,
+        error: chat.error,
+        onSent: showSent,
+        onError: (failure) => chat.run(() => Promise.reject(failure), leaveIfGone),
+      }}
       sendMenu
     />
   );

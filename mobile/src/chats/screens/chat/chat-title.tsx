@@ -6,7 +6,6 @@ import { Avatar } from '../../../ui/avatar';
 import { ChatHeaderBar, type HeaderStatus } from '../../../ui/desktop/chat-header';
 import { nav } from '../../../ui/desktop/nav';
 import { OursMark } from '../../../ui/desktop/rows';
-import { screenExists } from '../../../ui/desktop/shell-store';
 import { HeaderButton } from '../../../ui/desktop/stack-header';
 import { Icon } from '../../../ui/icon';
 import { Text, View } from '../../../ui/kit';
@@ -17,6 +16,7 @@ import { useStore } from '../../../ui/use-store';
 import type { ConversationDetail, Member } from '../../records';
 import { rowTitle } from '../../row-texts';
 import { placeTitle } from '../../topic-rules';
+import { GroupCallButton } from './group-call';
 import type { OpenChat } from './open-chat';
 
 export interface ChatTitleProps {
@@ -33,8 +33,8 @@ export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps
   const { panel, text, muted } = useTheme();
   const { conversation, typing } = chat;
   const { id, me } = conversation;
-  const { chats } = services();
-  const detail = useStore(conversation.info, (info) => info.detail);
+  const { chats, calls } = services();
+  const { detail, noKey } = useStore(conversation.info, (info) => info);
   const row = useStore(chats.list, () => chats.row(id));
   const isTyping = useStore(typing.typers, (typers) => typers.length > 0);
   const member = detail?.type === 'direct' ? detail.members.find((each) => each.id !== me) : undefined;
@@ -44,7 +44,8 @@ export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps
   const peerPhoto = useStore(chats.list, ({ avatars }) => (peer && avatars[peer.id]) ?? null);
   const seen = useMoment(() => (member?.last_seen_at && !member.seen_hidden ? lastSeen(member.last_seen_at) : null));
   const place = placeTitle(chatShown ? rowTitle(chatShown) : '', topicTitle);
-  const openInfo = detail && screenExists('ChatInfo') ? () => nav.openInfo({ kind: 'tsn', id }) : undefined;
+  const openInfo = detail ? () => nav.openInfo({ kind: 'tsn', id }) : undefined;
+  const call = member && !noKey ? (video: boolean) => chat.run(() => calls.start(id, video, member.name)) : undefined;
   return (
     <ChatHeaderBar
       avatar={
@@ -74,6 +75,9 @@ export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps
       onTitlePress={openInfo}
       actions={
         <>
+          {call && <HeaderButton icon="phone" label={t('call_audio')} onPress={() => call(false)} />}
+          {call && <HeaderButton icon="video" label={t('call_video')} onPress={() => call(true)} />}
+          {detail?.type === 'group' && <GroupCallButton id={id} navigation={nav} />}
           <HeaderButton icon="search" label={t('search_in_chat')} onPress={onSearch} />
           {openInfo && <HeaderButton icon="info" label={t('chat_info')} onPress={openInfo} />}
         </>

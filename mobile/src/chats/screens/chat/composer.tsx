@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react';
+import type { Store } from '../../../core/store';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { ComposerCard, ComposerField } from '../../../ui/composer-card';
@@ -10,6 +11,9 @@ import { SIZE, TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import type { LinkPreview } from '../../payload';
 import type { ConversationDetail } from '../../records';
+import { topicStoreOf } from '../../stores';
+import { topicClosedFor } from '../../topic-rules';
+import { RecordButtons, UnsentRecordings, type RecordButtonsProps } from '../../voice';
 import { FormatBar, IconButton, LinkPreviewCard, MentionSuggestions } from './composer-strips';
 import type { ComposeContext, Draft } from './draft';
 import { SendMenu, type SendChoice } from './send-menu';
@@ -24,8 +28,8 @@ export interface ComposerProps {
   /** Called at each change of the text. */
   onTyped?: () => void;
   onAttach?: () => void;
-  /** Stands in the send button's place while there is nothing to send. */
-  record?: ReactNode;
+  /** For the voice button, which stands in the send button's place while there is nothing to send. */
+  record: Pick<RecordButtonsProps, 'conversation' | 'onError'> & { onSent?: () => void; error: Store<string | null> };
   /** Offers sending without sound, and later. */
   sendMenu?: boolean;
   onEditLast?: () => void;
@@ -60,11 +64,13 @@ export function Composer({ draft, detail, me, preview = null, onSubmit, onTyped,
     onSubmit(options);
     field.current?.focus({ preventScroll: true });
   };
+  const recording = recordingProps(record, draft);
   return (
     <>
       <ComposerCard
         above={
           <>
+            <UnsentRecordings {...recording} />
             {context && <ContextLine context={context} detail={detail} me={me} onClear={() => draft.clearContext()} />}
             {preview && <LinkPreviewCard preview={preview} onDismiss={() => rest.onDismissPreview?.()} />}
             {rest.above}
@@ -91,8 +97,11 @@ export function Composer({ draft, detail, me, preview = null, onSubmit, onTyped,
           />
         }
         action={
-          blank && !editing && record ? (
-            record
+          blank && !editing ? (
+            // After speaking one can go on writing.
+            <div style={{ display: 'contents' }} onPointerUp={() => field.current!.focus({ preventScroll: true })}>
+              <RecordButtons {...recording} />
+            </div>
           ) : (
             <SendButton disabled={blank} onPress={() => submit({})} onMenu={sendMenu && !editing ? () => setMenuOpen(true) : undefined} />
           )
@@ -101,6 +110,31 @@ export function Composer({ draft, detail, me, preview = null, onSubmit, onTyped,
       <SendMenu visible={menuOpen} onClose={() => setMenuOpen(false)} onSend={submit} />
     </>
   );
+}
+
+function recordingProps({ conversation, error, onError, onSent }: ComposerProps['record'], draft: Draft): RecordButtonsProps {
+  const answered = () => {
+    const { context } = draft.state.get();
+    return context?.kind === 'reply' ? context.message : undefined;
+  };
+  return {
+    conversation,
+    extras: { replyTo: answered() },
+    onError,
+    onSent({ replyTo }) {
+      error.set(null);
+      if (replyTo && replyTo.id === answered()?.id) draft.clearContext();
+      onSent?.();
+    },
+    onDropped() {
+      const { detail } = conversation.info.get();
+      const { topic_id } = conversation.place();
+      const topic = topicStoreOf(conversation.id)
+        .state.get()
+        .rows.find(({ id }) => id === topic_id);
+      if (detail && topicClosedFor(topic, detail)) error.set(t('topic_closed_notice'));
+    },
+  };
 }
 
 interface SendButtonProps {

@@ -1,5 +1,17 @@
+import { services } from '../../../app/services';
+import { t } from '../../../i18n';
+import { draftOf, putDraft, toInstagram, toTelegram } from '../../forward-drafts';
 import type { BubbleContext, MessageAction } from '../../message-actions';
 import type { MessageRow } from '../../records';
 
 /** The ways of a message to Telegram and Instagram. */
-export const shareActions = (_context: BubbleContext, _message: MessageRow): MessageAction[] => [];
+export function shareActions({ conversation, navigation }: BubbleContext, message: MessageRow): MessageAction[] {
+  const { telegram, instagram } = services();
+  const draft = draftOf(conversation, message);
+  if (!draft) return [];
+  const way = (title: string, route: string) => ({ title, onPress: () => navigation.navigate(route, { draft: putDraft(draft) }) });
+  return [
+    toTelegram(message).allowed && telegram.accounts?.ready().length ? way(t('tg_fwd_to_telegram'), 'TgForwardToTelegram') : [],
+    toInstagram(message).allowed && instagram.accounts.all().length ? way(t('ig_fwd_to_instagram'), 'IgForwardToInstagram') : [],
+  ].flat();
+}

@@ -19,6 +19,7 @@ export interface InfoHeadProps {
   detail: ConversationDetail;
   peer: Member | undefined;
   navigation: Navigation;
+  onCall: (peer: Member) => void;
   onMute: () => void;
 }
 
@@ -30,7 +31,7 @@ function statusOf({ saved, type, members }: ConversationDetail, peer: Member | u
 }
 
 /** Whom or what the info is about, and what can be done at once. */
-export function InfoHead({ detail, peer, navigation, onMute }: InfoHeadProps) {
+export function InfoHead({ detail, peer, navigation, onCall, onMute }: InfoHeadProps) {
   const { panel } = useTheme();
   const { id, saved } = detail;
   const { chats } = services();
@@ -59,8 +60,7 @@ export function InfoHead({ detail, peer, navigation, onMute }: InfoHeadProps) {
       status={statusOf(detail, peer)}
       quick={[
         { icon: 'search', label: t('shell_panel_search'), onPress: search },
-        // No call can be placed yet.
-        { icon: 'phone', label: t('shell_panel_call'), onPress: () => {}, disabled: true },
+        { icon: 'phone', label: t('shell_panel_call'), onPress: () => peer && onCall(peer), disabled: !peer },
         {
           icon: muted ? 'bell' : 'bell-off',
           label: t(muted ? 'shell_panel_unmute' : 'shell_panel_mute'),

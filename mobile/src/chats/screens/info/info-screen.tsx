@@ -56,7 +56,7 @@ interface ContentProps {
 
 function Content({ info, detail, navigation, error, run, onFailure }: ContentProps) {
   const { id, saved, archived, forum } = detail;
-  const { api, chats } = services();
+  const { api, chats, calls } = services();
   const peer = peerOf(detail, info.conversation.me);
   const change = (request: () => Promise<unknown>) =>
     void run(async () => {
@@ -71,7 +71,13 @@ function Content({ info, detail, navigation, error, run, onFailure }: ContentPro
   };
   return (
     <>
-      <InfoHead detail={detail} peer={peer} navigation={navigation} onMute={() => menu.open('mute')} />
+      <InfoHead
+        detail={detail}
+        peer={peer}
+        navigation={navigation}
+        onCall={({ name }) => void run(() => calls.start(id, false, name))}
+        onMute={() => menu.open('mute')}
+      />
       <View style={{ flex: 'none', padding: '6px 0' }}>
         <InfoRow icon="clock" title={t('shell_panel_scheduled')} onPress={() => navigation.navigate('Scheduled', { id })} />
         {forum && <InfoRow icon="message-square" title={t('shell_panel_topics')} onPress={() => navigation.navigate('Topics', { id })} />}

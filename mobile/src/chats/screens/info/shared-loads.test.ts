@@ -38,6 +38,7 @@ it('goes on below the oldest row, and past pages that bring nothing new', async 
     links: ['https://a.example', 'https://b.example'],
     more: true,
     loading: false,
+    known: true,
   });
 });
 

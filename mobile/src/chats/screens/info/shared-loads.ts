@@ -43,9 +43,11 @@ export interface SharedContent {
   links: readonly string[];
   more: boolean;
   loading: boolean;
+  /** A page has come: without one, nobody knows whether there is anything. */
+  known: boolean;
 }
 
-const empty = (tab: SharedTab): SharedContent => ({ tab, items: [], links: [], more: false, loading: true });
+const empty = (tab: SharedTab): SharedContent => ({ tab, items: [], links: [], more: false, loading: true, known: false });
 
 /** Most pages hold no link at all: so many are read before the user is asked to go on. */
 const MAX_PAGES = 10;
@@ -92,6 +94,7 @@ export class SharedLoads {
           ...old,
           items: [...old.items, ...page.items],
           links: [...new Set([...old.links, ...page.links])],
+          known: true,
           more: page.more && page.last !== null,
         }));
         if (size() > before || !this.state.get().more) return;

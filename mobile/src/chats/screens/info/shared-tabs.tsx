@@ -35,7 +35,7 @@ const TABS: readonly (readonly [SharedTab, TextKey])[] = [
 export function Shared({ info, navigation, run, onFailure }: SharedProps) {
   const { muted } = useTheme();
   const { shared, conversation } = info;
-  const { tab, items, links, more, loading } = useStore(shared.state, (state) => state);
+  const { tab, items, links, more, loading, known } = useStore(shared.state, (state) => state);
   useEffect(() => void shared.select('image').catch(onFailure), [shared, onFailure]);
   const save = (row: MessageRow, { type }: FilePayload) =>
     void run(async () => {
@@ -89,13 +89,13 @@ export function Shared({ info, navigation, run, onFailure }: SharedProps) {
           ))}
         </View>
       )}
-      {isEmpty && !loading && <Hint>{t('shared_none')}</Hint>}
-      {loading && (
+      {isEmpty && known && !loading && <Hint>{t('shared_none')}</Hint>}
+      {loading && !more && (
         <View style={{ height: 44, alignItems: 'center', justifyContent: 'center' }}>
           <Spinner color={muted} />
         </View>
       )}
-      {more && !loading && <Button kind="link" title={t('shared_more')} onPress={() => void shared.loadMore().catch(onFailure)} />}
+      {more && <Button kind="link" title={t('shared_more')} busy={loading} onPress={() => void shared.loadMore().catch(onFailure)} />}
     </View>
   );
 }

@@ -58,6 +58,8 @@ export class ScheduledList {
 
   async load(): Promise<void> {
     const asked = ++this.#asked;
+    // What is on this computer alone is shown also when the site doesn't answer, which is why it is here.
+    this.#show();
     const { api } = this.#conversation;
     const { scheduled } = await api.get<{ scheduled: readonly ScheduledRow[] }>(this.#path(), { poll: true });
     const rows = scheduled.filter((row) => this.#isHere(row));
@@ -67,13 +69,14 @@ export class ScheduledList {
       const topicGone = row.failed && Boolean(row.topic_id) && open !== null && !open.has(row.topic_id!);
       items.push({ row, payload: await this.#conversation.decrypt(row), topicGone });
     }
-    if (asked === this.#asked) this.#show(items);
+    if (asked !== this.#asked) return;
+    this.#onSite = items;
+    this.#show();
   }
 
   async remove({ row }: ScheduledItem): Promise<void> {
-    if (unsentMessages.take(row.id)) return this.#show();
-    await this.#post(row, 'delete');
-    await this.load();
+    await this.#withdraw(row);
+    await this.#changed();
   }
 
   /** Gives a text other words or another time, under the present chat key. */
@@ -90,36 +93,45 @@ export class ScheduledList {
     } else {
       await this.#conversation.postEncrypted(next, (epoch, sealed) => this.#post(row, 'edit', { epoch, ...sealed, send_at: sendAt }));
     }
-    await this.load();
+    await this.#changed();
   }
 
   /** Sends it at once. What can't be sent is scheduled again, and what can't be scheduled either stays in the list. */
   async sendNow(item: ScheduledItem): Promise<void> {
     const { row, payload } = item;
     if (!payload) return;
-    // Taken off the site first: it must not go out twice.
-    if (!unsentMessages.take(row.id)) await this.#post(row, 'delete');
-    this.#show(this.#onSite.filter((other) => other.row.id !== row.id));
     const conversation = this.#conversation;
-    try {
-      await conversation.sendPayload(payload, optionsOf(row));
-    } catch (failure) {
+    const keep = async (failure: unknown) => {
       const sendAt = Math.max(row.send_at, Math.ceil(this.#now() / 1000) + RETRY_S);
-      await conversation.sendPayload(payload, { ...optionsOf(row), sendAt }).catch(() => {
-        unsentMessages.put(conversation.id, { ...item, failure });
-        this.#show();
-        conversation.scheduledVersion.set((version) => version + 1);
-      });
+      await conversation
+        .sendPayload(payload, { ...optionsOf(row), sendAt })
+        .catch(() => unsentMessages.put(conversation.id, { ...item, failure }));
       throw failure;
+    };
+    try {
+      // Taken off the site first: it must not go out twice.
+      await this.#withdraw(row);
+      await conversation.sendPayload(payload, optionsOf(row)).catch(keep);
     } finally {
-      await this.load().catch(() => {});
+      await this.#changed();
     }
   }
 
-  #show(onSite = this.#onSite): void {
-    this.#onSite = onSite;
+  async #withdraw(row: ScheduledRow): Promise<void> {
+    if (!unsentMessages.take(row.id)) await this.#post(row, 'delete');
+    this.#onSite = this.#onSite.filter((other) => other.row.id !== row.id);
+    this.#show();
+  }
+
+  /** The chat's other lists follow too: no event tells them of what is kept here, and none at all comes while the line is down. */
+  async #changed(): Promise<void> {
+    this.#conversation.scheduledVersion.set((version) => version + 1);
+    await this.load().catch(() => {});
+  }
+
+  #show(): void {
     const kept = unsentMessages.of(this.#conversation.id).filter(({ row }) => this.#isHere(row));
-    this.items.set([...kept, ...onSite]);
+    this.items.set([...kept, ...this.#onSite]);
   }
 
   #isHere({ thread_root_id: root, topic_id: topic = null }: ScheduledRow): boolean {

@@ -1,7 +1,9 @@
+import { t } from '../../../i18n';
 import type { Navigation } from '../../../ui/desktop/stack';
 import type { MenuEntry } from '../../../ui/menus';
 import type { Conversation } from '../../conversation';
 import type { ConversationDetail } from '../../records';
+import { GENERAL } from '../../topic-rules';
 
 interface SecretPlace {
   conversation: Conversation;
@@ -11,4 +13,8 @@ interface SecretPlace {
 }
 
 /** The attach menu's entry for a one-time secret; null where none can be sent. */
-export const secretItem = (_: SecretPlace): MenuEntry | null => null;
+export function secretItem({ conversation, detail, navigation, inThread }: SecretPlace): MenuEntry | null {
+  // A secret's line has no place of its own: it always stands in the chat itself.
+  if (detail.saved || inThread || (conversation.feedTopic() ?? GENERAL) !== GENERAL) return null;
+  return { title: t('secret_new'), onPress: () => navigation.navigate('SecretCompose', { id: conversation.id }) };
+}

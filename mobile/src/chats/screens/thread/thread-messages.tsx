@@ -74,6 +74,9 @@ export function ThreadMessages({ thread, root, context, onMenu }: ThreadMessages
         onVisible={(shown) => {
           const top = shown.find((row) => row.kind === 'item');
           thread.setTopmost(top ? entryItems(top.item)[0]!.id : null);
+          conversation.rounds.setVisible(
+            shown.flatMap((row) => (row.kind === 'item' ? entryItems(row.item).map(({ id }) => id) : conversation.rootId)),
+          );
         }}
       />
     </Wallpaper>

@@ -9,7 +9,7 @@ import { focusRing, useTheme, webTransition } from '../../../ui/theme';
 import { MOTION, SIZE, TYPE } from '../../../ui/tokens';
 import { useMoment } from '../../../ui/use-moment';
 import { mutedNow } from '../../mute';
-import type { TopicRow } from '../../topics';
+import { type TopicRow, topicTitle } from '../../topics';
 
 export interface TopicRowViewProps {
   topic: TopicRow;
@@ -55,7 +55,7 @@ export const TopicRowView = memo(function TopicRowView({ topic, chatMuted, onOpe
       <View style={{ flex: 1, gap: 2 }}>
         <View style={{ flexDirection: 'row', alignItems: 'center', gap: 6 }}>
           <Text lines={1} style={{ fontSize: 17, fontWeight: 600, lineHeight: '22px', color: text }}>
-            {topic.title}
+            {topicTitle(topic)}
           </Text>
           {topic.closed && <RowMark icon="lock" label={t('topic_closed_mark')} color={muted} />}
           {quiet && <RowMark icon="bell-off" label={t('muted')} color={muted} />}

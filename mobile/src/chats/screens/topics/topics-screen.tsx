@@ -12,7 +12,7 @@ import { useTheme } from '../../../ui/theme';
 import { useStore } from '../../../ui/use-store';
 import { muteChoices } from '../../mute';
 import { GENERAL, placeTitle, topicPermissions } from '../../topic-rules';
-import type { TopicRow, TopicState, TopicStore } from '../../topics';
+import { type TopicRow, type TopicState, type TopicStore, topicTitle } from '../../topics';
 import { useRefresh } from '../use-refresh';
 import { type Forum, showsGoneTopic, TopicList } from './topic-list';
 import { TopicRowView } from './topic-row';
@@ -58,7 +58,7 @@ export function TopicsScreen({ route, navigation }: ScreenProps<{ id: string }>)
   const [menu, setMenu] = useState<OpenMenu | null>(null);
   const chosen = menu && state.rows.find((topic) => topic.id === menu.topicId);
   const open = useCallback(
-    (topic: TopicRow) => navigation.navigate('Chat', { id, topic: topic.id, topicTitle: topic.title }),
+    (topic: TopicRow) => navigation.navigate('Chat', { id, topic: topic.id, topicTitle: topicTitle(topic) }),
     [navigation, id],
   );
   const openMenu = useCallback((topic: TopicRow) => setMenu({ topicId: topic.id, mute: false }), []);

@@ -18,7 +18,7 @@ export function ThemeSettingsScreen() {
     <Page>
       <View role="radiogroup" aria-label={t('theme_title')}>
         {CHOICES.map(([choice, title]) => (
-          <SettingsRow key={choice} title={t(title)} checked={choice === chosen} onPress={() => setThemeChoice(choice)} />
+          <SettingsRow key={choice} title={t(title)} checked={choice === chosen} trailing={false} onPress={() => setThemeChoice(choice)} />
         ))}
       </View>
     </Page>

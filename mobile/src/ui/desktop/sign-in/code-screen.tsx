@@ -37,8 +37,7 @@ export function CodeScreen({ setup }: { setup: boolean }) {
   return (
     <Screen>
       <Title>{t(setup ? 'setup_title' : 'code_title')}</Title>
-      {/* The hint speaks of the app's code. */}
-      {!recovery && <Hint>{t(setup ? 'setup_hint' : 'code_hint')}</Hint>}
+      <Hint>{t(setup ? 'setup_hint' : 'code_hint')}</Hint>
       {setup && secret && <SetupKey {...secret} />}
       <Form title={t('continue')} ready={code.trim() !== ''} busy={busy} error={error} onSubmit={submit}>
         <Field

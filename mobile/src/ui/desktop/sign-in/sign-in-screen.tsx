@@ -11,17 +11,24 @@ export function SignInScreen() {
   const idle = useStore(session.state, (state) => state.idle);
   const { available, label } = useStore(session.state, (state) => state.biometric);
   const [byPassword, setByPassword] = useState(false);
+  // One for both ways: a Touch ID record that the site refuses is forgotten, and the password way has to say why.
+  const action = useAction();
   return (
     <Screen>
       <Title>{t('sign_in_title')}</Title>
       {idle && <Hint>{t('signed_out_idle')}</Hint>}
-      {available && label?.name && !byPassword ? <TouchIdWay name={label.name} onOther={() => setByPassword(true)} /> : <PasswordWay />}
+      {available && label?.name && !byPassword ? (
+        <TouchIdWay {...action} name={label.name} onOther={() => setByPassword(true)} />
+      ) : (
+        <PasswordWay {...action} />
+      )}
     </Screen>
   );
 }
 
-function TouchIdWay({ name, onOther }: { name: string; onOther: () => void }) {
-  const { busy, error, run } = useAction();
+type Action = ReturnType<typeof useAction>;
+
+function TouchIdWay({ name, onOther, busy, error, run }: Action & { name: string; onOther: () => void }) {
   return (
     <>
       <Button
@@ -35,8 +42,7 @@ function TouchIdWay({ name, onOther }: { name: string; onOther: () => void }) {
   );
 }
 
-function PasswordWay() {
-  const { busy, error, run } = useAction();
+function PasswordWay({ busy, error, run }: Action) {
   const [login, setLogin] = useState('');
   const [password, setPassword] = useState('');
   const signIn = () =>

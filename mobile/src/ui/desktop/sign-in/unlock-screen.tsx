@@ -1,5 +1,6 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { services } from '../../../app/services';
+import { bridge } from '../../../desktop/bridge';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { Button, Field, Form, Hint, Screen, Title, useAction } from '../../screen-kit';
@@ -28,6 +29,8 @@ export function UnlockActions() {
   const userId = useStore(session.state, (state) => state.user?.id);
   const { busy, error, run } = useAction();
   const [password, setPassword] = useState('');
+  // A password typed before the lid closed would open the app for whoever presses Enter after the wake.
+  useEffect(() => bridge().ui.onLocked(() => setPassword('')), []);
   const byTouchId = available && label !== null && label.user_id === userId;
   return (
     <>

@@ -1,0 +1,61 @@
+import { ApiFailure } from '../../../core/api-failure';
+import { b64Decode } from '../../../crypto';
+import { env } from '../../../desktop/files';
+import { AVATAR_MAX_BYTES } from '../../profile-service';
+import { cropRect, type CropState } from './crop';
+
+/** The side of a person's photo, in pixels. */
+export const OUTPUT = 512;
+export const JPEG_QUALITIES = [0.9, 0.8, 0.65, 0.5] as const;
+const JPEG_URL = 'data:image/jpeg;base64,';
+
+/** The size is that of the upright picture, however the camera was held. */
+export interface PickedPicture {
+  uri: string;
+  width: number;
+  height: number;
+}
+
+const unusable = () => new ApiFailure(422, 'invalid_image');
+
+/** Lets the user choose a picture; null when they don't. The caller discards it. */
+export async function pickPicture(): Promise<PickedPicture | null> {
+  const input = Object.assign(document.createElement('input'), { type: 'file', accept: 'image/*' });
+  await new Promise((resolve) => {
+    input.onchange = input.oncancel = resolve;
+    input.click();
+  });
+  const file = input.files?.[0];
+  if (!file) return null;
+  const uri = URL.createObjectURL(file);
+  const image = await env.image(uri).catch(() => null);
+  if (image?.naturalWidth && image.naturalHeight) return { uri, width: image.naturalWidth, height: image.naturalHeight };
+  URL.revokeObjectURL(uri);
+  throw unusable();
+}
+
+/** What lies under the frame, as the best JPEG that the site takes. */
+export async function avatarJpeg(uri: string, state: CropState, pictures: Pick<typeof env, 'image' | 'canvas'> = env): Promise<Uint8Array> {
+  const image = await pictures.image(uri);
+  const { originX, originY, width, height } = cropRect(state);
+  const canvas = Object.assign(pictures.canvas(), { width: OUTPUT, height: OUTPUT });
+  const context = canvas.getContext('2d');
+  if (!context) throw unusable();
+  context.imageSmoothingQuality = 'high';
+  context.drawImage(image, originX, originY, width, height, 0, 0, OUTPUT, OUTPUT);
+  for (const quality of JPEG_QUALITIES) {
+    const bytes = jpegOf(canvas, quality);
+    if (!bytes) break;
+    if (bytes.length <= AVATAR_MAX_BYTES) return bytes;
+  }
+  throw unusable();
+}
+
+function jpegOf(canvas: HTMLCanvasElement, quality: number): Uint8Array | null {
+  try {
+    const url = canvas.toDataURL('image/jpeg', quality);
+    return url.startsWith(JPEG_URL) ? b64Decode(url.slice(JPEG_URL.length)) : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,73 @@
+import type { ReactNode } from 'react';
+import { services } from '../../../app/services';
+import { ApiFailure } from '../../../core/api-failure';
+import { type UnlockedKey, wipe } from '../../../crypto';
+import { t } from '../../../i18n';
+import { Column } from '../../../ui/column';
+import { Hint, Screen } from '../../../ui/screen-kit';
+import { useTheme } from '../../../ui/theme';
+import { RADIUS } from '../../../ui/tokens';
+
+/** Keeps what is typed away from the system's spell checker and from the window's memory of forms. */
+export const UNAIDED = { autoCapitalize: 'none', autoCorrect: 'off', autoComplete: 'off', spellCheck: false } as const;
+
+/** Lends the task a copy of the user's key. */
+export async function withUserKey<T>(task: (key: UnlockedKey) => Promise<T>): Promise<T> {
+  const key = services().session.unlockedKey();
+  if (!key) throw new ApiFailure(409, 'no_key');
+  try {
+    return await task(key);
+  } finally {
+    wipe(key.secretKey);
+  }
+}
+
+export const SecretPage = ({ children }: { children: ReactNode }) => (
+  <Screen>
+    <Column>{children}</Column>
+  </Screen>
+);
+
+export const Gone = () => (
+  <SecretPage>
+    <Hint>{t('quote_gone')}</Hint>
+  </SecretPage>
+);
+
+/** Read out as it changes. The empty region takes no room, but must be there before its text is. */
+export const Progress = ({ text }: { text: string | null }) => (
+  <div aria-live="polite" style={{ display: 'contents' }}>
+    {text && <Hint>{text}</Hint>}
+  </div>
+);
+
+/** For what appears in a form's place: the keyboard's focus would go with the form. */
+export const takeFocus = (element: HTMLElement | null): void => element?.focus();
+
+/** A password or a secret in the clear, to the very space. */
+export function Revealed({ large = false, children }: { large?: boolean; children: string }) {
+  const { text, line, panel2 } = useTheme();
+  return (
+    <div
+      ref={takeFocus}
+      tabIndex={-1}
+      style={{
+        padding: 14,
+        border: `1px solid ${line}`,
+        borderRadius: RADIUS.control,
+        outline: 'none',
+        backgroundColor: panel2,
+        color: text,
+        fontFamily: 'ui-monospace, Menlo, Consolas, monospace',
+        fontSize: large ? 18 : 15,
+        textAlign: large ? 'center' : 'start',
+        whiteSpace: 'break-spaces',
+        overflowWrap: 'anywhere',
+        userSelect: 'text',
+        cursor: 'text',
+      }}
+    >
+      {children}
+    </div>
+  );
+}

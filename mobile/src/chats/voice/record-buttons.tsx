@@ -1,0 +1,145 @@
+import { useEffect, useLayoutEffect, useMemo, useRef, useState, type PointerEvent } from 'react';
+import { services } from '../../app/services';
+import { windowShown } from '../../desktop/window-shown';
+import { t } from '../../i18n';
+import { useIsFocused } from '../../ui/desktop/stack';
+import { useEscapeLayer } from '../../ui/escape-layers';
+import { Icon } from '../../ui/icon';
+import { Pressable, Text, View } from '../../ui/kit';
+import { focusRing, useTheme } from '../../ui/theme';
+import { SIZE, TYPE } from '../../ui/tokens';
+import { useStore } from '../../ui/use-store';
+import type { AttachmentExtras } from '../attachments';
+import type { Conversation } from '../conversation';
+import type { HoldRecorder } from './hold-recorder';
+import { outboxOf } from './outbox';
+import { voiceRecorder } from './recorders';
+import { CANCEL_DISTANCE, durationLabel, VOICE_TYPE, voiceFileName } from './rules';
+
+export interface RecordButtonsProps {
+  conversation: Conversation;
+  /** What a recording released now answers. */
+  extras: AttachmentExtras;
+  onSent: (extras: AttachmentExtras) => void;
+  onError: (failure: unknown) => void;
+  /** The button went away in the middle of a recording. */
+  onDropped: () => void;
+}
+
+const isHoldKey = ({ key }: { key: string }) => key === ' ' || key === 'Enter';
+
+/** Records a voice message while it is held, by the pointer or by a key. */
+export function RecordButtons(props: RecordButtonsProps) {
+  const { accent, accentFill, dangerFill, onAccent } = useTheme();
+  const recorder = useRecorder(props);
+  const { recording, secs } = useStore(recorder.state, (state) => state);
+  const [cancelling, setCancelling] = useState(false);
+  /** Where the pointer went down; null for a key. */
+  const pressedAt = useRef<number | null>(null);
+
+  const slid = ({ clientX }: PointerEvent) => pressedAt.current !== null && clientX - pressedAt.current < -CANCEL_DISTANCE;
+  const press = (at: number | null) => {
+    pressedAt.current = at;
+    services().session.touch();
+    recorder.press().catch(props.onError);
+  };
+  const release = (cancel: boolean) => {
+    setCancelling(false);
+    recorder.release(cancel).catch(props.onError);
+  };
+  useEscapeLayer(recording, () => release(true));
+  return (
+    <>
+      {recording && <Status secs={secs} cancelling={cancelling} />}
+      <Pressable
+        aria-label={t('voice_hold')}
+        title={recording ? undefined : t('voice_hold')}
+        onPointerDown={(event) => {
+          if (event.button !== 0) return;
+          event.currentTarget.setPointerCapture(event.pointerId);
+          press(event.clientX);
+        }}
+        onPointerMove={(event) => event.currentTarget.hasPointerCapture(event.pointerId) && setCancelling(slid(event))}
+        onPointerUp={(event) => release(slid(event))}
+        // Comes after a release too, and then finds nothing to cancel.
+        onLostPointerCapture={() => release(true)}
+        onKeyDown={(event) => isHoldKey(event) && !event.repeat && !recording && press(null)}
+        onKeyUp={(event) => isHoldKey(event) && release(false)}
+        // The key's release will go elsewhere. A held pointer still reports here.
+        onBlur={() => pressedAt.current === null && release(true)}
+        style={({ focused }) => ({
+          ...focusRing(focused, accent),
+          outlineOffset: 2,
+          width: SIZE.send,
+          height: SIZE.send,
+          alignItems: 'center',
+          justifyContent: 'center',
+          borderRadius: '50%',
+          backgroundColor: recording ? dangerFill : accentFill,
+          touchAction: 'none',
+          userSelect: 'none',
+        })}
+      >
+        <Icon name="mic" size={20} color={onAccent} />
+      </Pressable>
+    </>
+  );
+}
+
+function useRecorder(props: RecordButtonsProps): HoldRecorder {
+  const { conversation } = props;
+  const latest = useRef(props);
+  useLayoutEffect(() => {
+    latest.current = props;
+  });
+  const recorder = useMemo(() => {
+    const outbox = outboxOf(conversation);
+    // Never fails: the file is the outbox's from here on.
+    const send = (uri: string, secs: number) => {
+      const { extras, onSent, onError } = latest.current;
+      const file = { uri, name: voiceFileName(new Date()), type: VOICE_TYPE, size: 0, image: false };
+      outbox.send(conversation, { file, options: { secs }, extras }).then(() => onSent(extras), onError);
+    };
+    // oxlint-disable-next-line react/refs -- The recorder calls these only after a press.
+    return voiceRecorder(send, (failure) => latest.current.onError(failure));
+  }, [conversation]);
+
+  const shown = useStore(windowShown, (value) => value);
+  const focused = useIsFocused();
+  useEffect(() => {
+    if (!shown || !focused) recorder.dispose().catch(() => {});
+  }, [recorder, shown, focused]);
+  useEffect(
+    () => () => {
+      recorder.dispose().then(
+        (dropped) => dropped && latest.current.onDropped(),
+        () => {},
+      );
+    },
+    [recorder],
+  );
+  return recorder;
+}
+
+/** Lies over the empty field: beside it there is no room in a narrow panel. */
+function Status({ secs, cancelling }: { secs: number; cancelling: boolean }) {
+  const { panel, muted, danger } = useTheme();
+  return (
+    <View
+      role="timer"
+      style={{ position: 'absolute', inset: '4px 52px 4px 8px', alignItems: 'flex-end', justifyContent: 'center', backgroundColor: panel }}
+    >
+      <Text
+        style={{
+          whiteSpace: 'pre-wrap',
+          textAlign: 'right',
+          fontSize: TYPE.preview,
+          fontVariantNumeric: 'tabular-nums',
+          color: cancelling ? danger : muted,
+        }}
+      >
+        {cancelling ? t('voice_release_cancel') : `${t('voice_recording', { time: durationLabel(secs) })}  ${t('voice_slide_cancel')}`}
+      </Text>
+    </View>
+  );
+}

@@ -1,0 +1,88 @@
+import { useEffect, useRef, useState, type CSSProperties } from 'react';
+import { safeThumb } from '../../crypto';
+import { t } from '../../i18n';
+import { Pressable, Text, View } from '../../ui/kit';
+import { focusRing, useTheme } from '../../ui/theme';
+import { MEDIA } from '../../ui/tokens';
+import { useStore } from '../../ui/use-store';
+import { durationLabel, inlinePlayable } from './rules';
+import { UnplayableBody, type RecordingBodyProps } from './unplayable-body';
+
+const SIDE = 200;
+const cover: CSSProperties = { position: 'absolute', inset: 0, width: '100%', height: '100%', objectFit: 'cover' };
+
+/** A round video: silent while it is merely on screen, with sound once it is pressed. */
+export function RoundBody({ message, ctx }: RecordingBodyProps) {
+  const { accent } = useTheme();
+  const { rounds } = ctx.conversation;
+  const { id, payload } = message;
+  const onScreen = useStore(rounds.visible, (ids) => ids.has(id));
+  const [uri, setUri] = useState<string | null>(null);
+  const [presses, setPresses] = useState(0);
+  const [drawn, setDrawn] = useState(false);
+  const [failed, setFailed] = useState(false);
+  const playable = payload?.t === 'file' && !failed && inlinePlayable(payload.type, 'web');
+
+  const open = () => rounds.get(message).then(setUri);
+  const wanted = playable && onScreen && uri === null;
+  useEffect(() => {
+    if (wanted) open().catch(() => {});
+  }, [wanted]);
+
+  const player = useRef<HTMLVideoElement>(null);
+  const plays = onScreen || presses > 0;
+  useEffect(() => {
+    if (player.current && presses > 0) player.current.currentTime = 0;
+  }, [presses]);
+  useEffect(() => {
+    // A file that doesn't play tells so by an event.
+    if (plays) player.current?.play().catch(() => {});
+    else player.current?.pause();
+  }, [uri, plays, presses]);
+
+  if (payload?.t !== 'file') return null;
+  if (!playable) return <UnplayableBody message={message} ctx={ctx} />;
+  const thumb = drawn ? null : safeThumb(payload.thumb);
+  return (
+    <Pressable
+      aria-label={t('round_message')}
+      onPress={() => {
+        setPresses((count) => count + 1);
+        if (uri === null) ctx.run(open);
+      }}
+      style={({ focused }) => ({ ...focusRing(focused, accent), outlineOffset: 2, width: SIDE, maxWidth: '100%', borderRadius: '50%' })}
+    >
+      <View style={{ aspectRatio: 1, borderRadius: '50%', overflow: 'hidden', backgroundColor: MEDIA.background }}>
+        {uri && (
+          <video
+            ref={player}
+            src={uri}
+            loop
+            muted={presses === 0}
+            disablePictureInPicture
+            onLoadedData={() => setDrawn(true)}
+            onError={() => setFailed(true)}
+            style={cover}
+          />
+        )}
+        {thumb && <img src={thumb} alt="" draggable={false} style={cover} />}
+      </View>
+      <Text
+        style={{
+          position: 'absolute',
+          bottom: 8,
+          left: 12,
+          // The corner lies outside the circle, where white letters would stand on a light bubble.
+          padding: '0 5px',
+          borderRadius: 8,
+          backgroundColor: MEDIA.scrim,
+          fontSize: 12,
+          color: MEDIA.text,
+          textShadow: `0 0 3px ${MEDIA.shadow}`,
+        }}
+      >
+        {durationLabel(payload.secs ?? 0)}
+      </Text>
+    </Pressable>
+  );
+}

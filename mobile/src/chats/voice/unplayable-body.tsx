@@ -1,0 +1,18 @@
+import { services, sessionReady } from '../../app/services';
+import { shareDecrypted } from '../../crypto';
+import { Attachment } from '../bubbles/attachment';
+import type { BubbleContext } from '../message-actions';
+import type { MessageRow } from '../records';
+
+export interface RecordingBodyProps {
+  message: MessageRow;
+  ctx: Pick<BubbleContext, 'conversation' | 'run'>;
+}
+
+/** A recording that doesn't play here: another program may play the saved file. */
+export function UnplayableBody({ message, ctx: { conversation, run } }: RecordingBodyProps) {
+  const { payload } = message;
+  if (payload?.t !== 'file') return null;
+  const save = async () => shareDecrypted(services().files, sessionReady, await conversation.openAttachment(message), payload.type);
+  return <Attachment message={message} onOpen={() => run(save)} />;
+}

@@ -1,0 +1,89 @@
+import { useEffect, useRef, useState } from 'react';
+import { services } from '../../app/services';
+import { t } from '../../i18n';
+import { Icon } from '../../ui/icon';
+import { Pressable, Text, View } from '../../ui/kit';
+import { Spinner } from '../../ui/spinner';
+import { focusRing, useTheme } from '../../ui/theme';
+import { TYPE } from '../../ui/tokens';
+import { durationLabel, inlinePlayable } from './rules';
+import { UnplayableBody, type RecordingBodyProps } from './unplayable-body';
+
+/** A voice message. Nothing of it is downloaded before the first press. */
+export function VoiceBody({ message, ctx }: RecordingBodyProps) {
+  const { accent, accentFill, onAccent, text, muted } = useTheme();
+  const { uri, opening, open } = useOpenedFile({ message, ctx });
+  const player = useRef<HTMLAudioElement>(null);
+  /** Null while it doesn't play. */
+  const [position, setPosition] = useState<number | null>(null);
+  const [failed, setFailed] = useState(false);
+  const { payload } = message;
+  if (payload?.t !== 'file') return null;
+  if (failed || !inlinePlayable(payload.type, 'web')) return <UnplayableBody message={message} ctx={ctx} />;
+
+  const playing = position !== null;
+  const toggle = () => {
+    if (!player.current) open();
+    else if (playing) player.current.pause();
+    // After its end it begins anew by itself, and a file that doesn't play tells so by an event.
+    else player.current.play().catch(() => {});
+  };
+  const follow = ({ currentTarget: { paused, currentTime } }: { currentTarget: HTMLAudioElement }) =>
+    setPosition(paused ? null : Math.round(currentTime));
+  return (
+    <View style={{ flexDirection: 'row', alignItems: 'center', gap: 10, minWidth: 180 }}>
+      <Pressable
+        aria-label={t(playing ? 'voice_pause' : 'voice_play')}
+        aria-busy={opening || undefined}
+        disabled={opening}
+        onPress={toggle}
+        style={({ focused }) => ({
+          ...focusRing(focused, accent),
+          outlineOffset: 2,
+          flex: 'none',
+          width: 40,
+          height: 40,
+          alignItems: 'center',
+          justifyContent: 'center',
+          borderRadius: '50%',
+          backgroundColor: accentFill,
+        })}
+      >
+        {opening ? <Spinner size={18} color={onAccent} /> : <Icon name={playing ? 'pause' : 'play'} size={18} color={onAccent} />}
+      </Pressable>
+      <View>
+        <Text style={{ color: text, fontSize: TYPE.message, fontWeight: 600 }}>{t('voice_message')}</Text>
+        <Text style={{ color: muted, fontSize: TYPE.preview, fontVariantNumeric: 'tabular-nums' }}>
+          {durationLabel(position ?? payload.secs ?? 0)}
+        </Text>
+      </View>
+      {uri && (
+        <audio ref={player} src={uri} autoPlay onPlay={follow} onPause={follow} onTimeUpdate={follow} onError={() => setFailed(true)} />
+      )}
+    </View>
+  );
+}
+
+/** The message's decrypted file, from `open` until the view goes. */
+function useOpenedFile({ message, ctx: { conversation, run } }: RecordingBodyProps) {
+  const [uri, setUri] = useState<string | null>(null);
+  const [opening, setOpening] = useState(false);
+  const own = useRef<{ gone: boolean; uri: string | null }>({ gone: false, uri: null });
+  useEffect(() => {
+    const view = own.current;
+    view.gone = false;
+    return () => {
+      view.gone = true;
+      if (view.uri) void services().files.discard(view.uri);
+    };
+  }, []);
+  const open = () =>
+    run(async () => {
+      setOpening(true);
+      const opened = await conversation.openAttachment(message).finally(() => setOpening(false));
+      if (own.current.gone) return services().files.discard(opened);
+      own.current.uri = opened;
+      setUri(opened);
+    });
+  return { uri, opening, open };
+}

@@ -1,0 +1,60 @@
+import { services } from '../../app/services';
+import type { Hotkey } from './hotkeys';
+import { clearPane, openChatInPane } from './pane';
+import { focusSearchField, paneCommands, sourceOrder } from './pane-commands';
+import { chatKey } from './routes';
+import { closePanel, closeSettings, neighbourChat, selectSource, setView, shell, type SourceKey } from './shell-store';
+import type { StackRef } from './stack-ref';
+import { runEscape } from '../escape-layers';
+
+/**
+ * Runs a command; false when there is nothing it could do, so that the key keeps its own meaning. What happens in the
+ * window must be seen, so that the settings give way.
+ */
+export function handleHotkey(pane: StackRef, hotkey: Hotkey): boolean {
+  switch (hotkey.kind) {
+    case 'search':
+      closeSettings();
+      setView('chats');
+      focusSearchField();
+      return true;
+    case 'searchInChat':
+      if (!shell.get().openChat) return false;
+      closeSettings();
+      paneCommands.emit('searchInChat');
+      return true;
+    case 'source': {
+      const source = sourceOrder.get()[hotkey.index];
+      if (!source) return false;
+      closeSettings();
+      setView('chats');
+      chooseSource(source);
+      return true;
+    }
+    case 'chat': {
+      const chat = neighbourChat(hotkey.direction);
+      if (chat) openChatInPane(pane, chat);
+      return chat !== null;
+    }
+    case 'escape':
+      return runEscape() || escapeFallback(pane);
+  }
+}
+
+/** What Escape closes while no layer claims it: one thing at each press, the topmost first. */
+export function escapeFallback(pane: StackRef): boolean {
+  const { settings, panel, openChat } = shell.get();
+  const route = pane.getCurrentRoute();
+  if (settings) closeSettings();
+  else if (panel) closePanel();
+  else if (route && route.name !== 'Chats' && chatKey(route.name) === null && pane.canGoBack()) pane.goBack();
+  else if (openChat) clearPane(pane);
+  else return false;
+  return true;
+}
+
+/** The Telegram account whose chats are shown becomes the active one. */
+export function chooseSource(source: SourceKey): void {
+  selectSource(source);
+  if (source.startsWith('tg:')) services().telegram.accounts?.switchTo(source.slice(3));
+}

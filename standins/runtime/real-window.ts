@@ -1,0 +1,95 @@
+// The window that a person sees, kept in step with the shell's in both directions.
+// Chromium tells nobody when its window is moved, minimised or left: the stand-in has to look.
+import { setTimeout as pause } from 'node:timers/promises';
+import type { BrowserWindow } from './browser-window';
+import type { Bounds } from './desk';
+
+const LOOK_MS = 100;
+/** A window manager takes its time, and without one some wishes never come true. */
+const TRIES = 20;
+
+type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+interface Place {
+  state: State;
+  bounds: Bounds;
+}
+interface Sight extends Place {
+  windowId: number;
+}
+
+const same = (one: Bounds, other: Bounds): boolean => (['x', 'y', 'width', 'height'] as const).every((side) => one[side] === other[side]);
+const agree = (one: Place, other: Place): boolean =>
+  one.state === other.state && (one.state !== 'normal' || same(one.bounds, other.bounds));
+
+/** There is no tray here, so a hidden window is a minimised one. */
+function wanted(window: BrowserWindow): Place {
+  const { visible, minimized, fullScreen, maximized } = window.view();
+  const bounds = window.getNormalBounds();
+  return { state: !visible || minimized ? 'minimized' : fullScreen ? 'fullscreen' : maximized ? 'maximized' : 'normal', bounds };
+}
+
+async function look({ webContents }: BrowserWindow): Promise<Sight> {
+  type Found = { windowId: number; bounds: { left: number; top: number; width: number; height: number; windowState: State } };
+  const { windowId, bounds } = await webContents.cdp<Found>('Browser.getWindowForTarget');
+  const { left: x, top: y, width, height, windowState } = bounds;
+  return { windowId, state: windowState, bounds: { x, y, width, height } };
+}
+
+/** Chromium gives a window its place, or any other state, only from the normal state. */
+function stepsTowards({ state, bounds: { x: left, y: top, width, height } }: Place, now: Place): object[] {
+  if (now.state !== 'normal') return [{ windowState: 'normal' }];
+  return [{ left, top, width, height }, ...(state === 'normal' ? [] : [{ windowState: state }])];
+}
+
+/** Yields the real window as it is afterwards. */
+async function draw(window: BrowserWindow, place: Place): Promise<Sight> {
+  let now = await look(window);
+  for (let tries = 0; tries < TRIES && !agree(now, place) && agree(place, wanted(window)); tries++) {
+    for (const bounds of stepsTowards(place, now))
+      await window.webContents.cdp('Browser.setWindowBounds', { windowId: now.windowId, bounds }).catch(() => {});
+    await pause(LOOK_MS);
+    now = await look(window);
+  }
+  return now;
+}
+
+function takeNote(window: BrowserWindow, { state, bounds }: Place): void {
+  if (state === 'minimized') return window.minimize();
+  if (window.isMinimized()) window.restore();
+  window.showInactive();
+  window.setFullScreen(state === 'fullscreen');
+  if (state === 'maximized') window.maximize();
+  if (state === 'normal') window.setBounds(bounds);
+}
+
+async function followPlace(window: BrowserWindow): Promise<void> {
+  let drawn = wanted(window);
+  let seen = await draw(window, drawn);
+  for (;;) {
+    await pause(LOOK_MS);
+    const now = await look(window);
+    if (!agree(drawn, wanted(window))) seen = await draw(window, (drawn = wanted(window)));
+    else if (!agree(now, seen)) {
+      if (!agree(now, drawn)) takeNote(window, now);
+      drawn = seen = now;
+    }
+  }
+}
+
+async function followFocus(window: BrowserWindow): Promise<void> {
+  for (let before = true; ; await pause(LOOK_MS * 3)) {
+    // Between two documents there is nobody to ask.
+    const focused: boolean = await window.webContents
+      .cdp<{ result: { value: boolean } }>('Runtime.evaluate', { expression: 'document.hasFocus()' })
+      .then(({ result }) => result.value)
+      .catch(() => before);
+    if (window.isDestroyed()) return;
+    if (focused !== before) window[focused ? 'focus' : 'blur']();
+    before = focused;
+  }
+}
+
+/** Runs until the window is gone, when its next use fails. */
+export function keepInStep(window: BrowserWindow): void {
+  window.webContents.attached.then(() => Promise.all([followPlace(window), followFocus(window)])).catch(() => {});
+}

@@ -1,0 +1,99 @@
+import { expect, test } from 'vitest';
+import { bubble, button, choose, menuItem, openChat, screenOf, shows, startTeam } from './team';
+
+test('texts, files and polls are forwarded under the key of their new chat; a secret is not', async () => {
+  await using team = await startTeam();
+  const { site, app, page, olena, marcus } = team;
+  const source = await marcus.newGroup('Works', ['olena']);
+  const target = await marcus.newGroup('Board', ['olena']);
+  site.control.addKeylessChats(['olena']);
+  const bytes = crypto.getRandomValues(new Uint8Array(3000));
+  await marcus.say(source, 'The roof is done');
+  await marcus.file(source, bytes, { name: 'bill.bin', type: 'application/octet-stream', image: false });
+  await marcus.vote(source, await marcus.poll(source, 'Pay it?', ['Yes', 'No']), [0]);
+  await marcus.secret(source, 'a long enough password', 'The code of the door');
+  const screen = screenOf(page, 'Forward');
+  const targets = () =>
+    screen
+      .getByRole('button')
+      .filter({ hasText: /./ })
+      .allTextContents()
+      .then((titles) => titles.toSorted());
+  const start = async (text: string) => {
+    await openChat(page, 'Works');
+    await choose(bubble(page, text), 'Forward');
+  };
+  const forward = async (text: string) => {
+    await start(text);
+    await button(screen, 'Board').click();
+    await shows(screenOf(page, 'Chat').getByTestId('chat-header'), 'Board');
+    return marcus.hear();
+  };
+
+  await page.getByTestId('chat-list').getByText('Chat 1').waitFor();
+  await start('The roof is done');
+  await expect.poll(targets).toEqual(['Board', 'Saved messages', 'Works']);
+  await page.keyboard.type(' BOA');
+  await expect.poll(targets).toEqual(['Board']);
+  site.control.rule({ method: 'POST', path: '/messages$', status: 503 });
+  await button(screen, 'Board').click();
+  await screen.getByText('The service is not available').waitFor();
+  // A key that has just changed costs a second try, and a second press sends no second copy.
+  site.control.rule({ method: 'POST', path: '/messages$', status: 409, body: { error: 'stale_key' }, hold: 'first' });
+  await button(screen, 'Board').click();
+  await site.control.held('first');
+  await button(screen, 'Board').click({ force: true });
+  site.control.release('first');
+  await shows(screenOf(page, 'Chat'), 'Forwarded from Marcus');
+  expect(await marcus.hear()).toMatchObject({ conversation_id: target, payload: { text: 'The roof is done', fwd: 'Marcus' } });
+
+  expect(await marcus.open(await forward('bill.bin'))).toEqual(bytes);
+  expect(await forward('Pay it?')).toMatchObject({ kind: 'poll', payload: { options: ['Yes', 'No'] }, poll: { voters: 0 } });
+  expect(await marcus.read(target)).toHaveLength(3);
+
+  // The chat for one's own notes is made when it is first chosen.
+  await start('The roof is done');
+  await button(screen, 'Saved messages').click();
+  await shows(screenOf(page, 'Chat').getByTestId('chat-header'), 'Saved messages');
+  const notes = (await olena.line.chats()).find(({ saved }) => saved)!;
+  expect(await olena.read(notes.id)).toMatchObject([{ payload: { text: 'The roof is done' } }]);
+  await start('The roof is done');
+  await expect.poll(targets).toEqual(['Board', 'Saved messages', 'Works']);
+
+  await page.keyboard.press('Escape');
+  await screenOf(page, 'Chat').getByTestId('feed').getByText('Protected message').first().click({ button: 'right' });
+  await menuItem(page, 'Reply').waitFor();
+  expect(await page.getByRole('menuitem', { name: /Forward|Share/ }).count()).toBe(0);
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('a thread beside its chat: a poll and a forward are those of the chat', async () => {
+  await using team = await startTeam();
+  const { app, page, marcus } = team;
+  const chat = await marcus.newGroup('Works', ['olena']);
+  await marcus.say(chat, 'The roof');
+  await marcus.say(chat, 'The cellar');
+  await openChat(page, 'Works');
+  await choose(bubble(page, 'The roof'), 'Reply in thread');
+  await shows(screenOf(page, 'Thread'), 'The roof');
+
+  await choose(bubble(page, 'The cellar'), 'Forward');
+  await button(screenOf(page, 'Forward'), 'Works').click();
+  expect(await marcus.hear()).toMatchObject({ thread_root_id: null, payload: { text: 'The cellar' } });
+
+  await button(screenOf(page, 'Chat'), 'Attach').click();
+  await menuItem(page, 'Poll').click();
+  await page.getByLabel('Question').fill(' Which first? ');
+  expect(await button(page, 'Remove this option').count()).toBe(0);
+  for (let more = 0; more < 2; more++) await button(page, 'Add an option').click();
+  for (const [at, option] of ['Roof', 'roof', '', 'Cellar'].entries()) await page.getByLabel(`Option ${at + 1}`).fill(option);
+  await button(page, 'Create the poll').click();
+  await shows(page, 'A poll needs a question and 2 to 10 different options.');
+  await button(page, 'Remove this option').nth(1).click();
+  await page.getByRole('switch', { name: 'Several answers' }).click();
+  await button(page, 'Create the poll').click();
+  await bubble(page, 'Which first?').waitFor();
+  const poll = { question: 'Which first?', options: ['Roof', 'Cellar'], multiple: true };
+  expect(await marcus.hear()).toMatchObject({ thread_root_id: null, payload: poll });
+  expect(app.pageErrors).toEqual([]);
+});

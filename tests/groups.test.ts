@@ -1,0 +1,245 @@
+import { createHash } from 'node:crypto';
+import { existsSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import type { TopicsAnswer } from '../standins/site/wire';
+import { bubble, button, choose, menuItem, openChat, screenOf, shows, startTeam, write } from './team';
+
+test('a forum: topics are made, written in, changed and deleted by either', async () => {
+  await using team = await startTeam();
+  const { app, page, olena, marcus } = team;
+  const chat = await olena.newGroup('Works', ['marcus']);
+  const base = `/api/conversations/${chat}/topics`;
+  const hisTopics = async () => (await marcus.line.get<TopicsAnswer>(base)).topics;
+  const list = screenOf(page, 'Topics');
+  const row = (title: string) => list.getByRole('button').filter({ hasText: title });
+
+  await openChat(page, 'Works');
+  await button(page, 'Chat info').click();
+  await page.getByRole('switch', { name: 'Topics' }).click();
+  await shows(list, 'Works › Topics');
+  await button(page, 'Close the panel').click();
+  await button(list, 'New topic').click();
+  await page.getByLabel('Title').fill('  Roof ');
+  await page.getByRole('radio', { name: '💡' }).click();
+  await button(page, 'Create').click();
+  await shows(page, 'Works › Roof');
+  await write(page, 'It leaks');
+  const roof = (await hisTopics())[0]!;
+  expect(roof).toMatchObject({ title: 'Roof', icon: '💡' });
+  await expect.poll(() => marcus.read(chat, `topic=${roof.id}`)).toMatchObject([{ payload: { text: 'It leaks' } }]);
+
+  // A pin belongs to its topic.
+  await choose(bubble(page, 'It leaks'), 'Pin');
+  await shows(page.getByTestId('pinned-bar'), 'It leaks');
+  expect((await marcus.line.detail(chat)).pinned_message).toBeNull();
+  await button(page, 'Unpin').click();
+  await page.getByTestId('pinned-bar').waitFor({ state: 'detached' });
+
+  await openChat(page, 'Works');
+  const { id: cellar } = await marcus.line.post<{ id: string }>(base, { title: 'Cellar', icon: '📌' });
+  await marcus.say(chat, 'Look, @olena', { topic: cellar });
+  await row('Cellar').getByLabel('You were mentioned').waitFor();
+  await shows(row('Cellar'), '1');
+
+  await choose(row('Roof'), 'Pin');
+  await expect.poll(() => list.getByText(/^(Roof|Cellar|General)$/).allTextContents()).toEqual(['Roof', 'Cellar', 'General']);
+  await choose(row('Roof'), 'Close the topic');
+  await row('Roof').getByLabel('Closed').waitFor();
+  await expect(marcus.say(chat, 'Still?', { topic: roof.id })).rejects.toMatchObject({ code: 'topic_closed' });
+  await choose(row('Roof'), 'Notifications');
+  await menuItem(page, 'Mute for 8 hours').click();
+  await row('Roof').getByLabel('Muted').waitFor();
+  await choose(row('Roof'), 'Edit the topic');
+  await page.getByLabel('Title').fill('Attic');
+  await page.keyboard.press('Enter');
+  await expect.poll(hisTopics).toMatchObject([{ title: 'Attic', icon: '💡', closed: true, pinned_order: 1, muted_until: null }, {}]);
+
+  // The topic takes its chat along, and what stands over that.
+  await row('Cellar').click();
+  await choose(screenOf(page, 'Chat').getByTestId('feed').getByText('Look,'), 'Forward');
+  await shows(page, 'Forward to');
+  await marcus.line.post(`${base}/${cellar}/delete`);
+  await row('Attic').waitFor();
+  expect(await page.locator('[data-route=Chat], [data-route=Forward]').count()).toBe(0);
+
+  await choose(row('Attic'), 'Delete the topic');
+  (await app.boxes.next()).answer('Delete the topic');
+  await expect.poll(hisTopics).toEqual([]);
+
+  // What no event has told is read when the user comes back to the window.
+  team.site.control.realtime({ mute: true });
+  await marcus.line.post(base, { title: 'Garden', icon: '📌' });
+  await page.evaluate(() => dispatchEvent(new Event('focus')));
+  await row('Garden').waitFor();
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('a plain member gets what a member may', async () => {
+  await using team = await startTeam();
+  const { page, marcus } = team;
+  const chat = await marcus.newGroup('Works', ['olena']);
+  const base = `/api/conversations/${chat}`;
+  await marcus.line.post(`${base}/forum`, { on: true });
+  const { id: topic } = await marcus.line.post<{ id: string }>(`${base}/topics`, { title: 'Rules', icon: '📌' });
+  await marcus.pin(chat, await marcus.say(chat, 'No noise', { topic }));
+  await marcus.line.post(`${base}/topics/${topic}/close`);
+
+  await openChat(page, 'Works');
+  const row = screenOf(page, 'Topics').getByText('Rules', { exact: true });
+  await row.click({ button: 'right' });
+  await expect.poll(() => page.getByRole('menuitem').allTextContents()).toEqual(['Notifications']);
+  await page.keyboard.press('Escape');
+  await row.click();
+  await shows(page, 'This topic is closed: only the owner and admins write here.');
+  await shows(page.getByTestId('pinned-bar'), 'No noise');
+  await button(page, 'Chat info').click();
+  const info = screenOf(page, 'ChatInfo');
+  await expect
+    .poll(() => info.getByRole('listitem').allTextContents())
+    .toEqual([expect.stringContaining('Marcus'), expect.stringContaining('Olena (You)')]);
+  const absent = [button(page, 'Unpin'), info.getByRole('switch', { name: 'Topics' }), info.getByRole('button', { name: 'Auto-delete' })];
+  expect(await Promise.all(absent.map((one) => one.count()))).toEqual([0, 0, 0]);
+});
+
+/** The first 60 bits of the key's hash, in Crockford's alphabet. */
+function codeOf(publicKey: Uint8Array): string {
+  const bits = createHash('sha256').update(publicKey).digest().readBigUInt64BE() >> 4n;
+  const signs = [...bits.toString(32).padStart(12, '0')].map((sign) => '0123456789ABCDEFGHJKMNPQRSTVWXYZ'[parseInt(sign, 32)]);
+  return signs.join('').match(/.{4}/g)!.join('-');
+}
+
+test("a chat's info: the safety code, what was sent, and the settings", async () => {
+  await using team = await startTeam();
+  const { site, app, page, olena, marcus } = team;
+  site.control.change({ page_size: 2 });
+  const chat = await marcus.newDirect('olena');
+  const bytes = crypto.getRandomValues(new Uint8Array(3000));
+  await marcus.file(chat, bytes, { name: 'plan.bin', type: 'application/octet-stream', image: false });
+  for (let at = 0; at < 3; at++) await marcus.photo(chat, 'harbour');
+  for (const host of ['a', 'b', 'c', 'b']) await marcus.say(chat, `See https://${host}.example/x`);
+
+  await openChat(page, 'Marcus');
+  site.control.rule({ path: 'kind=image', status: 503 });
+  await button(page, 'Chat info').click();
+  const info = screenOf(page, 'ChatInfo');
+  const shared = info.getByTestId('shared');
+  await shows(info, codeOf(marcus.line.key().publicKey));
+  // What could not be read is not empty.
+  await info.getByText('The service is not available').waitFor();
+  expect(await shared.getByText('Nothing here yet.').count()).toBe(0);
+
+  await button(shared, 'Media').click();
+  await button(shared, 'Show more').click();
+  await expect.poll(() => shared.locator('img').count()).toBe(3);
+  await button(shared, 'Show more').waitFor({ state: 'detached' });
+
+  await button(shared, 'Files').click();
+  await button(shared, 'plan.bin').click();
+  const saved = path.join(app.profile, 'saved.bin');
+  (await app.saveDialogs.next()).answer(saved);
+  await expect.poll(() => existsSync(saved) && readFileSync(saved).equals(bytes)).toBe(true);
+
+  await button(shared, 'Links').click();
+  await button(shared, 'Show more').click();
+  await expect.poll(() => shared.getByText(/^\w\.example$/).allTextContents()).toEqual(['b.example', 'c.example', 'a.example']);
+  await button(shared, 'https://a.example/x').click();
+  const question = await app.boxes.next();
+  expect(JSON.stringify(question)).toContain('a.example');
+  question.answer('Cancel');
+
+  await info.getByText('Auto-delete').click();
+  await menuItem(page, '1 d').click();
+  await shows(info, '1 d');
+  expect(await marcus.line.detail(chat)).toMatchObject({ timer: 86_400 });
+  await marcus.line.post(`/api/conversations/${chat}/timer`, { seconds: null });
+  await shows(info, 'Off');
+  await button(info, 'Mute').click();
+  await menuItem(page, 'Mute forever').click();
+  await button(info, 'Unmute').waitFor();
+  await info.getByRole('switch', { name: 'Pin to the top' }).click();
+  await button(info, 'Archive').click();
+  await button(info, 'Unarchive').waitFor();
+  expect(await olena.line.detail(chat)).toMatchObject({ pinned: true, archived: true, muted_until: expect.any(Number) });
+  await button(info, 'Unarchive').click();
+  await page.getByTestId('chat-list').getByText('Marcus').waitFor();
+
+  await button(info, 'Hide the chat').click();
+  (await app.boxes.next()).answer('Hide the chat');
+  await page.getByTestId('right-panel').waitFor({ state: 'detached' });
+  expect(await page.getByTestId('chat-list').getByText('Marcus').count()).toBe(0);
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('the pinned message: reached, changed, taken down and deleted', async () => {
+  await using team = await startTeam();
+  const { site, app, page, marcus } = team;
+  site.control.change({ page_size: 30 });
+  const chat = await marcus.newDirect('olena');
+  const old = await marcus.say(chat, `The **door**\n\tcode ${'x'.repeat(200)}`);
+  for (let at = 0; at < 70; at++) await marcus.say(chat, `Message ${at}`);
+  await marcus.pin(chat, old);
+  const bar = page.getByTestId('pinned-bar');
+  const hisPin = async () => (await marcus.line.detail(chat)).pinned_message?.id;
+
+  await openChat(page, 'Marcus');
+  await expect.poll(() => bar.textContent()).toBe(`Pinned messageThe door code ${'x'.repeat(146)}`);
+  await bar.getByText('Pinned message').click();
+  await bubble(page, 'door').waitFor();
+  await button(bar, 'Unpin').click();
+  await bar.waitFor({ state: 'detached' });
+  expect(await hisPin()).toBeUndefined();
+
+  await write(page, 'Noted');
+  await choose(bubble(page, 'Message 69'), 'Pin');
+  await shows(bar, 'Message 69');
+  const pinned = (await marcus.read(chat)).at(-2)!;
+  expect(await hisPin()).toBe(pinned.id);
+  await marcus.edit(pinned, 'Second thoughts');
+  await shows(bar, 'Second thoughts');
+  await marcus.delete(chat, pinned.id);
+  await bar.waitFor({ state: 'detached' });
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('no call pretends to work, and a group call of others is shown as it stands', async () => {
+  await using team = await startTeam();
+  const { site, app, page, marcus } = team;
+  const refusal = 'Calls are not available in this version.';
+  await marcus.say(await marcus.newDirect('olena'), 'Call me');
+  const chat = await marcus.newGroup('Works', ['olena']);
+  await openChat(page, 'Marcus');
+  await button(page, 'Video call').click();
+  await shows(screenOf(page, 'Chat'), refusal);
+  await button(page, 'Chat info').click();
+  await button(screenOf(page, 'ChatInfo'), 'Call').click();
+  await shows(screenOf(page, 'ChatInfo'), refusal);
+
+  await openChat(page, 'Works');
+  await shows(page.getByTestId('chat-header'), 'Works');
+  await expect.poll(() => site.control.log().some((entry) => entry.path.endsWith('/group-call'))).toBe(true);
+  expect(await page.getByTestId('chat-header').getByRole('button', { name: /call/i }).count()).toBe(0);
+  const callOf = (people: number) => {
+    const members = Array.from({ length: people }, (_, id) => ({ id, hand: false }));
+    const call = people > 0 ? { id: chat, conversation_id: chat, epoch: 1, members, created_at: 0 } : null;
+    site.control.clearRules();
+    site.control.rule({ path: '/group-call$', status: 200, body: { call, enabled: true }, times: 0 });
+  };
+  const bar = page.getByTestId('group-call-bar');
+  for (const people of [2, 3]) {
+    callOf(people);
+    site.control.event('olena', 'chat', { conversation_id: chat, what: 'call', message_id: null, actor_id: marcus.id });
+    await shows(bar, `In the call: ${people}`);
+  }
+  for (const name of ['Join', 'Start a group call']) {
+    await button(page, name).click();
+    const box = await app.boxes.next();
+    expect(JSON.stringify(box)).toContain(refusal);
+    box.answer('OK');
+  }
+  // It has ended, and nobody has said so.
+  callOf(0);
+  await button(bar, 'Join with video').click();
+  await bar.waitFor({ state: 'detached' });
+  expect([app.boxes.waiting, app.pageErrors]).toEqual([[], []]);
+});

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import { bubble, button, choose, openChat, screenOf, shows, startTeam } from './team';
+
+test('scheduled messages are changed, sent at once and at their time, and none is lost', async () => {
+  await using team = await startTeam();
+  const { site, app, page, marcus } = team;
+  const chat = await marcus.newGroup('Works', ['olena']);
+  const panel = screenOf(page, 'Scheduled');
+  const card = (text: string) => panel.getByRole('group').filter({ hasText: text });
+  const bar = (count: number) => page.getByText(`Scheduled: ${count}`);
+  const onSite = () => site.state.conversations.get(chat)!.scheduled;
+
+  await openChat(page, 'Works');
+  for (const [at, text] of ['**Good** morning', 'Never mind', 'At once', 'Stubborn'].entries()) {
+    await page.getByLabel('Message', { exact: true }).fill(text);
+    await choose(page.getByLabel('Send', { exact: true }), 'Schedule…');
+    await button(page, 'Schedule').click();
+    await bar(at + 1).waitFor();
+  }
+  expect(await marcus.read(chat)).toEqual([]);
+
+  await bar(4).click();
+  await button(card('Never mind'), 'Delete').click();
+  await bar(3).waitFor();
+  await button(card('Good morning'), 'Edit').click();
+  expect(await panel.getByRole('textbox').inputValue()).toBe('**Good** morning');
+  await panel.getByRole('textbox').fill('Good evening');
+  await button(panel, 'Save').click();
+  await button(card('Good evening'), 'Edit').waitFor();
+  await button(card('At once'), 'Send now').click();
+  expect(await marcus.hear()).toMatchObject({ payload: { text: 'At once' } });
+  await page.getByTestId('right-panel').waitFor({ state: 'detached' });
+
+  // Refused, it waits on the site again; refused there too, it waits here, also while the site can't be asked.
+  await bar(2).click();
+  const { id, send_at } = onSite().at(-1)!;
+  site.control.rule({ method: 'POST', path: '/messages$', status: 503 });
+  await button(card('Stubborn'), 'Send now').click();
+  await panel.getByText('The service is not available').waitFor();
+  expect(onSite().at(-1)).toMatchObject({ id: expect.not.stringMatching(id), send_at });
+  await card('Stubborn').waitFor();
+  site.control.rule({ path: '/(messages|scheduled)$', status: 503, times: 0 });
+  await button(card('Stubborn'), 'Send now').click();
+  await shows(page, 'Some were not sent');
+  expect(onSite()).toHaveLength(1);
+  await button(page, 'Close the panel').click();
+  await page.getByText('Some were not sent').click();
+  await card('Stubborn').waitFor();
+  site.control.clearRules();
+  await button(card('Stubborn'), 'Send now').click();
+  expect(await marcus.hear()).toMatchObject({ payload: { text: 'Stubborn' } });
+  await bar(1).waitFor();
+
+  site.control.moveClock(onSite()[0]!.send_at - Math.floor(Date.now() / 1000) + 1);
+  await expect.poll(async () => (await marcus.read(chat)).at(-1)).toMatchObject({ payload: { text: 'Good evening' } });
+  await bubble(page, 'Good evening').waitFor();
+  await bar(1).waitFor({ state: 'detached' });
+  expect(await marcus.read(chat)).toHaveLength(3);
+  expect(app.pageErrors).toEqual([]);
+});

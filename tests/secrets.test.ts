@@ -1,0 +1,248 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { inspect } from 'node:util';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { DesktopBridge } from '../desktop/src/bridge';
+import { Colleague } from '../standins/site/colleague';
+import { type RunningSite, startSite } from '../standins/site/server';
+import { addUser, emptyState } from '../standins/site/state';
+import { startApp } from './app';
+import { PASSWORD, press, sees, signIn } from './person';
+
+declare const tessarine: DesktopBridge;
+
+// Every copy and every try costs an Argon2id of 256 MiB.
+const slow = { timeout: 180_000 };
+const WORDS = 'brass kettle 1871';
+const TEXT = 'The safe:  31, 7, 22\nСейф: потім назад 🔑';
+
+/** Everybody named has an account; the colleagues who sign in leave with the site. */
+async function office(...names: string[]) {
+  const state = emptyState();
+  for (const name of names) addUser(state, { login: name.toLowerCase(), name, password: PASSWORD });
+  const site = await startSite({ state });
+  const present: Colleague[] = [];
+  return Object.assign(site, {
+    async colleague(login: string) {
+      const { port, publicOrigin } = site;
+      const one = await Colleague.signIn({ port, publicOrigin, login, password: PASSWORD, code: () => site.control.code(login) });
+      present.push(one);
+      return one;
+    },
+    [Symbol.asyncDispose]() {
+      for (const one of present) one.close();
+      return site.close();
+    },
+  });
+}
+
+const openChat = (page: Page, name: string) => page.getByTestId('chat-list').getByText(name, { exact: true }).click();
+const inFeed = (page: Page, text: string | RegExp) => page.getByTestId('feed').getByText(text).waitFor();
+const password = (page: Page) => page.getByLabel('Password', { exact: true });
+const buttons = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).count();
+const cardOf = async (one: Colleague, chat: string) => (await one.read(chat)).findLast(({ kind }) => kind === 'secret')!.secret!;
+const sent = (site: RunningSite, to: string) => site.control.log().filter(({ method, path }) => method === 'POST' && path.endsWith(to));
+const digest = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex');
+const filesIn = (folder: string) =>
+  readdirSync(folder, { recursive: true, withFileTypes: true }).flatMap((entry) => (entry.isFile() ? [entry.name] : []));
+
+async function newSecret(page: Page): Promise<void> {
+  await press(page, 'Attach');
+  await page.getByRole('menuitem', { name: 'Secret', exact: true }).click();
+}
+
+async function tryPassword(page: Page, words: string): Promise<void> {
+  await password(page).fill(words);
+  await page.keyboard.press('Enter');
+}
+
+async function chooseFile(page: Page, name: string, buffer: Buffer): Promise<void> {
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: /^Choose a file$| · / }).click();
+  await (await chooser).setFiles({ name, mimeType: 'application/pdf', buffer });
+  await page.getByRole('button', { name }).waitFor();
+}
+
+test('a secret for three: one opens it, one guesses until it is gone, and the site learns nothing', slow, async () => {
+  await using site = await office('Olena', 'Marcus', 'Priya', 'Taras', 'Vera');
+  await using olena = await startApp({ site });
+  await using marcus = await startApp({ site, time: Date.now() });
+  await signIn(olena.page, site, 'olena');
+  await signIn(marcus.page, site, 'marcus');
+  const [priya, taras, vera] = [await site.colleague('priya'), await site.colleague('taras'), await site.colleague('vera')];
+  const chat = await priya.newGroup('Keys', ['olena', 'marcus', 'taras']);
+  await priya.say(chat, 'Who has the code?');
+  for (const { page } of [olena, marcus]) await openChat(page, 'Keys');
+
+  await newSecret(olena.page);
+  await sees(olena.page, 'To each of the 3 members, separately');
+  await olena.page.getByLabel('Secret text').fill(TEXT);
+  await press(olena.page, 'Generate');
+  await press(olena.page, '1 hour');
+  const words = await password(olena.page).inputValue();
+  site.control.rule({ method: 'POST', path: '^/api/messages$', skip: 2, hold: 'last copy' });
+  await press(olena.page, 'Encrypt and send');
+  await site.control.held('last copy');
+  await sees(olena.page, 'Encrypting for 3 of 3…');
+  site.control.release('last copy');
+  await sees(olena.page, 'Sent. The password:');
+  await sees(olena.page, words);
+  await press(olena.page, 'Copy the password');
+  await expect.poll(() => olena.desk.clipboard).toBe(words);
+  await press(olena.page, 'Done');
+  await inFeed(olena.page, /^Not opened yet · until /);
+  await inFeed(olena.page, 'Opened by 0 of 3');
+  expect(await buttons(olena.page, 'Enter the password')).toBe(0);
+
+  await press(marcus.page, 'Enter the password');
+  for (const left of [4, 3]) {
+    await tryPassword(marcus.page, `a guess, and then ${left}`);
+    await sees(marcus.page, `Wrong password. Attempts left: ${left}`);
+  }
+  // As it is told on the phone: without its hyphens.
+  await tryPassword(marcus.page, words.replaceAll('-', ' '));
+  expect(await marcus.page.getByText('The safe:').innerText()).toBe(TEXT);
+  await press(marcus.page, 'Copy');
+  await expect.poll(() => marcus.desk.clipboard).toBe(TEXT);
+  await marcus.page.clock.fastForward(60_000);
+  await inFeed(marcus.page, 'Opened by 1 of 3');
+  expect(await marcus.page.content()).not.toContain('The safe');
+  await inFeed(olena.page, /^Opened \d.* · until /);
+
+  const guessed = await cardOf(taras, chat);
+  for (let guess = 0; guess < 5; guess++)
+    await taras.line.post(`/api/messages/${guessed.id}/open`, { claim_token: `guess ${guess}` }).catch(() => {});
+  await priya.addMembers(chat, ['vera']);
+  expect([await cardOf(priya, chat), await cardOf(taras, chat), (await vera.read(chat)).find(({ secret }) => secret)]).toMatchObject([
+    { state: 'active', openable: true, first_opened_at: null },
+    { state: 'locked', openable: false },
+    undefined,
+  ]);
+
+  // Salts and keys differ from copy to copy, and the key that a guess would need beside them travels sealed.
+  const copies = sent(site, '/api/messages').map(({ body }) => body as Record<string, unknown>);
+  const own = ['ciphertext', 'nonce', 'salt', 'claim_token', 'key_for_recipient', 'key_for_sender', 'recipient_id'];
+  const same = { opslimit: 3, memlimit: 268_435_456, pwnorm: 1, ttl_seconds: 3600, v: 4, chat_message_id: expect.any(String) };
+  expect(copies).toEqual(Array(3).fill({ ...same, ...Object.fromEntries(own.map((name) => [name, expect.anything()])) }));
+  for (const name of own) expect(new Set(copies.map((copy) => copy[name])).size).toBe(3);
+  const all = { depth: null, maxArrayLength: null, maxStringLength: null, breakLength: Infinity };
+  const [heard, kept] = [inspect(site.control.log(), all), inspect(site.state, all)];
+  for (const secret of [words, words.replaceAll('-', ''), words.replaceAll('-', ' '), 'The safe:', 'a guess, and'])
+    for (const form of ['utf8', 'base64url', 'hex'] as const)
+      expect((heard + kept + olena.output + marcus.output).includes(Buffer.from(secret).toString(form))).toBe(false);
+  expect([kept.includes(String(copies[0]!['key_for_sender'])), kept.includes(String(copies[0]!['claim_token']))]).toEqual([true, false]);
+
+  await press(olena.page, 'Cancel');
+  const question = await olena.boxes.next();
+  expect(question).toMatchObject({ message: 'End this secret? Nobody can open it after that.' });
+  question.answer('End the secret');
+  await inFeed(marcus.page, /^Ended$/);
+  expect([await buttons(marcus.page, 'Enter the password'), await buttons(marcus.page, 'Cancel')]).toEqual([0, 0]);
+  await inFeed(olena.page, 'Ended by you');
+  await expect(priya.openSecret((await cardOf(priya, chat)).id, words)).rejects.toMatchObject({ status: 404 });
+  expect([...olena.pageErrors, ...marcus.pageErrors]).toEqual([]);
+});
+
+test('a secret file comes out byte for byte, both ways, and leaves no copy behind', slow, async () => {
+  await using site = await office('Olena', 'Marcus');
+  await using app = await startApp({ site });
+  const { page } = app;
+  await signIn(page, site, 'olena');
+  const marcus = await site.colleague('marcus');
+  const chat = await marcus.newDirect('olena');
+  const theirs = randomBytes(3 * 65_536);
+  await marcus.secret(chat, WORDS, { name: 'Ключі.bin', type: 'application/octet-stream', bytes: theirs });
+  await openChat(page, 'Marcus');
+  const open = async () => {
+    await press(page, 'Enter the password');
+    await tryPassword(page, WORDS);
+    await sees(page, 'Ключі.bin · 192 KB');
+  };
+  const over = 'The download time is over. Open the secret again.';
+  const pressedInVain = async () => {
+    await press(page, 'Decrypt and open');
+    await sees(page, over);
+    await press(page, 'Back');
+  };
+
+  // Too late for the site.
+  await open();
+  site.control.moveClock(601);
+  await pressedInVain();
+
+  // A cancelled save doesn't make the file a damaged one.
+  await open();
+  await press(page, 'Decrypt and open');
+  (await app.saveDialogs.next()).answer('');
+  await pressedInVain();
+
+  await open();
+  await press(page, 'Decrypt and open');
+  const target = path.join(path.dirname(app.profile), 'saved.bin');
+  const dialog = await app.saveDialogs.next();
+  const { opened } = await page.evaluate(() => tessarine.files.roots());
+  expect(filesIn(opened)).toEqual(['Ключі.bin']);
+  dialog.answer(target);
+  await expect.poll(() => existsSync(target) && digest(readFileSync(target))).toBe(digest(theirs));
+  await expect.poll(() => filesIn(opened)).toEqual([]);
+  await press(page, 'Back');
+
+  await newSecret(page);
+  await sees(page, 'To Marcus');
+  await press(page, 'File');
+  await tryPassword(page, WORDS);
+  await sees(page, 'Write the secret or choose a file.');
+  await chooseFile(page, 'the wrong one.pdf', randomBytes(10));
+  const ours = randomBytes(200_001);
+  await chooseFile(page, 'plan.pdf', ours);
+  await page.getByLabel('Note (optional)').fill('Second floor');
+  await press(page, 'Encrypt and send');
+  await sees(page, 'Sent. The password:');
+  const secret = await marcus.openSecret((await cardOf(marcus, chat)).id, WORDS);
+  if (secret.kind !== 'file') throw new Error('not a file');
+  expect([secret.manifest, digest(await secret.download())]).toEqual([
+    { kind: 'file', name: 'plan.pdf', type: 'application/pdf', size: 200_001, note: 'Second floor' },
+    digest(ours),
+  ]);
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('the form stays while it sends, sends once, and its password leaves the clipboard with the app', slow, async () => {
+  await using site = await office('Olena', 'Marcus');
+  await using app = await startApp({ site });
+  const { page } = app;
+  await signIn(page, site, 'olena');
+  const marcus = await site.colleague('marcus');
+  await marcus.say(await marcus.newGroup('Plans', ['olena']), 'Elsewhere');
+  const chat = await marcus.newDirect('olena');
+  await marcus.say(chat, 'The code, please');
+  await openChat(page, 'Marcus');
+  await newSecret(page);
+  await page.getByLabel('Secret text').fill(TEXT);
+  await tryPassword(page, 'eleven char');
+  await sees(page, 'The password needs at least 12 characters.');
+  site.control.rule({ method: 'POST', path: '^/api/messages$', status: 409, body: { error: 'too_many_active' } });
+  await tryPassword(page, WORDS);
+  await sees(page, 'You have too many active secrets. End some first.');
+
+  site.control.rule({ method: 'POST', path: '^/api/messages$', hold: 'copy' });
+  await page.getByRole('button', { name: 'Encrypt and send' }).evaluate((button: HTMLElement) => [button.click(), button.click()]);
+  await site.control.held('copy');
+  await press(page, 'Back');
+  await openChat(page, 'Plans');
+  for (const key of ['Escape', 'Alt+ArrowDown', 'Alt+ArrowUp']) await page.keyboard.press(key);
+  site.control.release('copy');
+  await sees(page, WORDS);
+  // The line of the refused try is gone again.
+  const lines = site.state.conversations.get(chat)!.messages.filter(({ kind }) => kind === 'secret');
+  expect([sent(site, '/secret-line').length, lines.length]).toEqual([2, 1]);
+
+  await press(page, 'Copy the password');
+  await expect.poll(() => app.desk.clipboard).toBe(WORDS);
+  await openChat(page, 'Plans');
+  await inFeed(page, 'Elsewhere');
+  await app.quit();
+  await expect.poll(() => app.desk.clipboard).toBe('');
+});

@@ -1,0 +1,64 @@
+/** Olena at the window, and Marcus in code. */
+import type { Locator, Page } from 'playwright-core';
+import type { Locale } from '../mobile/src/i18n';
+import { Colleague } from '../standins/site/colleague';
+import { newKeyRecord } from '../standins/site/demo/seal';
+import { startSite } from '../standins/site/server';
+import { addUser, emptyState } from '../standins/site/state';
+import { type AppOptions, startApp } from './app';
+import { PASSWORD, signIn } from './person';
+
+/** `olena` is herself on another device. All of it ends with the test. */
+export async function startTeam(options: AppOptions = {}, locale: Locale = 'en') {
+  const state = emptyState();
+  for (const name of ['Olena', 'Marcus']) {
+    const user = addUser(state, { login: name.toLowerCase(), name, password: PASSWORD, locale });
+    // Keys of their own making would cost seconds to open.
+    user.key = await newKeyRecord(user.id, PASSWORD);
+  }
+  const site = await startSite({ state });
+  const stops: (() => unknown)[] = [];
+  const end = async () => {
+    try {
+      for (const stop of stops.toReversed()) await stop();
+    } finally {
+      await site.close();
+    }
+  };
+  const colleague = async (login: string) => {
+    const { port, publicOrigin } = site;
+    const person = await Colleague.signIn({ port, publicOrigin, login, password: PASSWORD, code: () => site.control.code(login) });
+    stops.push(() => person.close());
+    return person;
+  };
+  try {
+    const [olena, marcus] = [await colleague('olena'), await colleague('marcus')];
+    const app = await startApp({ site, platform: 'win32', size: { width: 1440, height: 900 }, ...options });
+    stops.push(() => app[Symbol.asyncDispose]());
+    await signIn(app.page, site);
+    return { site, app, page: app.page, olena, marcus, [Symbol.asyncDispose]: end };
+  } catch (failure) {
+    await end();
+    throw failure;
+  }
+}
+
+export const screenOf = (page: Page, route: string): Locator => page.locator(`[data-route=${route}]:visible`);
+export const button = (within: Page | Locator, name: string): Locator => within.getByRole('button', { name, exact: true });
+export const shows = (within: Page | Locator, text: string): Promise<void> => within.getByText(text, { exact: true }).first().waitFor();
+export const bubble = (page: Page, text: string): Locator =>
+  screenOf(page, 'Chat').getByTestId('feed').getByText(text, { exact: true }).last();
+export const menuItem = (page: Page, name: string): Locator => page.getByRole('menu').getByText(name, { exact: true });
+export const openChat = (page: Page, title: string): Promise<void> =>
+  page.getByTestId('chat-list').getByText(title, { exact: true }).click();
+
+/** Chooses from the menu of a message or a row. */
+export async function choose(target: Locator, entry: string): Promise<void> {
+  await target.click({ button: 'right' });
+  await menuItem(target.page(), entry).click();
+}
+
+export async function write(page: Page, text: string): Promise<void> {
+  await screenOf(page, 'Chat').getByLabel('Message', { exact: true }).fill(text);
+  await page.keyboard.press('Enter');
+}
