@@ -1,7 +1,11 @@
 // One message is one binary frame: the length of its JSON head, the head, then the bytes of every buffer in it.
+// Only large buffers follow in frames of their own, a slice in each, so that nobody has to stand still for all of one.
 // Both functions also run in the page, as text: they may use nothing outside themselves.
 
-export function pack(value: unknown): Uint8Array<ArrayBuffer> {
+/** The frames of a message as it is now. Buffers in `passing` are copies already, which nobody will change. */
+export function pack(value: unknown, passing?: WeakSet<object>): Uint8Array<ArrayBuffer>[] {
+  const SLICE = 256 * 1024;
+  const slices: Uint8Array<ArrayBuffer>[] = [];
   const parts: Uint8Array[] = [];
   const walk = (v: unknown): unknown => {
     if (v === undefined) return { $: 'undefined' };
@@ -11,8 +15,12 @@ export function pack(value: unknown): Uint8Array<ArrayBuffer> {
     if (typeof v !== 'object' || v === null) return v;
     if (v instanceof ArrayBuffer || ArrayBuffer.isView(v)) {
       const bytes = v instanceof ArrayBuffer ? new Uint8Array(v) : new Uint8Array(v.buffer, v.byteOffset, v.byteLength);
-      parts.push(bytes);
-      return { $: v instanceof ArrayBuffer ? 'ArrayBuffer' : 'Uint8Array', n: bytes.length };
+      const follows = bytes.length > SLICE;
+      if (follows) {
+        const copy = passing?.delete(v) ? (bytes as Uint8Array<ArrayBuffer>) : bytes.slice();
+        for (let at = 0; at < copy.length; at += SLICE) slices.push(copy.subarray(at, at + SLICE));
+      } else parts.push(bytes);
+      return { $: v instanceof ArrayBuffer ? 'ArrayBuffer' : 'Uint8Array', n: bytes.length, follows };
     }
     if (v instanceof Error) return { $: 'Error', v: v.message };
     if (v instanceof Date) return { $: 'Date', v: v.getTime() };
@@ -30,17 +38,20 @@ export function pack(value: unknown): Uint8Array<ArrayBuffer> {
     frame.set(part, at);
     at += part.length;
   }
-  return frame;
+  return [frame, ...slices];
 }
 
-export function unpack(frame: Uint8Array): unknown {
-  const length = new DataView(frame.buffer, frame.byteOffset).getUint32(0);
-  let at = 4 + length;
+/** Takes the frames of one socket and hands on each message once it is whole. Notes its large buffers in `passing`. */
+export function unpacker<T>(take: (message: T) => void, passing?: WeakSet<object>): (frame: Uint8Array) => void {
+  /** What is still empty of the large buffers. */
+  const gaps: Uint8Array[] = [];
+  let unread: Uint8Array;
+  let message: unknown;
   const plain = (v: object): unknown => Object.fromEntries(Object.entries(v).map(([key, item]) => [key, walk(item)]));
   const walk = (v: unknown): unknown => {
     if (typeof v !== 'object' || v === null) return v;
     if (Array.isArray(v)) return v.map(walk);
-    const special = v as { $?: string; v?: unknown; n?: number };
+    const special = v as { $?: string; v?: unknown; n: number; follows?: boolean };
     switch (special.$) {
       case undefined:
         return plain(v);
@@ -57,11 +68,32 @@ export function unpack(frame: Uint8Array): unknown {
       case 'object':
         return plain(special.v as object);
       default: {
-        const bytes = new Uint8Array(frame.subarray(at, at + (special.n ?? 0)));
-        at += bytes.length;
-        return special.$ === 'ArrayBuffer' ? bytes.buffer : bytes;
+        const bytes = new Uint8Array(special.n);
+        const made = special.$ === 'ArrayBuffer' ? bytes.buffer : bytes;
+        if (special.follows) {
+          gaps.push(bytes);
+          passing?.add(made);
+        } else {
+          bytes.set(unread.subarray(0, bytes.length));
+          unread = unread.subarray(bytes.length);
+        }
+        return made;
       }
     }
   };
-  return walk(JSON.parse(new TextDecoder().decode(frame.subarray(4, 4 + length))));
+  return (frame) => {
+    const gap = gaps.shift();
+    if (gap) {
+      gap.set(frame);
+      if (frame.length < gap.length) gaps.unshift(gap.subarray(frame.length));
+    } else {
+      const end = 4 + new DataView(frame.buffer, frame.byteOffset).getUint32(0);
+      unread = frame.subarray(end);
+      message = walk(JSON.parse(new TextDecoder().decode(frame.subarray(4, end))));
+    }
+    if (gaps.length > 0) return;
+    const whole = message as T;
+    message = undefined;
+    take(whole);
+  };
 }

@@ -1,3 +1,4 @@
+import { breathe } from '../crypto/sodium';
 import { ApiFailure, type JsonRecord } from './api-failure';
 
 export interface RealtimeSettings {
@@ -49,6 +50,9 @@ interface CsrfAnswer {
   instagram?: { enabled?: unknown };
 }
 
+/** Bytes of an upload that are joined before the window gets a turn. */
+const JOINED_AT_ONCE = 1024 * 1024;
+
 const isRecord = (value: unknown): value is JsonRecord => typeof value === 'object' && value !== null && !Array.isArray(value);
 
 function parseRecord(text: string): JsonRecord {
@@ -96,7 +100,12 @@ export class ApiClient {
     const joined = new Uint8Array(chunks.reduce((size, chunk) => size + chunk.length, 0));
     try {
       let at = 0;
+      let paused = 0;
       for (const chunk of chunks) {
+        if (at - paused >= JOINED_AT_ONCE) {
+          await breathe();
+          paused = at;
+        }
         joined.set(chunk, at);
         at += chunk.length;
       }

@@ -1,5 +1,5 @@
 import { ApiFailure } from '../core/api-failure';
-import { insideFolder, WipeEpoch } from '../crypto';
+import { insideFolder, wipe, WipeEpoch } from '../crypto';
 import { bridge } from './bridge';
 import { isLocalUri, localPath, localUri } from './files-address';
 import { rememberSize } from './files-handles';
@@ -23,9 +23,22 @@ export function spareUploads(paths: () => readonly string[]): void {
 const tooLarge = () => new ApiFailure(413, 'file_too_large');
 
 async function readObject(url: string, most: number): Promise<Uint8Array<ArrayBuffer>> {
-  const blob = await (await fetch(url)).blob();
-  if (blob.size > most) throw tooLarge();
-  return new Uint8Array(await blob.arrayBuffer());
+  const { headers, body } = await fetch(url);
+  const reader = body!.getReader();
+  const size = Number(headers.get('Content-Length'));
+  if (size > most) {
+    await reader.cancel();
+    throw tooLarge();
+  }
+  // Piece by piece: the page would stand still while all of it is copied at once.
+  const bytes = new Uint8Array(size);
+  for (let at = 0; ;) {
+    const { done, value } = await reader.read();
+    if (done) return bytes;
+    bytes.set(value, at);
+    at += value.length;
+    wipe(value);
+  }
 }
 
 /** The page's files: decrypted ones, which outlive neither a lock nor a sign-out, and those chosen for sending. */

@@ -40,6 +40,9 @@ function plainHeaders(headers: HeadersInit = {}): Record<string, string> {
   return { ...headers };
 }
 
+/** The bridge copies a buffer whole, at the call. Only a part of one needs a copy before that, and the page stands still for each. */
+const exactly = (bytes: Uint8Array) => (bytes.length === bytes.buffer.byteLength ? bytes : bytes.slice()) as Uint8Array<ArrayBuffer>;
+
 class BridgeRequest implements RequestObject {
   withCredentials = false;
   responseType: XMLHttpRequestResponseType = '';
@@ -63,7 +66,7 @@ class BridgeRequest implements RequestObject {
   }
 
   send(body?: unknown): void {
-    const bytes = body instanceof Uint8Array ? body.slice() : null;
+    const bytes = body instanceof Uint8Array ? exactly(body) : null;
     const sent = bytes?.buffer ?? (typeof body === 'string' ? body : undefined);
     const request: ProxyRequest = {
       method: this.#method,
