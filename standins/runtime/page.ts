@@ -117,7 +117,8 @@ function isolatedWorld({ token, bridge, app, real }: Shared, script: BridgeScrip
   const post = (frame: Frame): void => {
     const idle = unsent.length === 0;
     unsent.push(...pack(frame, passing));
-    if (idle) flush();
+    // Only its first frame now: the caller has just stood still for the copy.
+    if (idle) flush(1);
   };
   turn.port1.onmessage = () => flush();
   socket.addEventListener('open', () => flush());

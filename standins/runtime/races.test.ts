@@ -19,6 +19,12 @@ const cases: [what: string, name: string[], said: string][] = [
   ['messages sent while a page starts reach it', ['early'], 'first,second'],
   ['messages sent over a reload reach the new page', ['reload'], 'load 1,load 2'],
   ['the bridge works after going back', ['back'], 'app://tessarine/other bridge\napp://tessarine/ bridge'],
+  [
+    'large bytes cross as they were at the call, and nothing overtakes them',
+    ['large'],
+    'large,small large,small ArrayBuffer,Uint8Array true 1,2,3 true',
+  ],
+  ['large bytes sent just before a reload arrive', ['largeLastWords'], '7'],
   ['a port keeps its order while it is handed over', ['order'], 'a,b,c'],
   ['the last message comes before the close', ['closeOrder'], 'last,close'],
   ['what a worker is sent waits until it listens', ['lateListener'], 'a,b,c'],

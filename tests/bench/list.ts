@@ -3,14 +3,14 @@ import { demoLogins, demoState } from '../../standins/site/demo';
 import { startSite } from '../../standins/site/server';
 import { addConversation, newMembership, newMessage, type State } from '../../standins/site/state';
 import { startApp, type App } from '../app';
-import { signIn, unlock } from '../person';
-import type { Bench, Measured } from './bench';
+import { type BarePage, barePage } from '../attachments/bare-page';
+import { signIn } from '../person';
+import { type Bench, type Measured, median } from './bench';
 
 const PASSWORD = demoLogins.find(({ login }) => login === 'marcus')!.password;
 const MARCUS = 1;
 const OLENA = 2;
-/** The best run counts: whatever else the machine does can only add to it. */
-const RUNS = 8;
+const RUNS = 9;
 const idOf = (at: number) => `01jgb6qk4n8v2m5x7c9e${String(at).padStart(6, '0')}`;
 
 /** Groups with a line each, sealed as their members' own clients would. */
@@ -53,12 +53,12 @@ async function withChats(count: number, run: (app: App) => Promise<Measured>): P
 interface Opening {
   /** From the open window to its first rows on screen, the site's answer included. */
   painted: number;
-  /** The longest that the screen stood still meanwhile, and a second after. */
+  /** The longest that the screen stood still, from the frame that brings the open window to a second after its rows. */
   frame: number;
 }
 
-const watchOpening = (app: App): Promise<Opening> =>
-  app.page.evaluate(
+const watchOpening = (page: BarePage): Promise<Opening> =>
+  page.evaluate(
     () =>
       new Promise<Opening>((resolve) => {
         let opened = 0;
@@ -66,23 +66,26 @@ const watchOpening = (app: App): Promise<Opening> =>
         let frame = 0;
         let last = 0;
         const look = (now: number) => {
-          if (last) frame = Math.max(frame, now - last);
-          if (document.querySelector('[data-testid="desktop-shell"]')) last = now;
-          opened ||= last;
+          if (document.querySelector('[data-testid="desktop-shell"]')) opened ||= now;
+          if (opened) frame = Math.max(frame, now - last);
+          last = now;
           if (document.querySelectorAll('[data-testid="chat-list"] [role="button"]').length > 3) painted ||= now - opened;
           if (painted && now > opened + painted + 1000) resolve({ painted, frame });
           else requestAnimationFrame(look);
         };
         requestAnimationFrame(look);
       }),
+    null,
   );
 
 async function openings(app: App): Promise<readonly Opening[]> {
   const seen: Opening[] = [];
   for (let run = 0; run < RUNS; run++) {
     await app.restart();
-    const opening = watchOpening(app);
-    await unlock(app.page, PASSWORD);
+    await app.page.getByLabel('Password').fill(PASSWORD);
+    const page = await barePage(app);
+    const opening = watchOpening(page);
+    await page.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Enter', text: '\r', windowsVirtualKeyCode: 13 });
     seen.push(await opening);
   }
   return seen;
@@ -90,7 +93,7 @@ async function openings(app: App): Promise<readonly Opening[]> {
 
 const opening = (name: string, limit: number, pick: (seen: Opening) => number): Bench => ({
   name,
-  run: () => withChats(500, async (app) => ({ figure: Math.min(...(await openings(app)).map(pick)), limit, unit: 'ms' })),
+  run: () => withChats(500, async (app) => ({ figure: median((await openings(app)).map(pick)), limit, unit: 'ms' })),
 });
 
 /** What each key costs, from the changed text to the new rows in their places. */
@@ -118,7 +121,7 @@ const searching: Bench = {
       await app.page.getByRole('button', { name: /^Project 0/ }).waitFor({ timeout: 60_000 });
       const slowest: number[] = [];
       for (let run = 0; run < RUNS; run++) slowest.push(Math.max(...(await typing(app, 'project 99'))));
-      return { figure: Math.min(...slowest), limit: 1000 / 60, unit: 'ms' };
+      return { figure: median(slowest), limit: 1000 / 60, unit: 'ms' };
     }),
 };
 

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect } from 'react';
+import { useDeferredValue, useEffect, useLayoutEffect } from 'react';
 import type { SessionPhase } from '../core/session-state';
 import { t } from '../i18n';
 import { useLocale } from '../i18n/use-locale';
@@ -26,7 +26,11 @@ export { navigationRef } from './navigation-ref';
 /** The window under its title bar: the frame once the user's key is open, before that the card of the sign-in step. */
 export function Root() {
   const locale = useLocale();
-  const phase = useStore(services().session.state, (state) => state.phase);
+  const reached = useStore(services().session.state, (state) => state.phase);
+  // The frame is drawn in the background while the last step stays; only the recovery codes are forgotten by then.
+  // It goes at once: a lock waits for nothing.
+  const before = useDeferredValue(reached);
+  const phase = reached === 'ready' && before !== 'recovery_codes' ? before : reached;
   const scheme = useScheme();
   useEffect(listenSettingsMenu, []);
   useLayoutEffect(() => paintPage(scheme), [scheme]);

@@ -52,6 +52,9 @@ const SLICE_MS = 5;
 /** As many rows as a tall window shows. */
 const SCREENFUL = 20;
 
+/** Drawing the rows that are read comes before reading more. */
+const giveWay = (): Promise<void> => globalThis.scheduler?.postTask(() => {}, { priority: 'background' }) ?? breathe();
+
 /** The organisation's own conversations, the chat keys that open them, and the events that change them. */
 export class ChatService {
   readonly list: Store<ChatListState> = createStore(EMPTY);
@@ -123,7 +126,7 @@ export class ChatService {
       rows.push(row);
       previews[row.id] = preview;
       if (performance.now() - since < SLICE_MS) continue;
-      await breathe();
+      await giveWay();
       since = performance.now();
     }
     return wanted() ? { rows, previews } : null;

@@ -1,5 +1,6 @@
 import { ApiFailure } from '../core/api-failure';
-import { insideFolder, wipe, WipeEpoch } from '../crypto';
+import { insideFolder, WipeEpoch } from '../crypto';
+import { breathe } from '../crypto/sodium';
 import { bridge } from './bridge';
 import { isLocalUri, localPath, localUri } from './files-address';
 import { rememberSize } from './files-handles';
@@ -8,6 +9,8 @@ import { shrinkPicture, type Thumbnail, videoThumbnail } from './files-pictures'
 export { localPath, localUri } from './files-address';
 export { Directory, File, MAX_READ_BYTES, Paths, prepare, rememberSize } from './files-handles';
 export { env, type Thumbnail } from './files-pictures';
+
+const READ_AT_ONCE = 1024 * 1024;
 
 const epochs = new WipeEpoch();
 /** Object URLs of local files that are being looked at. */
@@ -23,22 +26,19 @@ export function spareUploads(paths: () => readonly string[]): void {
 const tooLarge = () => new ApiFailure(413, 'file_too_large');
 
 async function readObject(url: string, most: number): Promise<Uint8Array<ArrayBuffer>> {
-  const { headers, body } = await fetch(url);
-  const reader = body!.getReader();
-  const size = Number(headers.get('Content-Length'));
-  if (size > most) {
-    await reader.cancel();
-    throw tooLarge();
-  }
-  // Piece by piece: the page would stand still while all of it is copied at once.
-  const bytes = new Uint8Array(size);
-  for (let at = 0; ;) {
-    const { done, value } = await reader.read();
-    if (done) return bytes;
-    bytes.set(value, at);
+  const blob = await (await fetch(url)).blob();
+  if (blob.size > most) throw tooLarge();
+  // Piece by piece, straight into its place: the page would stand still while all of it is copied at once.
+  const reader = blob.stream().getReader({ mode: 'byob' });
+  let buffer = new ArrayBuffer(blob.size);
+  for (let at = 0; at < blob.size;) {
+    if (at > 0) await breathe();
+    const { done, value } = await reader.read(new Uint8Array(buffer, at, Math.min(READ_AT_ONCE, blob.size - at)));
+    if (done) throw new Error('The file has become shorter.');
+    buffer = value.buffer;
     at += value.length;
-    wipe(value);
   }
+  return new Uint8Array(buffer);
 }
 
 /** The page's files: decrypted ones, which outlive neither a lock nor a sign-out, and those chosen for sending. */

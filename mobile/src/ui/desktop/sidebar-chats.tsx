@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode } from 'react';
+import { useDeferredValue, useEffect, useState, type ReactNode } from 'react';
 import { services } from '../../app/services';
 import { folderStore } from '../../chats';
 import { POLL_MS } from '../../core/limits';
@@ -79,7 +79,10 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
   }, [loaded]);
 
   const choice: ListChoice = { source, query, filter, folder, tgList };
-  const entries = useListEntries(choice, sources);
+  const listed = useListEntries(choice, sources);
+  // The first rows cost several frames: they are drawn in the background, while what stood there before stays.
+  const before = useDeferredValue(loaded ? null : listed);
+  const entries = (loaded && before) || listed;
   useEffect(() => {
     if (publishes) setVisibleChats(listedChats(entries));
   }, [publishes, entries]);
@@ -138,7 +141,7 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
             onEndReached={more}
             header={full && <SourceHeader kind={kind} account={account} />}
             empty={emptyText(kind, query)}
-            loaded={kind === 'tg' || kind === 'ig' || loaded}
+            loaded={kind === 'tg' || kind === 'ig' || (loaded && !before)}
             tgList={tgList}
             view={[source, query, filter, folderId, tgList].join('\n')}
           />
