@@ -28,9 +28,10 @@ function channel<Event>() {
   };
 }
 
-type Written = Pick<Conversation, 'id' | 'topic'> & { rootId?: string };
+type Written = Pick<Conversation, 'id' | 'me' | 'topic'> & { rootId?: string };
 
-const placeOf = ({ id, topic, rootId }: Written) => [id, topic ?? '', rootId ?? ''].join(':');
+/** With its author: a send that the end of the session makes fail comes back after the sign-out, and the next user isn't to see it. */
+const placeOf = ({ id, me, topic, rootId }: Written) => [me, id, topic ?? '', rootId ?? ''].join(':');
 
 const waiting = new Map<string, string[]>();
 

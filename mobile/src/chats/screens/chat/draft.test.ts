@@ -47,6 +47,9 @@ test('a text whose chat was left meanwhile waits for the next visit', async () =
   const sending = draft.send(refuse);
   close();
   await expect(sending).rejects.toThrow();
+  const ofAnotherUser = new Draft({ ...conversation, me: 2 } as Conversation);
+  ofAnotherUser.open()();
+  expect(ofAnotherUser.state.get().text).toBe('');
   expect(openDraft().shown()).toEqual(['on my way', null]);
 });
 
