@@ -173,7 +173,6 @@ async function hostileTexts(world: World): Promise<Measured> {
   for (const text of [...filled, `https://a.example/${'_'.repeat(64_000)}x`]) {
     figures.push(median([await standstill(world, text), await standstill(world, text), await standstill(world, text)]));
   }
-  console.log(figures);
   return { figure: Math.max(...figures), limit: 100, unit: 'ms' };
 }
 
