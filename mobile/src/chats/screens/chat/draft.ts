@@ -41,6 +41,7 @@ export class Draft {
         }),
       ),
       composeBus.onDraft(forFeed(this.#conversation, ({ text }) => this.#takeBack(text, null))),
+      waitingTexts.onPut(() => this.refill()),
       () => (this.#closed = true),
     ];
     this.refill();
