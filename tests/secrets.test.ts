@@ -82,8 +82,11 @@ test('a secret for three: one opens it, one guesses until it is gone, and the si
   await press(olena.page, 'Generate');
   await press(olena.page, '1 hour');
   const words = await password(olena.page).inputValue();
+  site.control.rule({ method: 'POST', path: '^/api/messages$', skip: 2, hold: 'last copy' });
   await press(olena.page, 'Encrypt and send');
+  await site.control.held('last copy');
   await sees(olena.page, 'Encrypting for 3 of 3…');
+  site.control.release('last copy');
   await sees(olena.page, 'Sent. The password:');
   await sees(olena.page, words);
   await press(olena.page, 'Copy the password');

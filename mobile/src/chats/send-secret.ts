@@ -1,6 +1,6 @@
 import { ApiFailure } from '../core/api-failure';
 import { MAX_FILE_BYTES } from '../core/limits';
-import { type UnlockedKey, wipe } from '../crypto';
+import { type UnlockedKey, wipe, withOneWorker } from '../crypto';
 import { MIN_PASSWORD, type Recipient, type SecretApi, sendFile, sendText } from './secrets';
 
 /** A picked file, as long as it lies on this computer. */
@@ -48,16 +48,18 @@ export async function sendSecret(
   let sent = 0;
   try {
     if (content.kind === 'file') bytes = await files.read(content.file.uri, MAX_FILE_BYTES);
-    for (const [at, recipient] of recipients.entries()) {
-      onProgress(at + 1, recipients.length);
-      if (content.kind === 'text') await sendText(api, content.text, password, recipient, key, { ttl, line });
-      else {
-        const { name, type } = content.file;
-        const file = { name, type, ...(content.note ? { note: content.note } : {}) };
-        await sendFile(api, bytes!, file, password, recipient, key, { ttl, line });
+    await withOneWorker(async () => {
+      for (const [at, recipient] of recipients.entries()) {
+        onProgress(at + 1, recipients.length);
+        if (content.kind === 'text') await sendText(api, content.text, password, recipient, key, { ttl, line });
+        else {
+          const { name, type } = content.file;
+          const file = { name, type, ...(content.note ? { note: content.note } : {}) };
+          await sendFile(api, bytes!, file, password, recipient, key, { ttl, line });
+        }
+        sent++;
       }
-      sent++;
-    }
+    });
   } catch (failure) {
     // A line that nobody can open would stay for ever.
     if (sent === 0) await api.post(`${path}/messages/${encodeURIComponent(line)}/delete`, {}).catch(() => {});

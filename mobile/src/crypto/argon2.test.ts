@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { KdfUnavailableError, derivePasswordKey, prepareDerivation } from './argon2';
+import { KdfUnavailableError, derivePasswordKey, prepareDerivation, withOneWorker } from './argon2';
 
 /** What the page sees of a worker. */
 class PageWorker {
@@ -49,6 +49,18 @@ it('keeps no early worker that nobody needs or that could not start', async () =
   PageWorker.started[1]!.onerror!({ message: 'blocked' });
   await derive();
   expect(ended()).toEqual([true, true, true]);
+});
+
+it('shares one worker within a series, and ends it with the series however that ends', async () => {
+  const series = withOneWorker(async () => {
+    await derive();
+    await derive();
+    expect(ended()).toEqual([false]);
+    throw new Error('refused');
+  });
+  await expect(series).rejects.toThrow('refused');
+  await derive();
+  expect(ended()).toEqual([true, true]);
 });
 
 it('says so when the memory is not to be had', async () => {

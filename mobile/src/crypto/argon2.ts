@@ -15,8 +15,10 @@ let prepared: { worker: Worker; timer: ReturnType<typeof setTimeout> } | null = 
 
 /** Starts the worker while the password is still being typed. It ends by itself when nobody needs it within a minute. */
 export function prepareDerivation(): void {
-  if (prepared || typeof Worker === 'undefined') return;
-  const worker = startWorker();
+  if (!prepared && typeof Worker !== 'undefined') keepReady(startWorker());
+}
+
+function keepReady(worker: Worker): void {
   const end = () => {
     if (prepared?.worker === worker) prepared = null;
     worker.terminate();
@@ -34,18 +36,34 @@ function takeWorker(): Worker {
   return worker;
 }
 
+let runningSeries = 0;
+
+/** The task's derivations share one worker: the first in a new one takes twice as long as the next. */
+export async function withOneWorker<T>(task: () => Promise<T>): Promise<T> {
+  runningSeries++;
+  try {
+    return await task();
+  } finally {
+    if (--runningSeries === 0 && prepared) takeWorker().terminate();
+  }
+}
+
 /** In the page it would freeze the window for a second and keep 235 MB for good: the worker takes both with it. */
 async function argon2InWorker(task: Argon2Task): Promise<Argon2Answer> {
   const worker = takeWorker();
+  let sound = false;
   try {
-    return await new Promise<Argon2Answer>((resolve) => {
+    const answer = await new Promise<Argon2Answer>((resolve) => {
       worker.onmessage = ({ data }: MessageEvent<Argon2Answer>) => resolve(data);
       worker.onerror = (event) => resolve({ failure: event.message || 'The worker could not start.' });
       worker.onmessageerror = () => resolve({ failure: 'The worker gave no readable answer.' });
       worker.postMessage(task);
     });
+    sound = 'key' in answer;
+    return answer;
   } finally {
-    worker.terminate();
+    if (sound && runningSeries > 0 && !prepared) keepReady(worker);
+    else worker.terminate();
   }
 }
 

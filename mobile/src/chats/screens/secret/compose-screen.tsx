@@ -4,6 +4,7 @@ import { services } from '../../../app/services';
 import { sizeLabel } from '../../../core/labels';
 import { generateStrongPassword } from '../../../crypto';
 import { copyForAMinute } from '../../../desktop/clipboard';
+import { chooseFiles } from '../../../desktop/files-chooser';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { useScreenOptions, type ScreenProps } from '../../../ui/desktop/stack';
@@ -14,6 +15,7 @@ import { useStore } from '../../../ui/use-store';
 import type { OutgoingFile } from '../../attachments';
 import type { Conversation } from '../../conversation';
 import { conversationAt } from '../../open-conversations';
+import { pickedAsFile } from '../../picked-files';
 import type { ConversationDetail } from '../../records';
 import { DEFAULT_TTL, SECRET_TTLS } from '../../secrets';
 import { recipientsOf, type SecretContent, sendSecret } from '../../send-secret';
@@ -140,20 +142,14 @@ function Lifetime({ value, disabled, onChange }: { value: number; disabled: bool
 }
 
 function FileButton({ file, disabled, onPick }: { file: OutgoingFile | null; disabled: boolean; onPick: (file: OutgoingFile) => void }) {
-  const chooser = useRef<HTMLInputElement>(null);
-  const take = (input: HTMLInputElement) => {
-    const chosen = input.files?.[0];
-    // Or choosing the same file again would be no change.
-    input.value = '';
-    if (!chosen) return;
-    const { name, type, size } = chosen;
-    onPick({ uri: URL.createObjectURL(chosen), name, type: type || 'application/octet-stream', size, image: false });
+  const pick = async () => {
+    const [chosen] = await chooseFiles();
+    if (chosen) onPick(pickedAsFile(chosen));
   };
   const title = file ? `${file.name} · ${sizeLabel(file.size)}` : t('secret_file_pick');
   return (
     <View style={{ overflowWrap: 'anywhere' }}>
-      <input ref={chooser} type="file" hidden onChange={({ target }) => take(target)} />
-      <Button kind="secondary" title={title} disabled={disabled} onPress={() => chooser.current?.click()} />
+      <Button kind="secondary" title={title} disabled={disabled} onPress={() => void pick()} />
     </View>
   );
 }
