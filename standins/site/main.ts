@@ -38,7 +38,8 @@ function showCodes({ control }: RunningSite): void {
       const isLogin = path === '/api/auth/login';
       if (status !== 200 || !(isLogin || path === '/api/auth/2fa/setup') || headers['user-agent'] === COLLEAGUE_AGENT) continue;
       if (isLogin) login = (body as { login: string }).login;
-      const code = control.code(login);
+      // A sign-in may have begun in an earlier run.
+      const code = login && control.code(login);
       if (code) console.log(`Code for ${login}: ${code}`);
     }
   }, 200);
