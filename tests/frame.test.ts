@@ -73,10 +73,14 @@ test('each width gives every region its place', async () => {
     ['no-preference', [200]],
   ] as const) {
     await page.emulateMedia({ reducedMotion });
-    await press(page, 'Info');
-    expect(
-      await page.getByTestId('right-panel').evaluate((panel) => panel.getAnimations().map((each) => each.effect?.getTiming().duration)),
-    ).toEqual(duration);
+    // Within one turn of the page: on a busy machine the slide is over before a second question arrives.
+    const slides = await page.getByRole('button', { name: 'Info', exact: true }).evaluate(async (button: HTMLElement) => {
+      button.click();
+      await Promise.resolve();
+      const panel = document.querySelector('[data-testid=right-panel]')!;
+      return panel.getAnimations().map((each) => each.effect?.getTiming().duration);
+    });
+    expect(slides).toEqual(duration);
     await press(page, 'Close the panel');
   }
   await app.resize(1600, 700);

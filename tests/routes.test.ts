@@ -84,6 +84,15 @@ test.each([
   await press('attach', chat);
   await pick('poll_new');
   await opened('PollCompose', 'pane', t('poll_title'));
+  await press('attach', chat);
+  await pick('secret_new');
+  await opened('SecretCompose', 'pane', t('secret_title'));
+  await press('secret_card_enter', chat, 'Shift+Tab');
+  await opened('SecretOpen', 'pane', t('secret_open_title'));
+  await press('preview_photo', chat, 'Shift+Tab');
+  await opened('Media', 'pane', 'harbour.jpg');
+  await openUnoffered(page, 'RoundRecorder', { id });
+  await opened('RoundRecorder', 'pane', t('round_title'));
   // Without a call it closes at once.
   expect(await openUnoffered(page, 'GroupCall', {})).toBe('GroupCall');
   await page.locator('[data-route=GroupCall]').waitFor({ state: 'detached' });
@@ -111,5 +120,10 @@ test.each([
   await stands('Profile', 'settings', t('profile_title'));
   await press('devices_open');
   await opened('Devices', 'settings', t('devices_title'));
-  expect(app.pageErrors).toEqual([]);
+  await press('shell_open_settings');
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), press('profile_photo_change')]);
+  await chooser.setFiles({ name: 'me.jpg', mimeType: 'image/jpeg', buffer: Buffer.from(photograph('harbour', 1).jpeg()) });
+  await opened('AvatarCrop', 'settings', t('crop_title'));
+  // A screen that is closed at once takes its picture's file away while that may still be loading.
+  expect(app.pageErrors.filter((error) => !error.startsWith('Failed to load resource'))).toEqual([]);
 });

@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto';
-import type { Page } from 'playwright-core';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { DesktopBridge } from '../../desktop/src/bridge';
 import { encryptFile, FILE_SECRET_CONTENT_TYPE } from '../../mobile/src/crypto';
 import { SITE } from '../app';
-import { drop, onDisk, startChat } from '../attachments/desk';
+import { type BarePage, barePage } from '../attachments/bare-page';
+import { decrypted, onDisk, startChat } from '../attachments/desk';
 import { MAX_BYTES, video } from '../attachments/samples';
-import { press } from '../person';
 import { type Bench, type Measured, median, medianOf, timed } from './bench';
 
 declare const tessarine: DesktopBridge;
@@ -14,42 +14,49 @@ const RUNS = 5;
 /** Beside the bare cipher and the bare transfer, one after the other: the rest is reading, the message and drawing. */
 const ROOM = 1.5;
 
-type Desk = Awaited<ReturnType<typeof startChat>>;
+type Desk = Omit<Awaited<ReturnType<typeof startChat>>, 'page'> & { page: BarePage };
 
 const inChat = (name: string, run: (desk: Desk) => Promise<Measured>): Bench => ({
   name,
   async run() {
     const desk = await startChat();
-    return run(desk).finally(desk[Symbol.asyncDispose]);
+    return barePage(desk.app)
+      .then((page) => run({ ...desk, page }))
+      .finally(desk[Symbol.asyncDispose]);
   },
 });
 
-/** Ends in the frame in which the text is there, or gone. */
-const until = (page: Page, text: string, there: boolean) =>
-  page.waitForFunction(([wanted, shown]) => document.body.textContent.includes(wanted) === shown, [text, there] as const);
+/** Ends in the frame in which such an element is there. */
+const appears = (page: BarePage, selector: string): Promise<void> =>
+  page.evaluate(async (wanted) => {
+    for (const until = performance.now() + 15_000; !document.querySelector(wanted); await new Promise(requestAnimationFrame))
+      if (performance.now() > until) throw new Error(`There is no ${wanted}.`);
+  }, selector);
+
+const card = (name: string) => `[aria-label="${name}"]`;
+const press = (page: BarePage, name: string) => page.evaluate((wanted) => document.querySelector<HTMLElement>(wanted)!.click(), card(name));
 
 let files = 0;
 
 /** Sends a new file of the largest size; yields its name and the time from the drop to its bubble. */
 async function send({ app, page }: Desk): Promise<{ name: string; ms: number }> {
   const name = `file-${++files}.bin`;
-  const path = onDisk(app, name, randomBytes(MAX_BYTES));
-  const ms = await timed(async () => {
-    await drop(page, [path]);
-    await page.waitForFunction((wanted) => document.querySelector(`[aria-label="${wanted}"]`), name);
-  });
-  return { name, ms };
+  const data = { items: [], files: [onDisk(app, name, randomBytes(MAX_BYTES))], dragOperationsMask: 1 };
+  const at = await page.evaluate(() => ({ x: innerWidth - 100, y: innerHeight / 2 }), null);
+  const tell = (type: string) => page.send('Input.dispatchDragEvent', { type, ...at, data });
+  await tell('dragEnter');
+  await tell('dragOver');
+  return { name, ms: await timed(() => tell('drop').then(() => appears(page, card(name)))) };
 }
 
 /** From the press on a file until the dialog asks where to save it. */
 async function open({ app, page }: Desk, name: string): Promise<number> {
-  const card = await page.getByRole('button', { name, exact: true }).elementHandle();
   const start = performance.now();
-  await card.evaluate((element: HTMLElement) => element.click());
+  await press(page, name);
   const dialog = await app.saveDialogs.next();
   const ms = performance.now() - start;
   dialog.answer('');
-  await until(page, 'Opening…', false);
+  while (decrypted(app).includes(name)) await pause(10);
   return ms;
 }
 
@@ -59,7 +66,7 @@ const cipher = (): Promise<number> => {
 };
 
 /** The same number of bytes over the same way, with nothing done to them. The site takes all of an upload before it refuses it. */
-const plainly = (page: Page, method: 'GET' | 'POST', path: string): Promise<number> =>
+const plainly = (page: BarePage, method: 'GET' | 'POST', path: string): Promise<number> =>
   page.evaluate(
     async ({ site, size, type, ...wanted }) => {
       const { request } = tessarine.api;
@@ -102,17 +109,19 @@ const down = inChat('files: 25 MiB down beside the cipher and the plain bytes', 
 });
 
 /** The longest time in which the page answered no timer during the task. */
-async function longestFreeze(page: Page, task: () => Promise<unknown>): Promise<number> {
-  const watch = await page.evaluateHandle(() => {
+async function longestFreeze(page: BarePage, task: () => Promise<unknown>): Promise<number> {
+  const watch = () => {
     let [last, longest] = [performance.now(), 0];
     const timer = setInterval(() => {
       longest = Math.max(longest, performance.now() - last);
       last = performance.now();
     }, 4);
-    return () => (clearInterval(timer), longest);
-  });
+    return new Promise<number>((done) => addEventListener('bench-over', () => (clearInterval(timer), done(longest)), { once: true }));
+  };
+  const longest = page.evaluate(watch, null);
   await task();
-  return watch.evaluate((stop) => stop());
+  await page.evaluate(() => dispatchEvent(new Event('bench-over')), null);
+  return longest;
 }
 
 const freeze = inChat('files: the longest freeze while 25 MiB go up and down', async (desk) => {
@@ -122,11 +131,11 @@ const freeze = inChat('files: the longest freeze while 25 MiB go up and down', a
 });
 
 const memory = inChat("files: the page's memory after ten files beside before", async (desk) => {
-  const session = await desk.page.context().newCDPSession(desk.page);
   const held = async () => {
     // Buffers go one collection after their owners.
-    for (let round = 0; round < 3; round++) await session.send('HeapProfiler.collectGarbage');
-    const { usedSize, backingStorageSize, embedderHeapUsedSize } = await session.send('Runtime.getHeapUsage');
+    for (let round = 0; round < 3; round++) await desk.page.send('HeapProfiler.collectGarbage');
+    const { usedSize, backingStorageSize, embedderHeapUsedSize } =
+      await desk.page.send<Record<'usedSize' | 'backingStorageSize' | 'embedderHeapUsedSize', number>>('Runtime.getHeapUsage');
     return (usedSize + backingStorageSize + embedderHeapUsedSize) / 1e6;
   };
   const before = await held();
@@ -137,15 +146,18 @@ const memory = inChat("files: the page's memory after ten files beside before", 
 
 const seeking = inChat('files: a seek to the end of a 25 MiB video', async ({ page, marcus, chat }) => {
   await marcus.file(chat, video(MAX_BYTES), { name: 'film.mp4', type: 'video/mp4', image: false });
+  await appears(page, card('film.mp4'));
   await press(page, 'film.mp4');
-  const figure = await page.locator('video').evaluate(async (media: HTMLVideoElement) => {
+  await appears(page, 'video');
+  const figure = await page.evaluate(async () => {
+    const media = document.querySelector('video')!;
     const happens = (event: string) => new Promise((done) => media.addEventListener(event, done, { once: true }));
     if (media.readyState === 0) await happens('loadedmetadata');
     const start = performance.now();
     media.currentTime = 9;
     await happens('seeked');
     return performance.now() - start;
-  });
+  }, null);
   return { figure, limit: 100, unit: 'ms' };
 });
 

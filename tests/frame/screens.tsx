@@ -98,8 +98,8 @@ const Plain = ({ route, navigation }: ScreenProps) => (
   </View>
 );
 
+export { Chat as ChatScreen };
 export const chatScreenDefs: readonly ScreenDef[] = [
-  { name: 'Chat', component: Chat },
   { name: 'Topics', component: Plain, title: () => 'Topics' },
   { name: 'ChatInfo', component: Plain, title: () => 'Chat info' },
   { name: 'Thread', component: Plain, title: () => 'Thread' },

@@ -1,11 +1,11 @@
 import { t } from '../../mobile/src/i18n';
 import { photograph } from '../../standins/site/demo/scenes';
-import { chats, openChat, press, settings, type Screen, type Step } from './steps';
+import { chats, press, settings, type Screen, type Step } from './steps';
 
 /** In the chat with a voice message and a round video. */
 const recordings: readonly Step[] = [
   ...chats,
-  openChat('Daniel Okafor'),
+  ({ page }) => page.getByTestId('chat-list').getByText('Daniel Okafor', { exact: true }).click(),
   ({ page }) => page.waitForFunction(() => document.querySelector('video')?.currentTime),
 ];
 const hold: Step = async ({ page }) => {

@@ -13,7 +13,7 @@ const VIDEO_MS = 15_000;
 export const env = {
   canvas: (): HTMLCanvasElement => document.createElement('canvas'),
 
-  /** Loads a picture. Not by `decode`, which refuses sound pictures when many large ones are asked for at once. */
+  /** Loads a picture as far as its size; it is decoded only when it is drawn. */
   image(url: string): Promise<HTMLImageElement> {
     const image = new Image();
     return new Promise((resolve, reject) => {

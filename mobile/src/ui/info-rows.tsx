@@ -67,7 +67,18 @@ export function ProfileCard({ avatar, name, status, quick }: ProfileCardProps) {
   return (
     <View style={{ flex: 'none', alignItems: 'center', padding: '18px 16px', borderBottom: `1px solid ${line}` }}>
       {avatar}
-      <Text lines={2} style={{ marginTop: 10, fontSize: 17, fontWeight: 800, textAlign: 'center', color: text }}>
+      <Text
+        lines={2}
+        style={{
+          marginTop: 10,
+          fontSize: 17,
+          fontWeight: 800,
+          textAlign: 'center',
+          color: text,
+          maxWidth: '100%',
+          overflowWrap: 'anywhere',
+        }}
+      >
         {name}
       </Text>
       {status && <Text style={{ marginTop: 3, fontSize: 12, color: tones[status.tone] }}>{status.text}</Text>}

@@ -1,7 +1,6 @@
 import { GroupCallScreen } from '../../calls/screens';
 import type { ScreenDef } from '../../ui/desktop/stack';
 import { ArchiveScreen } from './archive';
-import { ChatScreen } from './chat/chat-screen';
 import { AvatarCropScreen } from './crop/crop-screen';
 import { DevicesScreen } from './devices';
 import { EditHistoryScreen } from './edit-history';
@@ -22,12 +21,13 @@ import { ThreadScreen } from './thread/thread-screen';
 import { TopicEditScreen } from './topics/topic-edit-screen';
 import { TopicsScreen } from './topics/topics-screen';
 
+export { ChatScreen } from './chat/chat-screen';
+
 /** In the window every screen fills its region, however it is presented. */
 type Presented = ScreenDef & { presentation?: 'modal' | 'fullScreenModal' };
 
-/** The chat, and the screens around it. */
+/** The screens around a team chat. */
 export const chatScreenDefs: readonly Presented[] = [
-  { name: 'Chat', component: ChatScreen },
   { name: 'ChatInfo', component: ChatInfoScreen },
   { name: 'Topics', component: TopicsScreen, getId: ({ id }) => String(id) },
   { name: 'TopicEdit', component: TopicEditScreen, presentation: 'modal' },

@@ -127,7 +127,7 @@ function Status({ secs, cancelling }: { secs: number; cancelling: boolean }) {
   return (
     <View
       role="timer"
-      style={{ position: 'absolute', inset: '4px 52px 4px 8px', alignItems: 'flex-end', justifyContent: 'center', backgroundColor: panel }}
+      style={{ position: 'absolute', inset: '4px 56px 4px 8px', alignItems: 'flex-end', justifyContent: 'center', backgroundColor: panel }}
     >
       <Text
         style={{

@@ -52,7 +52,7 @@ export function RoundBody({ message, ctx }: RecordingBodyProps) {
       }}
       style={({ focused }) => ({ ...focusRing(focused, accent), outlineOffset: 2, width: SIDE, maxWidth: '100%', borderRadius: '50%' })}
     >
-      <View style={{ aspectRatio: 1, borderRadius: '50%', overflow: 'hidden', backgroundColor: MEDIA.background }}>
+      <View style={{ aspectRatio: 1, borderRadius: '50%', overflow: 'hidden', backgroundColor: drawn ? undefined : MEDIA.background }}>
         {uri && (
           <video
             ref={player}

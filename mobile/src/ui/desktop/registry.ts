@@ -1,4 +1,4 @@
-import { chatScreenDefs } from '../../chats/screens';
+import { ChatScreen, chatScreenDefs } from '../../chats/screens';
 import { instagramScreens } from '../../instagram/screens';
 import { telegramScreens } from '../../telegram/screens';
 import { EmptyPane } from './empty-pane';
@@ -9,6 +9,7 @@ import type { ScreenDef } from './stack';
 /** Every screen of the signed-in window. */
 const screens: readonly ScreenDef[] = [
   { name: 'Chats', component: EmptyPane, headerShown: false },
+  { name: 'Chat', component: ChatScreen },
   ...chatScreenDefs,
   ...settingsScreenDefs,
   ...telegramScreens,

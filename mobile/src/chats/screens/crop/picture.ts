@@ -1,6 +1,7 @@
 import { ApiFailure } from '../../../core/api-failure';
 import { b64Decode } from '../../../crypto';
 import { env } from '../../../desktop/files';
+import { chooseFiles } from '../../../desktop/files-chooser';
 import { AVATAR_MAX_BYTES } from '../../profile-service';
 import { cropRect, type CropState } from './crop';
 
@@ -20,12 +21,7 @@ const unusable = () => new ApiFailure(422, 'invalid_image');
 
 /** Lets the user choose a picture; null when they don't. The caller discards it. */
 export async function pickPicture(): Promise<PickedPicture | null> {
-  const input = Object.assign(document.createElement('input'), { type: 'file', accept: 'image/*' });
-  await new Promise((resolve) => {
-    input.onchange = input.oncancel = resolve;
-    input.click();
-  });
-  const file = input.files?.[0];
+  const [file] = await chooseFiles({ accept: 'image/*' });
   if (!file) return null;
   const uri = URL.createObjectURL(file);
   const image = await env.image(uri).catch(() => null);

@@ -1,0 +1,82 @@
+/** What the stories about voice and round messages share. */
+import { existsSync, readdirSync } from 'node:fs';
+import type { Page } from 'playwright-core';
+import { onTestFinished } from 'vitest';
+import { Colleague } from '../standins/site/colleague';
+import { addUser } from '../standins/site/state';
+import { startApp, type App, type AppOptions } from './app';
+import { PASSWORD, signIn, siteWithOlena } from './person';
+
+/** Olena at the window, with the chat "Plans" open that Marcus has made. Everything ends with the test. */
+export async function olenaInPlans(options: AppOptions = {}) {
+  const site = await siteWithOlena();
+  onTestFinished(() => site.close());
+  addUser(site.state, { login: 'marcus', name: 'Marcus', password: PASSWORD });
+  const app = await startApp({ site, size: { width: 1200, height: 760 }, ...options });
+  onTestFinished(() => app[Symbol.asyncDispose]());
+  const { page } = app;
+  await signIn(page, site);
+  const { port, publicOrigin } = site;
+  const marcus = await Colleague.signIn({
+    port,
+    publicOrigin,
+    login: 'marcus',
+    password: PASSWORD,
+    code: () => site.control.code('marcus'),
+  });
+  onTestFinished(() => marcus.close());
+  const chat = await marcus.newGroup('Plans', ['olena']);
+  await openChat(page, 'Plans');
+  await page.getByLabel('Message', { exact: true }).waitFor();
+  const requests = (method: string) => site.control.log().filter((entry) => entry.method === method && entry.path.includes('/files'));
+  return { site, app, page, marcus, chat, uploads: () => requests('POST').length, downloads: () => requests('GET').length };
+}
+
+export const openChat = (page: Page, name: string): Promise<void> => page.getByTestId('chat-list').getByText(name).first().click();
+
+/** The decrypted files of this kind that lie on the disk. */
+export const decrypted = (app: App, ending: string): string[] =>
+  existsSync(app.profile) ? readdirSync(app.profile, { recursive: true, encoding: 'utf8' }).filter((name) => name.endsWith(ending)) : [];
+
+/** From now on `devicesOn` knows what the page opens. */
+export const watchDevices = (page: Page): Promise<void> =>
+  page.evaluate(() => {
+    const { mediaDevices } = navigator;
+    const open = mediaDevices.getUserMedia.bind(mediaDevices);
+    const tracks: MediaStreamTrack[] = [];
+    Object.assign(window, { tracks });
+    mediaDevices.getUserMedia = async (wish) => {
+      const stream = await open(wish);
+      tracks.push(...stream.getTracks());
+      return stream;
+    };
+  });
+
+export const devicesOn = (page: Page): Promise<string[]> =>
+  page.evaluate(() =>
+    (window as unknown as { tracks: MediaStreamTrack[] }).tracks
+      .flatMap((track) => (track.readyState === 'live' ? track.kind : []))
+      .toSorted(),
+  );
+
+/** How loud a file is in each 50 ms, as the browser decodes it. */
+export const loudness = (page: Page, file: Uint8Array): Promise<number[]> =>
+  page.evaluate(
+    async (bytes) => {
+      const sound = (await new OfflineAudioContext(1, 1, 8000).decodeAudioData(new Uint8Array(bytes).buffer)).getChannelData(0);
+      return Array.from({ length: Math.floor(sound.length / 400) }, (_, at) => Math.hypot(...sound.subarray(at * 400, at * 400 + 400)));
+    },
+    [...file],
+  );
+
+function correlation(one: readonly number[], other: readonly number[]): number {
+  const [a, b] = [one, other].map((values) => {
+    const mean = values.reduce((sum, value) => sum + value) / values.length;
+    return values.map((value) => value - mean);
+  }) as [number[], number[]];
+  return a.reduce((sum, value, at) => sum + value * b[at]!, 0) / (Math.hypot(...a) * Math.hypot(...b)) || 0;
+}
+
+/** How well the spoken sentence is found anywhere in what was heard: 1 for the very same rise and fall. */
+export const likeness = (spoken: readonly number[], heard: readonly number[]): number =>
+  Math.max(0, ...heard.slice(spoken.length).map((_, at) => correlation(spoken, heard.slice(at, at + spoken.length))));

@@ -1,0 +1,86 @@
+import { readFileSync } from 'node:fs';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { ROUND_FILE } from '../standins/site/demo/contents';
+import { buildWith, exportsOf } from './build-with';
+import { press, sees } from './person';
+import { decrypted, devicesOn, loudness, olenaInPlans, openChat, watchDevices } from './recordings';
+
+const ROUND = { name: 'round.mp4', type: 'video/mp4', image: false, secs: 4, round: true };
+
+const video = (page: Page) => page.getByTestId('feed').locator('video');
+const player = (page: Page) =>
+  video(page).evaluate(({ paused, muted, loop, played }: HTMLVideoElement) => ({ paused, muted, loop, moved: played.length > 0 }));
+
+test('a round plays silently once it is in view, and with sound once it is pressed', { timeout: 120_000 }, async () => {
+  const { app, page, marcus, chat, downloads } = await olenaInPlans();
+  await page.keyboard.press('Escape');
+  await marcus.file(chat, readFileSync(ROUND_FILE), ROUND);
+  // Few enough for the round to be drawn, and high enough for it to be out of sight.
+  for (const word of ['One', 'Two', 'Three']) await marcus.say(chat, `${word}\n`.repeat(16));
+  await openChat(page, 'Plans');
+  const round = page.getByRole('button', { name: 'Video message', exact: true });
+  const scroll = (top: number) => page.getByTestId('feed').evaluate((feed, to) => feed.scrollTo(0, to), top);
+  await round.waitFor();
+  await expect.poll(() => page.getByTestId('feed').evaluate((feed) => feed.scrollTop)).toBeGreaterThan(300);
+  expect(downloads()).toBe(0);
+
+  await scroll(0);
+  await expect.poll(() => player(page)).toEqual({ paused: false, muted: true, loop: true, moved: true });
+  await scroll(5000);
+  await expect.poll(() => player(page)).toMatchObject({ paused: true });
+  await scroll(0);
+  await expect.poll(() => player(page)).toMatchObject({ paused: false });
+
+  // Held in the middle, so that only a press can bring it to its start.
+  const position = () => video(page).evaluate((element: HTMLVideoElement) => element.currentTime);
+  for (const _ of [1, 2]) {
+    await video(page).evaluate((element: HTMLVideoElement) => void Object.assign(element, { playbackRate: 0, currentTime: 2 }));
+    await round.click();
+    await expect.poll(position).toBe(0);
+  }
+  await scroll(5000);
+  await page.getByTestId('feed').getByText('Three').hover();
+  expect(await player(page)).toMatchObject({ paused: false, muted: false });
+  expect([downloads(), decrypted(app, '.mp4').length]).toEqual([1, 1]);
+
+  await marcus.file(chat, Buffer.from('no video at all'), { ...ROUND, name: 'odd.mp4' });
+  await page.getByRole('button', { name: 'odd.mp4' }).waitFor();
+  await page.keyboard.press('Escape');
+  await expect.poll(() => decrypted(app, '.mp4')).toEqual([]);
+});
+
+test('the round recorder sends what camera and microphone give, and nothing that was cancelled', { timeout: 120_000 }, async () => {
+  // No button of the desktop leads to this screen.
+  const main = await buildWith('rounds', { 'mobile/src/app/entry.tsx': exportsOf('tests/rounds/entry.tsx') });
+  const { app, page, marcus, chat, uploads } = await olenaInPlans({ main, platform: 'darwin', microphone: 'tests/fixtures/speech.wav' });
+  await watchDevices(page);
+  const open = () => page.evaluate((id) => window.dispatchEvent(new CustomEvent('record-round', { detail: id })), chat);
+  const record = async () => {
+    await press(page, 'Start recording');
+    await page.getByText(/^Recording… 0:(0[2-9]|[1-5]\d)$/).waitFor();
+  };
+  app.setMediaAccess({ camera: 'not-determined' });
+  await open();
+  (await app.mediaRequests.next()).answer(false);
+  (await app.boxes.next()).answer('OK');
+  await sees(page, 'Allow the camera and microphone for Tessarine to record a round video.');
+  await press(page, 'Allow');
+  (await app.mediaRequests.next()).answer(true);
+  await record();
+  expect(await devicesOn(page)).toEqual(['audio', 'video']);
+  await press(page, 'Cancel');
+  await expect.poll(() => devicesOn(page)).toEqual([]);
+
+  await open();
+  await record();
+  await press(page, 'Stop and send');
+  const message = await marcus.hear();
+  const [name, thumb] = [/^round-\d{4}(-\d\d){5}\.mp4$/, /^data:image\/jpeg/].map((form) => expect.stringMatching(form));
+  expect(message.payload).toMatchObject({ type: 'video/mp4', round: true, name, thumb, h: 480 });
+  const file = await marcus.open(message);
+  expect(Buffer.from(file.subarray(4, 8)).toString()).toBe('ftyp');
+  expect(Math.max(...(await loudness(page, file)))).toBeGreaterThan(0.2);
+  await expect.poll(() => player(page)).toMatchObject({ paused: false, moved: true });
+  expect([uploads(), await devicesOn(page), app.pageErrors]).toEqual([1, [], []]);
+});

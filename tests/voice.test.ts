@@ -1,0 +1,216 @@
+import { readFileSync } from 'node:fs';
+import type { Locator, Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { t } from '../mobile/src/i18n';
+import { startApp } from './app';
+import { inside, press, sees, signIn, unlock } from './person';
+import { decrypted, devicesOn, likeness, loudness, olenaInPlans, openChat, watchDevices } from './recordings';
+
+const SPEECH = 'tests/fixtures/speech.wav';
+const HOLD = 'Hold to record a voice message';
+
+const status = (page: Page) => page.getByRole('timer');
+const recorded = (page: Page, seconds: number) =>
+  status(page)
+    .getByText(new RegExp(`^Recording… 0:(0[${seconds}-9]|[1-5]\\d)\\s+← slide to cancel$`))
+    .waitFor();
+
+/** Presses the voice button and keeps it down; the result slides the pointer that far to the left. */
+async function hold(page: Page, seconds = 1, within: Page | Locator = page): Promise<(left: number) => Promise<void>> {
+  const { x, y } = (await within.getByLabel(HOLD).boundingBox())!;
+  await page.mouse.move(x + 20, y + 20);
+  await page.mouse.down();
+  await recorded(page, seconds);
+  return (left) => page.mouse.move(x + 20 - left, y + 20);
+}
+
+async function speak(page: Page, within: Page | Locator = page): Promise<void> {
+  await hold(page, 1, within);
+  await page.mouse.up();
+}
+
+test('what is said into the microphone is what the colleague hears', { timeout: 120_000 }, async () => {
+  const { site, app, page, marcus, downloads } = await olenaInPlans({ microphone: SPEECH });
+  await watchDevices(page);
+  expect(await devicesOn(page)).toEqual([]);
+  await hold(page, 7);
+  expect(await devicesOn(page)).toEqual(['audio']);
+  await page.mouse.up();
+
+  const message = await marcus.hear();
+  const name = expect.stringMatching(/^voice-\d{4}(-\d\d){5}\.m4a$/);
+  expect(message.payload).toMatchObject({ t: 'file', type: 'audio/mp4', name });
+  const { secs } = message.payload as { secs: number };
+  const file = await marcus.open(message);
+  expect(Buffer.from(file.subarray(4, 8)).toString()).toBe('ftyp');
+  const [spoken, heard] = await Promise.all([loudness(page, readFileSync(SPEECH)), loudness(page, file)]);
+  expect(likeness(spoken, heard)).toBeGreaterThan(0.65);
+  expect(likeness(spoken.toReversed(), heard)).toBeLessThan(0.65);
+  expect(await devicesOn(page)).toEqual([]);
+
+  await using his = await startApp({ site });
+  await signIn(his.page, site, 'marcus');
+  await openChat(his.page, 'Plans');
+  const time = (text: string) => his.page.getByTestId('feed').getByText(text, { exact: true }).waitFor();
+  const length = `0:${String(secs).padStart(2, '0')}`;
+  const player = () =>
+    his.page.locator('audio').evaluate(({ ended, paused, currentTime }: HTMLAudioElement) => ({ ended, paused, currentTime }));
+  await time(length);
+  // The one download so far is the script's.
+  expect(downloads()).toBe(1);
+  await press(his.page, 'Play');
+  await time('0:02');
+  await press(his.page, 'Pause');
+  await time(length);
+  expect(await player()).toMatchObject({ paused: true, ended: false });
+  await press(his.page, 'Play');
+  await expect.poll(player, { timeout: 30_000 }).toMatchObject({ ended: true });
+  await press(his.page, 'Play');
+  await time('0:01');
+  expect([downloads(), decrypted(his, '.m4a').length]).toEqual([2, 1]);
+  await his.page.keyboard.press('Escape');
+  await expect.poll(() => decrypted(his, '.m4a')).toEqual([]);
+  expect([...app.pageErrors, ...his.pageErrors]).toEqual([]);
+});
+
+test(
+  'a recording ends unsent by a slide, by Escape, with the window and with a lock; five minutes send it',
+  { timeout: 120_000 },
+  async () => {
+    const { app, page, marcus, uploads } = await olenaInPlans({ time: Date.now() });
+    await watchDevices(page);
+    const cancels: Record<string, (slide: (left: number) => Promise<void>) => Promise<unknown>> = {
+      async slide(slide) {
+        await slide(81);
+        await sees(page, 'Release to cancel');
+      },
+      escape: () => page.keyboard.press('Escape'),
+      async hide() {
+        app.window.minimize();
+        await status(page).waitFor({ state: 'detached' });
+        app.window.restore();
+      },
+      async lock() {
+        app.lockScreen();
+        await expect.poll(() => devicesOn(page)).toEqual([]);
+        await page.mouse.up();
+        await unlock(page);
+        await inside(page);
+        await openChat(page, 'Plans');
+      },
+    };
+    for (const [name, cancel] of Object.entries(cancels)) {
+      await cancel(await hold(page));
+      await page.mouse.up();
+      await expect.poll(() => devicesOn(page), { message: name }).toEqual([]);
+    }
+
+    const slide = await hold(page);
+    await slide(200);
+    await slide(80);
+    await page.mouse.up();
+    await marcus.hear();
+    expect(uploads()).toBe(1);
+
+    await page.getByLabel(HOLD).focus();
+    await page.keyboard.down(' ');
+    await recorded(page, 1);
+    await page.clock.fastForward('05:00');
+    expect((await marcus.hear()).payload).toMatchObject({ secs: 300 });
+    await page.keyboard.up(' ');
+    expect([uploads(), await devicesOn(page)]).toEqual([2, []]);
+  },
+);
+
+test('a recording that could not be sent waits through a lock, and goes with the sign-in', { timeout: 120_000 }, async () => {
+  const { site, app, page, marcus, chat } = await olenaInPlans();
+  const question = await marcus.say(chat, 'How is the pump?');
+  const waiting = page.getByRole('group', { name: 'Voice message' });
+  site.control.rule({ method: 'POST', path: '/files$', status: 503, times: 0 });
+  await page.getByTestId('feed').getByText('How is the pump?').hover();
+  await press(page, 'Reply');
+  await speak(page);
+  await waiting.waitFor();
+  const error = page.getByText('Try again', { exact: false }).and(page.getByText(/\.$/));
+  await error.waitFor();
+  await press(page, 'Cancel');
+  await speak(page);
+  await waiting.nth(1).getByLabel('Discard the recording').click();
+
+  app.lockScreen();
+  await unlock(page);
+  await inside(page);
+  await openChat(page, 'Plans');
+  await press(page, 'Try again');
+  await error.waitFor();
+  site.control.clearRules();
+  await press(page, 'Try again');
+  const message = await marcus.hear();
+  expect(message.reply_to).toBe(question);
+  expect((await loudness(page, await marcus.open(message))).length).toBeGreaterThan(0);
+  await waiting.waitFor({ state: 'detached' });
+  await error.waitFor({ state: 'detached' });
+  expect(await marcus.read(chat)).toHaveLength(2);
+
+  site.control.rule({ method: 'POST', path: '/files$', cut: true });
+  await speak(page);
+  await waiting.waitFor();
+  site.control.changeUser('olena', { end_sessions: true });
+  await signIn(page, site);
+  await openChat(page, 'Plans');
+  await page.getByLabel(HOLD).waitFor();
+  expect(await waiting.count()).toBe(0);
+});
+
+test('a refused microphone is told; a recording in a thread stays in it, with what it answers', async () => {
+  const { app, page, marcus, chat } = await olenaInPlans({ platform: 'darwin' });
+  app.setMediaAccess({ microphone: 'not-determined' });
+  await press(page, HOLD);
+  (await app.mediaRequests.next()).answer(false);
+  (await app.boxes.next()).answer('OK');
+  await sees(page, 'Allow the microphone for Tessarine to record a voice message.');
+  app.setMediaAccess({ microphone: 'granted' });
+
+  const root = await marcus.say(chat, 'The roof');
+  const answer = await marcus.say(chat, 'Slate or tin?', { thread: root });
+  await page.getByTestId('feed').getByText('Replies: 1').click();
+  const thread = page.locator('[data-route=Thread]');
+  await thread.getByText('Slate or tin?').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Reply', exact: true }).click();
+  await speak(page, thread);
+  await thread.getByLabel('Play').waitFor();
+  expect((await marcus.read(chat, `thread=${root}`)).at(-1)).toMatchObject({ thread_root_id: root, reply_to: answer });
+  await thread.getByText('Replying to').waitFor({ state: 'detached' });
+  expect(await thread.getByLabel('Message', { exact: true }).evaluate((field) => field === document.activeElement)).toBe(true);
+});
+
+test('a recording that is no sound becomes a file to save, and leaves no copy', async () => {
+  const { site, app, page, marcus, chat } = await olenaInPlans();
+  await marcus.file(chat, Buffer.from('no sound at all'), { name: 'odd.m4a', type: 'audio/mp4', image: false, secs: 3 });
+  site.control.rule({ method: 'GET', path: '/files/', status: 503 });
+  await press(page, 'Play');
+  await page.getByText(/Try again/).waitFor();
+  await press(page, 'Play');
+  await press(page, 'odd.m4a');
+  const saved = `${app.profile}/saved.bin`;
+  (await app.saveDialogs.next()).answer(saved);
+  await expect.poll(() => decrypted(app, 'saved.bin')).toHaveLength(1);
+  await page.keyboard.press('Escape');
+  await expect.poll(() => decrypted(app, '.m4a')).toEqual([]);
+  expect(readFileSync(saved, 'utf8')).toBe('no sound at all');
+});
+
+test('a topic that is closed in the middle of a recording ends it', async () => {
+  const { page, marcus, chat, uploads } = await olenaInPlans();
+  const path = `/api/conversations/${chat}`;
+  await marcus.line.post(`${path}/forum`, { on: true });
+  const { id } = await marcus.line.post<{ id: string }>(`${path}/topics`, { title: 'Roof', icon: '📌' });
+  await page.getByText('Roof', { exact: true }).click();
+  await watchDevices(page);
+  await hold(page);
+  await marcus.line.post(`${path}/topics/${id}/close`, {});
+  // Once as the error, once in the composer's place.
+  await page.getByText(t('topic_closed_notice')).nth(1).waitFor();
+  await page.mouse.up();
+  expect([await devicesOn(page), uploads()]).toEqual([[], 0]);
+});
