@@ -58,6 +58,8 @@ test('a text is sent once or comes back, whatever happens on its way', async () 
   await using team = await startTeam();
   const { site, app, page, olena, marcus } = team;
   const { rule, held, release } = site.control;
+  // Her other device would take failures that are meant for the window.
+  olena.close();
   const chat = await marcus.newGroup('Plans', ['olena']);
   await marcus.say(chat, 'Hello');
   const sending = { user: olena.id, method: 'POST', path: '/messages$' } as const;
