@@ -121,7 +121,10 @@ export async function startEdge(host: EdgeHost): Promise<Edge> {
           if (ws.readyState === ws.OPEN) for (const piece of pack(frame)) ws.send(piece);
         };
         ws.on('error', () => {});
-        ws.on('message', unpacker<Frame>((frame) => page.frame(frame, link)));
+        ws.on(
+          'message',
+          unpacker<Frame>((frame) => page.frame(frame, link)),
+        );
         ws.on('close', () => page.gone(link));
         page.linked(link);
       });

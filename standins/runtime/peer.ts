@@ -1,7 +1,15 @@
 // One end of the bridge between the page's two worlds. It runs as text: it may use nothing outside itself.
 
 export type Fn = (...args: unknown[]) => unknown;
-type Note = { call?: number; drop?: number; args?: unknown[]; id?: number; ok?: unknown; error?: string; answer?: { ok?: unknown; error?: string } };
+type Note = {
+  call?: number;
+  drop?: number;
+  args?: unknown[];
+  id?: number;
+  ok?: unknown;
+  error?: string;
+  answer?: { ok?: unknown; error?: string };
+};
 interface Peer {
   keep(value: Fn): number;
   call(id: number, ...args: unknown[]): unknown;

@@ -95,3 +95,8 @@ it('tells photos from files among those picked or dropped for Telegram', async (
   const unreadable = { name: 'film.mov', size: DROP_COPY_MAX + 1 } as File;
   await expect(localMediaFromDrop(unreadable)).rejects.toMatchObject({ name: 'DropTooLargeError', fileName: 'film.mov' });
 });
+
+it.for([0, 1, 3 * 1024 * 1024 + 1])('reads an object of %i bytes whole', async (size) => {
+  const bytes = Uint8Array.from({ length: size }, (_, at) => at % 251);
+  expect(Buffer.compare(await nativeFiles.read(URL.createObjectURL(new Blob([bytes])), size), bytes)).toBe(0);
+});
