@@ -55,9 +55,7 @@ export function colorsOf(scheme: ColorScheme): Palette {
   return palette;
 }
 
-// One query for all: nearly every view asks, several times at each drawing.
-let lightQuery: MediaQueryList | undefined;
-const lightSystem = () => (lightQuery ??= matchMedia('(prefers-color-scheme: light)'));
+const lightSystem = () => matchMedia('(prefers-color-scheme: light)');
 const systemScheme = () => (lightSystem().matches ? 'light' : 'dark');
 function watchSystem(listener: () => void) {
   const query = lightSystem();
