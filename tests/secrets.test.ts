@@ -9,7 +9,7 @@ import { Colleague } from '../standins/site/colleague';
 import { type RunningSite, startSite } from '../standins/site/server';
 import { addUser, emptyState } from '../standins/site/state';
 import { startApp } from './app';
-import { PASSWORD, press, sees, signIn } from './person';
+import { PASSWORD, press, sees, signIn, unlock } from './person';
 
 declare const tessarine: DesktopBridge;
 
@@ -245,4 +245,60 @@ test('the form stays while it sends, sends once, and its password leaves the cli
   await inFeed(page, 'Elsewhere');
   await app.quit();
   await expect.poll(() => app.desk.clipboard).toBe('');
+});
+
+test('a lock in the middle loses neither the password nor the news of a failure', slow, async () => {
+  await using site = await office('Olena', 'Marcus', 'Priya');
+  await using app = await startApp({ site });
+  const { page } = app;
+  await signIn(page, site, 'olena');
+  await site.colleague('priya');
+  const marcus = await site.colleague('marcus');
+  const chat = await marcus.newGroup('Keys', ['olena', 'priya']);
+  await marcus.line.post(`/api/conversations/${chat}/forum`, { on: true });
+  await openChat(page, 'Keys');
+  await page.getByText('General', { exact: true }).click();
+  await newSecret(page);
+  await page.getByLabel('Secret text').fill(TEXT);
+  await press(page, 'Generate');
+  const words = await password(page).inputValue();
+  const lock = async () => {
+    app.lockScreen();
+    await sees(page, 'Unlock');
+    for (const secret of [words, 'The safe']) expect(await page.content()).not.toContain(secret);
+  };
+  const sendAndLock = async (answer: object) => {
+    site.control.rule({ method: 'POST', path: '^/api/messages$', hold: 'copy', ...answer });
+    await press(page, 'Encrypt and send');
+    await site.control.held('copy');
+    await lock();
+  };
+
+  await sendAndLock({ status: 409, body: { error: 'too_many_active' } });
+  site.control.release('copy');
+  await unlock(page);
+  await sees(page, 'You have too many active secrets. End some first.');
+  expect([await page.getByLabel('Secret text').inputValue(), await password(page).inputValue()]).toEqual([TEXT, words]);
+
+  // Back before the end, the user finds the form as busy as it was; the last copy goes behind the lock.
+  await sendAndLock({});
+  await unlock(page);
+  await sees(page, 'Encrypting for 1 of 2…');
+  await press(page, 'Back');
+  await lock();
+  site.control.release('copy');
+  await expect.poll(() => site.state.secrets.size, { timeout: 40_000 }).toBe(2);
+  await unlock(page);
+  await sees(page, words);
+  expect(await marcus.openSecret((await cardOf(marcus, chat)).id, words)).toEqual({ kind: 'text', text: TEXT });
+
+  // Once seen, it is gone.
+  await press(page, 'Done');
+  await inFeed(page, /^Opened \d.* · until /);
+  await lock();
+  await unlock(page);
+  await openChat(page, 'Keys');
+  await page.getByText('General', { exact: true }).click();
+  await newSecret(page);
+  expect([await password(page).inputValue(), app.pageErrors]).toEqual(['', []]);
 });
