@@ -10,6 +10,7 @@ import { type RunningSite, startSite } from '../standins/site/server';
 import { addUser, emptyState } from '../standins/site/state';
 import { startApp } from './app';
 import { PASSWORD, press, sees, signIn, unlock } from './person';
+import { startTeam } from './team';
 
 declare const tessarine: DesktopBridge;
 
@@ -153,7 +154,8 @@ test('a secret file comes out byte for byte, both ways, and leaves no copy behin
   const marcus = await site.colleague('marcus');
   const chat = await marcus.newDirect('olena');
   const theirs = randomBytes(3 * 65_536);
-  await marcus.secret(chat, WORDS, { name: 'Ключі.bin', type: 'application/octet-stream', bytes: theirs });
+  // With a mark that would turn its ending around.
+  await marcus.secret(chat, WORDS, { name: 'Ключі\u202E.bin', type: 'application/octet-stream', bytes: theirs });
   await openChat(page, 'Marcus');
   const open = async () => {
     await press(page, 'Enter the password');
@@ -245,6 +247,22 @@ test('the form stays while it sends, sends once, and its password leaves the cli
   await inFeed(page, 'Elsewhere');
   await app.quit();
   await expect.poll(() => app.desk.clipboard).toBe('');
+});
+
+test('a card offers no more than its reader can do', slow, async () => {
+  await using team = await startTeam();
+  const { site, page, marcus } = team;
+  const chat = await marcus.newGroup('Keys', ['olena']);
+  for (let sends = 0; sends < 2; sends++) await marcus.secret(chat, WORDS, TEXT);
+  // The first was for somebody else.
+  [...site.state.secrets.values()][0]!.recipient = site.control.addUser({ login: 'priya', name: 'Priya', password: PASSWORD });
+  const detail = await team.olena.line.detail(chat);
+  // A key that she doesn't have: she can't write here.
+  site.control.rule({ path: `/conversations/${chat}$`, status: 200, body: { ...detail, epoch: detail.epoch + 1 }, times: 0 });
+  await openChat(page, 'Keys');
+  await inFeed(page, 'Not addressed to you');
+  await inFeed(page, /^Not opened yet · until /);
+  expect([await buttons(page, 'Enter the password'), await buttons(page, 'Cancel')]).toEqual([0, 1]);
 });
 
 test('a lock in the middle loses neither the password nor the news of a failure', slow, async () => {
