@@ -5,7 +5,15 @@ import type { Frame } from './ports';
 import { pack, unpack } from './wire';
 
 type Fn = (...args: unknown[]) => unknown;
-type Note = { call?: number; args?: unknown[]; id?: number; ok?: unknown; error?: string; answer?: { ok?: unknown; error?: string } };
+type Note = {
+  call?: number;
+  args?: unknown[];
+  id?: number;
+  drop?: number;
+  ok?: unknown;
+  error?: string;
+  answer?: { ok?: unknown; error?: string };
+};
 interface Peer {
   keep(value: Fn): number;
   call(id: number, ...args: unknown[]): unknown;
@@ -22,6 +30,8 @@ export interface Shared {
 /** A two-way object bridge over synchronous events: plain values are cloned, functions and promises become proxies. */
 function peer(mine: string, theirs: string): Peer {
   const kept = new Map<number, Fn>();
+  // As in the real runtime, a function lives no longer than its proxy: an upload's listener holds the whole file.
+  const unused = new FinalizationRegistry<number>((drop) => tell({ drop }));
   const promised = new Map<number, { done: Fn; fail: Fn }>();
   let count = 0;
   let answer: Note['answer'];
@@ -46,7 +56,11 @@ function peer(mine: string, theirs: string): Peer {
     if (Array.isArray(v)) return v.map((item) => into(item));
     if (!plain(v)) return v;
     const { $fn, $promise } = v as { $fn?: number; $promise?: number };
-    if ($fn) return (...args: unknown[]) => tell({ call: $fn, args: args.map((item) => out(item)) });
+    if ($fn) {
+      const proxy = (...args: unknown[]) => tell({ call: $fn, args: args.map((item) => out(item)) });
+      unused.register(proxy, $fn);
+      return proxy;
+    }
     if ($promise) return new Promise((done, fail) => promised.set($promise, { done, fail }));
     return each(v, into);
   };
@@ -63,6 +77,8 @@ function peer(mine: string, theirs: string): Peer {
     const note = (event as CustomEvent<Note>).detail;
     if (note.answer) {
       answer = note.answer;
+    } else if (note.drop) {
+      kept.delete(note.drop);
     } else if (note.id) {
       const waiting = promised.get(note.id);
       promised.delete(note.id);
