@@ -200,7 +200,14 @@ test('a secret file comes out byte for byte, both ways, and leaves no copy behin
   const ours = randomBytes(200_001);
   await chooseFile(page, 'plan.pdf', ours);
   await page.getByLabel('Note (optional)').fill('Second floor');
+  // A lock takes the form away before the file is read.
+  site.control.rule({ path: '/secret-line$', hold: 'line' });
   await press(page, 'Encrypt and send');
+  await site.control.held('line');
+  app.lockScreen();
+  await sees(page, 'Unlock');
+  site.control.release('line');
+  await unlock(page);
   await sees(page, 'Sent. The password:');
   const secret = await marcus.openSecret((await cardOf(marcus, chat)).id, WORDS);
   if (secret.kind !== 'file') throw new Error('not a file');

@@ -1,6 +1,6 @@
 import { useEffect, useState, type ReactNode } from 'react';
 import { navigationRef } from '../../../app/navigation-ref';
-import { services, sessionReady } from '../../../app/services';
+import { sessionReady } from '../../../app/services';
 import { sizeLabel } from '../../../core/labels';
 import { generateStrongPassword } from '../../../crypto';
 import { copyForAMinute } from '../../../desktop/clipboard';
@@ -76,7 +76,7 @@ function SecretForm({ conversation, secret, draft, onDraft }: SecretFormProps) {
   const state = useStore(secret.state, (value) => value);
   const [file, setFile] = useState<OutgoingFile | null>(null);
   const [shown, setShown] = useState(false);
-  useEffect(() => (file ? () => void services().files.discard(file.uri) : undefined), [file]);
+  useEffect(() => (file ? () => secret.discard(file) : undefined), [file, secret]);
 
   const { mode, text, note, password, ttl } = draft;
   const busy = state.step === 'sending';

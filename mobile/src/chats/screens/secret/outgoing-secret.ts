@@ -90,6 +90,17 @@ export class OutgoingSecret {
     }
   }
 
+  /** Lets go of a picked file, once no send needs it any more. */
+  discard(file: SecretFile): void {
+    const unlessSending = () => {
+      if (this.state.get().step === 'sending') return;
+      stop();
+      void services().files.discard(file.uri);
+    };
+    const stop = this.state.subscribe(unlessSending);
+    unlessSending();
+  }
+
   /** The user has left its screen. */
   forget(): void {
     if (unseen === this) unseen = null;
