@@ -5,7 +5,7 @@ import os from 'node:os';
 import path from 'node:path';
 import { takeLock } from './lock';
 import { onOrder, show } from './native';
-import { MACHINE, on, settings } from './settings';
+import { on, settings } from './settings';
 
 /** An event that a listener may prevent; true when none did. */
 export function allowed(emitter: EventEmitter, name: string, details: object = {}, ...args: unknown[]): boolean {
@@ -35,9 +35,9 @@ function ownPackage(): { folder: string; name: string; version: string } {
 const own = ownPackage();
 const systemHome = (): string =>
   process.env.XDG_CONFIG_HOME ??
-  (MACHINE === 'darwin'
+  (os.platform() === 'darwin'
     ? path.join(os.homedir(), 'Library/Application Support')
-    : MACHINE === 'win32'
+    : os.platform() === 'win32'
       ? (process.env.APPDATA ?? os.homedir())
       : path.join(os.homedir(), '.config'));
 

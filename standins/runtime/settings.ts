@@ -33,8 +33,6 @@ export interface Settings {
 
 export const settings: Settings = JSON.parse(process.env[SETTINGS] ?? '{}') as Settings;
 
-/** What this computer really is: `os.platform()` only repeats the pretended one. */
-export const MACHINE = process.platform;
 // Before any module asks.
 if (settings.platform) Object.defineProperty(process, 'platform', { value: settings.platform });
 
