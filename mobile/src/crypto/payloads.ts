@@ -58,6 +58,9 @@ export function validPoll(value: object): boolean {
   );
 }
 
+/** These turn letters around: with one of them a program's name reads as if it ended in ".pdf". */
+const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g;
+
 const isText = (value: unknown) => typeof value === 'string';
 const isAbove = (value: unknown) => Number.isFinite(value) && (value as number) > 0;
 
@@ -89,7 +92,7 @@ export function asPayload(value: unknown): MessagePayload | null {
     case 'file':
     case 'image':
       return isText(payload['name']) && isText(payload['type']) && isText(payload['key']) && typeof payload['size'] === 'number'
-        ? clean(payload)
+        ? clean({ ...payload, name: payload['name'].replace(REORDERING, '_') })
         : null;
     case 'poll':
       return validPoll(payload) ? clean({ ...payload }) : null;
