@@ -5,7 +5,15 @@ import type { Frame } from './ports';
 import { pack, unpack } from './wire';
 
 type Fn = (...args: unknown[]) => unknown;
-type Note = { call?: number; args?: unknown[]; id?: number; ok?: unknown; error?: string; answer?: { ok?: unknown; error?: string } };
+type Note = {
+  call?: number;
+  args?: unknown[];
+  id?: number;
+  drop?: number;
+  ok?: unknown;
+  error?: string;
+  answer?: { ok?: unknown; error?: string };
+};
 interface Peer {
   keep(value: Fn): number;
   call(id: number, ...args: unknown[]): unknown;

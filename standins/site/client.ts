@@ -96,7 +96,7 @@ export class SiteSocket {
     this.socket = new WebSocket(address, { origin });
     this.socket.on('message', (text) => {
       const frame = JSON.parse(String(text)) as Frame;
-      if (typeof frame.data === 'string') frame.data = JSON.parse(frame.data);
+      if (typeof frame.data === 'string' && frame.event !== 'pusher:error') frame.data = JSON.parse(frame.data);
       this.frames.push(frame);
       this.wake();
     });
@@ -120,8 +120,12 @@ export class SiteSocket {
     this.wake();
   }
 
+  send(text: string): void {
+    this.socket.send(text);
+  }
+
   say(event: string, data: unknown, channel?: string): void {
-    this.socket.send(JSON.stringify({ event, data, ...(channel ? { channel } : {}) }));
+    this.send(JSON.stringify({ event, data, ...(channel ? { channel } : {}) }));
   }
 
   /** The next frame of this event, past or to come; others stay. */

@@ -1,5 +1,5 @@
 import type { SiteSocket } from './client';
-import type { ColleagueLine, OpenedMessage } from './colleague-line';
+import { type ColleagueLine, type OpenedMessage, Refused } from './colleague-line';
 import type { Id } from './state';
 
 export type Heard = OpenedMessage;
@@ -40,7 +40,7 @@ export class ColleagueEars {
     // The site closes sockets that fall silent.
     const beat = setInterval(() => socket.say('pusher:ping', {}), BEAT_MS).unref();
     try {
-      for (;;) await this.#take((await socket.next('chat')).data as ChatEvent);
+      for (;;) await this.#take((await socket.next('chat')).data as ChatEvent).catch((failure: Error) => this.#complain(failure));
     } catch {
       // The connection is gone: a new one follows below.
     } finally {
@@ -49,7 +49,9 @@ export class ColleagueEars {
     while (!this.#closed) {
       try {
         return await this.open();
-      } catch {
+      } catch (failure) {
+        // The password was changed: more tries would lock its owner out.
+        if (failure instanceof Refused && failure.code === 'invalid_credentials') return this.#complain(failure);
         await new Promise((done) => setTimeout(done, 500).unref());
       }
     }
@@ -66,7 +68,7 @@ export class ColleagueEars {
   }
 
   #complain(failure: Error): void {
-    if (!this.#closed) console.error(`${this.line.user.login} could not answer: ${failure.message}`);
+    if (!this.#closed) console.error(`${this.line.user.login} could not follow: ${failure.message}`);
   }
 
   async hear(matches: (message: Heard) => boolean = () => true): Promise<Heard> {

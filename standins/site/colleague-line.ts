@@ -77,8 +77,8 @@ export class ColleagueLine implements SecretApi {
 
   async #ask(send: () => Promise<Answer>): Promise<Answer> {
     let answer = await send();
-    if (answer.status === 401) {
-      // Tests move the clock past the end of every session.
+    if (answer.status === 401 || answer.status === 419) {
+      // Tests move the clock past the end of every session. A POST learns of that by its token.
       await this.#signIn();
       answer = await send();
     }

@@ -86,6 +86,7 @@ test('a colleague comes back after a lost connection and a lost session', async 
   const chat = await anna!.newDirect('boris');
   site.control.realtime({ drop: true, user: 'boris' });
   site.control.moveClock(13 * 3600);
+  await anna!.pin(chat, null);
   await anna!.say(chat, 'Still there?');
   const heard = boris!.hear(({ payload }) => payload?.t === 'text' && payload.text === 'Hello again');
   // A message during the gap is not repeated, as for every client: the next one is heard.

@@ -176,8 +176,8 @@ export class Colleague {
   vote = (chat: Id, message: Id, options: number[]) => this.#change(chat, message, 'vote', { options });
   closePoll = (chat: Id, message: Id) => this.#change(chat, message, 'close-poll');
 
-  async markRead(chat: Id, message: Id): Promise<void> {
-    await this.line.post(`/api/conversations/${chat}/read`, { message_id: message });
+  async markRead(chat: Id, message: Id, topic: Id | null = null): Promise<void> {
+    await this.line.post(`/api/conversations/${chat}${topic ? `/topics/${topic}` : ''}/read`, { message_id: message });
   }
 
   async pin(chat: Id, message: Id | null): Promise<void> {
@@ -187,10 +187,15 @@ export class Colleague {
   /** Shows the others of the chat that this person is writing. */
   typing = (chat: Id): Promise<void> => this.#ears.typing(chat);
 
-  /** Reads every new message and answers it; without a function of its own with the same text. */
-  answer(reply: (message: Heard) => string | null = ({ payload }) => (payload?.t === 'text' ? payload.text : null), pause = 0): () => void {
+  /** Reads every new message, unless `away`, and answers it; without a function of its own with the same text. */
+  answer(
+    reply: (message: Heard) => string | null = ({ payload }) => (payload?.t === 'text' ? payload.text : null),
+    pause = 0,
+    away = () => false,
+  ): () => void {
     return this.#ears.listen(async (message) => {
-      await this.markRead(message.conversation_id, message.id);
+      if (away()) return;
+      await this.markRead(message.conversation_id, message.id, message.topic_id);
       const text = reply(message);
       if (text === null) return;
       await this.typing(message.conversation_id);

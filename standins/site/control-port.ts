@@ -1,5 +1,6 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
 import type { Control } from './control';
 import { hashOf } from './sessions';
 
@@ -10,15 +11,13 @@ export async function openControlPort(control: Control, key: string, port = 0): 
       response.writeHead(status, { 'content-type': 'application/json' });
       response.end(JSON.stringify(body));
     };
-    const chunks: Buffer[] = [];
-    for await (const chunk of request as AsyncIterable<Buffer>) chunks.push(chunk);
     const given = request.headers['x-control-key'];
     if (request.headers.origin !== undefined || typeof given !== 'string' || hashOf(given) !== hashOf(key))
       return answer(403, { error: 'forbidden' });
     const name = (request.url ?? '').slice(1) as keyof Control;
     if (request.method !== 'POST' || !Object.hasOwn(control, name)) return answer(404, { error: 'not_found' });
     try {
-      const args = JSON.parse(Buffer.concat(chunks).toString('utf8') || '[]') as unknown[];
+      const args = JSON.parse((await text(request)) || '[]') as unknown[];
       const result: unknown = await (control[name] as (...args: unknown[]) => unknown)(...args);
       answer(200, { result: result ?? null });
     } catch (error) {

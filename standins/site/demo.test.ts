@@ -1,9 +1,21 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { serialize } from 'node:v8';
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { ChatKeys, type MessagePayload, decryptFile, decryptPayload, unwrapUserKey } from '../../mobile/src/crypto';
+import { SiteClient } from './client';
 import { Colleague } from './colleague';
 import { demoLogins, demoState } from './demo';
+import { GROUPS } from './demo/chats-groups';
+import { SEALED_AT, untilNow } from './demo/clock';
 import { startColleagues } from './demo/live';
+import { pastOf } from './demo/past';
+import { byLogin, passwordOf } from './demo/people';
+import { createRandom } from './demo/random';
+import { readScript } from './demo/script';
+import { sourceStamp } from './demo/stamp';
+import { ICONS } from './routes/topics';
 import { startSite } from './server';
 import type { Conversation, Message, State } from './state';
 
@@ -43,6 +55,11 @@ test('the demo opens for its people, and says nothing to the site', async () => 
   expect(opened.filter(({ payload }) => payload === null)).toEqual([]);
   expect(opened.length).toBeGreaterThan(14_000);
   expect(new Set(opened.flatMap(({ payload }) => payload?.t ?? []))).toEqual(new Set(['text', 'image', 'file', 'poll']));
+  const edited = opened.filter(({ message }) => message.edited_at !== null);
+  expect(edited.length).toBeGreaterThan(0);
+  for (const { message, payload } of edited) expect(payload).toMatchObject({ history: [{ at: message.created_at }] });
+  // Or a topic could not be renamed.
+  expect(ICONS).toEqual(expect.arrayContaining(GROUPS.flatMap(({ topics = [] }) => topics.map(({ icon }) => icon))));
 
   const seen = serialize(state);
   const texts = opened
@@ -61,14 +78,52 @@ test('the demo opens for its people, and says nothing to the site', async () => 
   }
 }, 60_000);
 
-test('the demo lives until now, whenever it is started', async () => {
-  const later = await demoState(NOW + 5 * 86_400 + 7200);
-  const newest = (of: State) => Math.max(...[...of.conversations.values()].map(({ messages }) => messages.at(-1)!.created_at));
-  expect(newest(later) - newest(state)).toBe(5 * 86_400 + 7200);
-  for (const { messages } of later.conversations.values())
-    expect(messages).toEqual(messages.toSorted((one, other) => one.created_at - other.created_at));
-  const hour = (of: State) => new Date([...of.conversations.values()][0]!.messages[5000]!.created_at * 1000).getHours();
-  expect(hour(later)).toBe(hour(state));
+test('the demo keeps its order at any hour and in any zone, and has lived until now', async () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv('TZ', 'UTC');
+  const { conversations } = await demoState(SEALED_AT);
+  const written = [...conversations.values()].flatMap(({ messages }) => messages.map(({ created_at }) => created_at));
+  const times = [...new Set(written)].sort((one, other) => one - other);
+  const yesterday = times.findLast((time) => time < SEALED_AT - 18 * 3600)!;
+  for (const zone of ['UTC', 'Pacific/Kiritimati', 'Pacific/Pago_Pago', 'Asia/Kathmandu']) {
+    vi.stubEnv('TZ', zone);
+    for (let now = NOW; now < NOW + 86_400; now += 1800) {
+      const move = untilNow(now);
+      const moved = times.map(move);
+      expect({
+        now,
+        zone,
+        rising: moved.every((time, at) => time > (moved[at - 1] ?? 0)),
+        fresh: moved.at(-1)! < now && moved.at(-1)! > now - 300,
+        hour: new Date(move(yesterday) * 1000).getHours(),
+      }).toEqual({ now, zone, rising: true, fresh: true, hour: new Date(yesterday * 1000).getUTCHours() });
+    }
+  }
+});
+
+test('a script gives the same times in any zone', () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const timesIn = (zone: string) => {
+    vi.stubEnv('TZ', zone);
+    const [plan, random] = [GROUPS[0]!, createRandom(1)];
+    return [...readScript(plan.script, SEALED_AT, random).rows, ...pastOf(plan, 100, SEALED_AT, undefined, random)].map(({ at }) => at);
+  };
+  expect(timesIn('Pacific/Kiritimati')).toEqual(timesIn('Pacific/Pago_Pago'));
+});
+
+test('a sealed demo is known by all the code that made it', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'stamp-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  await mkdir(join(folder, 'formats'));
+  const stampAfter = async (name: string, text: string) => {
+    await writeFile(join(folder, name), text);
+    return sourceStamp(join(folder, 'demo.ts'));
+  };
+  await stampAfter('demo.ts', "import {\n  seal,\n} from './formats';");
+  await stampAfter('formats/index.ts', "export * from './labels';");
+  const first = await stampAfter('formats/labels.ts', "import '../demo';");
+  expect(await stampAfter('other.ts', '')).toBe(first);
+  expect(await stampAfter('formats/labels.ts', "import '../demo'; export const LABEL = 2;")).not.toBe(first);
 });
 
 test('people of the demo answer what is meant for them', async () => {
@@ -88,6 +143,13 @@ test('people of the demo answer what is meant for them', async () => {
     kind: 'text',
     text: expect.stringContaining('31, 7, 22'),
   });
+
+  // With Daniel at a window his script neither reads nor answers; Sofia's, asked after him, does.
+  await new SiteClient(site.port, site.publicOrigin).signIn('daniel', passwordOf('daniel'), () => site.control.code('daniel'));
+  const since = site.control.log().at(-1)!.n;
+  await marcus.say(await marcus.chat('daniel'), 'Hello again');
+  expect((await ask('sofia', 'Hello'))[0]).toBe('sofia');
+  expect(site.control.log(since).filter(({ user, method }) => user === byLogin('daniel').id && method === 'POST')).toEqual([]);
   marcus.close();
   stop();
   await site.close();

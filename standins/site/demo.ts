@@ -1,15 +1,16 @@
-import { createHash } from 'node:crypto';
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { deserialize, serialize } from 'node:v8';
-import * as labels from '../../mobile/src/crypto/labels';
 import { GROUPS } from './demo/chats-groups';
 import { DIRECT } from './demo/chats-people';
+import { SEALED_AT, untilNow } from './demo/clock';
+import { ROUND_FILE } from './demo/contents';
+import { redateEdits } from './demo/edits';
 import { PEOPLE, passwordOf, secretOf } from './demo/people';
 import { portrait } from './demo/portraits';
 import { newKeyRecord, sealChat } from './demo/seal';
-import { ENGLISH } from './demo/talk-english';
-import { UKRAINIAN } from './demo/talk-ukrainian';
+import { sourceStamp } from './demo/stamp';
 import { createIds } from './ids';
 import { shiftTimes } from './snapshot';
 import { type AlertRecord, type Seconds, type State, type User, addUser, emptyState } from './state';
@@ -101,45 +102,30 @@ async function sealDemo(now: Seconds): Promise<State> {
   return state;
 }
 
-/** Raised whenever the same people and texts would be sealed into something else. */
-const FORMAT = 1;
-const stamp = createHash('sha256')
-  .update(JSON.stringify([FORMAT, labels, PEOPLE, OTHERS, GROUPS, DIRECT, ENGLISH, UKRAINIAN]))
-  .digest('hex')
-  .slice(0, 16);
+const CACHE = path.join('.cache', 'demo');
+const stamp = sourceStamp('standins/site/demo.ts', [ROUND_FILE, 'package-lock.json']);
 
-interface Snapshot {
-  sealedAt: Seconds;
-  state: State;
-}
-
-async function readSnapshot(file: string): Promise<Snapshot | null> {
+/** Sealed once and kept, until a line of the code that made it changes. */
+async function sealedDemo(): Promise<State> {
+  const file = path.join(CACHE, stamp);
   try {
-    return deserialize(await readFile(file)) as Snapshot;
+    return deserialize(await readFile(file)) as State;
   } catch {
     // Missing or damaged: it is made anew.
-    return null;
   }
+  const state = await sealDemo(SEALED_AT);
+  await mkdir(CACHE, { recursive: true });
+  for (const name of await readdir(CACHE)) if (!name.startsWith(stamp)) await rm(path.join(CACHE, name), { force: true });
+  // Several tests may be sealing at once.
+  const part = `${file}.${randomUUID()}`;
+  await writeFile(part, serialize(state));
+  await rename(part, file);
+  return state;
 }
 
-const DAY = 86_400;
-const RECENT = 8 * 3600;
-
-/**
- * The demo organisation, sealed once and then kept under `.cache`. Older days move by whole days, so that people
- * still work in office hours; the last hours move up to now.
- */
+/** The demo organisation: always the same one, and it has lived until `now`. */
 export async function demoState(now: Seconds = Math.floor(Date.now() / 1000)): Promise<State> {
-  const file = path.join('.cache', 'demo', `${stamp}.bin`);
-  let snapshot = await readSnapshot(file);
-  if (!snapshot) {
-    snapshot = { sealedAt: now, state: await sealDemo(now) };
-    await mkdir(path.dirname(file), { recursive: true });
-    const part = `${file}.${process.pid}`;
-    await writeFile(part, serialize(snapshot));
-    await rename(part, file);
-  }
-  const { sealedAt, state } = snapshot;
-  const passed = now - sealedAt;
-  return shiftTimes(state, (time) => time + (time > sealedAt - RECENT ? passed : Math.floor(passed / DAY) * DAY));
+  const state = shiftTimes(await sealedDemo(), untilNow(now));
+  await redateEdits(state);
+  return state;
 }

@@ -18,6 +18,15 @@ export const keyRecord: UserKeyRecord = {
 export const PASSWORD = 'a password of some length';
 export const sealedText = (epoch = 1) => ({ epoch, ciphertext: bytes(40), nonce: bytes(24) });
 
+export const CLAIM = 'a'.repeat(43);
+/** One copy of a one-time secret, for Boris unless another is named. */
+export function secretHead(line: string, recipient_id = 2) {
+  const { epoch: _, ...payload } = sealedText();
+  const keys = { key_for_recipient: bytes(80), key_for_sender: Buffer.alloc(80, 1).toString('base64') };
+  const limits = { salt: bytes(16), opslimit: 3, memlimit: 268_435_456, pwnorm: 1 };
+  return { recipient_id, ...payload, ...limits, claim_token: CLAIM, ...keys, ttl_seconds: 600, v: 4, chat_message_id: line };
+}
+
 const ids = { direct: `01${'d'.repeat(24)}`, group: `01${'g'.repeat(24)}`, open: `01${'n'.repeat(24)}`, closed: `01${'c'.repeat(24)}` };
 export { ids };
 

@@ -16,7 +16,6 @@ type Params<Path extends string> = Path extends `${string}:${infer Name}/${infer
 /** One request, as handlers see it. */
 export interface Call<P = unknown> {
   readonly params: P;
-  readonly query: URLSearchParams;
   readonly agent: string;
   /** The body of an upload, and its content type. */
   readonly bytes: Buffer;
@@ -28,6 +27,8 @@ export interface Call<P = unknown> {
   readonly user: User;
   /** Checks the JSON body. Rights come first: call it after them. */
   read<F extends Record<string, Check<unknown>>>(fields: F): Shaped<F>;
+  /** Checks the query in the same way; its values are texts. */
+  query<F extends Record<string, Check<unknown>>>(fields: F): Shaped<F>;
   /** Puts a new session in the place of the present one, under a new cookie. */
   replaceSession(given: Partial<SessionRecord>): SessionRecord;
 }
@@ -49,7 +50,8 @@ export interface Access {
 }
 
 type Answer = object | undefined | void;
-type Handler<P> = (call: Call<P>) => Answer | Promise<Answer>;
+/** Never waits: no other request, and no copy of the state, can come between its checks and its change. */
+type Handler<P> = (call: Call<P>) => Answer;
 type Add = <Path extends string>(path: Path, handler: Handler<Params<Path>>, access?: Access) => void;
 
 export interface Routes {
@@ -153,7 +155,7 @@ export function createHttp(site: Site, groups: readonly Group[], switches: Switc
     return { hash, session };
   }
 
-  async function answer(request: IncomingMessage, url: URL, body: { bytes: Buffer; size: number }, found: ReturnType<typeof routeOf>) {
+  function answer(request: IncomingMessage, query: string, body: { bytes: Buffer; size: number }, found: ReturnType<typeof routeOf>) {
     const { route, params } = found;
     let { hash, session } = sessionOf(request);
     const user = () => {
@@ -172,9 +174,9 @@ export function createHttp(site: Site, groups: readonly Group[], switches: Switc
     const headers: Record<string, string> = {};
     const agent = request.headers['user-agent'] ?? '';
     if (request.method === 'POST') site.changes++;
-    const result = await route.handler({
+    const result = route.handler({
       params,
-      query: url.searchParams,
+      query: (fields) => record(fields, site.settings.strict)(Object.fromEntries(new URLSearchParams(query))),
       agent,
       bytes: body.bytes,
       type: request.headers['content-type'],
@@ -209,20 +211,20 @@ export function createHttp(site: Site, groups: readonly Group[], switches: Switc
   return async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const method = request.method ?? '';
     const path = request.url ?? '/';
-    const url = new URL(path, 'http://site');
+    const [pathname = '', ...query] = path.split('?');
     let found: ReturnType<typeof routeOf> | Refusal;
     try {
-      found = routeOf(method, url.pathname);
+      found = routeOf(method, pathname);
     } catch (error) {
       found = error as Refusal;
     }
     const body = await bodyOf(request, found instanceof Refusal ? 0 : (found.route.access.limit ?? JSON_LIMIT));
     const session = site.state.sessions.get(sessionHash(request.headers.cookie) ?? '');
     const user = session?.step === 'signed_in' ? session.user : null;
-    const work = async (): Promise<Reply> => {
+    const work = (): Reply => {
       try {
         if (found instanceof Refusal) throw found;
-        return await answer(request, url, body, found);
+        return answer(request, query.join('?'), body, found);
       } catch (error) {
         return failure(error);
       }

@@ -9,23 +9,23 @@ const SAVE_MS = 2000;
 const COLLEAGUES_MS = 5000;
 const { TESSARINE_SITE_FILE = '.cache/site.state', TESSARINE_SITE_PORT = '0', TESSARINE_SITE_ORIGIN, TESSARINE_CONTROL_KEY } = process.env;
 
-/** Keeps the file up to date; the result writes what is still missing. */
+/** Keeps the file up to date. The result writes it in any case: when sessions were last used counts as no change. */
 function keepStored(site: RunningSite, file: string): () => Promise<void> {
   let stored = -1;
   let writing = Promise.resolve();
-  const store = () => {
+  const store = (always = false) => {
     writing = writing
       .catch(() => {})
       .then(async () => {
         const { changes } = site;
-        if (stored === changes) return;
+        if (stored === changes && !always) return;
         await saveState(file, site.state);
         stored = changes;
       });
     return writing;
   };
   setInterval(() => store().catch((error: unknown) => console.error(`The organisation could not be stored: ${String(error)}`)), SAVE_MS);
-  return store;
+  return () => store(true);
 }
 
 /** In place of an authenticator app: who sees this terminal may have the code. */
@@ -38,7 +38,8 @@ function showCodes({ control }: RunningSite): void {
       const isLogin = path === '/api/auth/login';
       if (status !== 200 || !(isLogin || path === '/api/auth/2fa/setup') || headers['user-agent'] === COLLEAGUE_AGENT) continue;
       if (isLogin) login = (body as { login: string }).login;
-      const code = control.code(login);
+      // A sign-in may have begun in an earlier run.
+      const code = login && control.code(login);
       if (code) console.log(`Code for ${login}: ${code}`);
     }
   }, 200);

@@ -1,4 +1,4 @@
-import { scrypt, timingSafeEqual } from 'node:crypto';
+import { scryptSync, timingSafeEqual } from 'node:crypto';
 import { Refusal } from './refusals';
 import { hashPassword, type User } from './state';
 
@@ -8,12 +8,10 @@ const LEAKED = new Set(['password1234', '123456789012', 'qwertyuiop12', 'correct
 const NOBODY = hashPassword('');
 
 /** An unknown login costs the same work as a wrong password. */
-export async function passwordFits(user: User | undefined, password: string): Promise<boolean> {
+export function passwordFits(user: User | undefined, password: string): boolean {
   const [salt = '', hash = ''] = (user?.password ?? NOBODY).split(':');
   const expected = Buffer.from(hash, 'base64');
-  const given = await new Promise<Buffer>((done, fail) =>
-    scrypt(password, Buffer.from(salt, 'base64'), expected.length, (error, key) => (error ? fail(error) : done(key))),
-  );
+  const given = scryptSync(password, Buffer.from(salt, 'base64'), expected.length);
   return timingSafeEqual(given, expected) && user !== undefined;
 }
 

@@ -13,6 +13,8 @@ interface Connection {
   socket: WebSocket;
   /** Joined channels; a member on presence channels. */
   channels: Map<string, Member | null>;
+  /** What the site signed for this socket and has not taken back: a signature alone would outlive a membership. */
+  allowed: Map<string, Member | null>;
   /** The sessions that authorized something here: when one ends, the socket goes. */
   sessions: Set<string>;
   heard: number;
@@ -49,6 +51,8 @@ export interface Realtime {
 const SILENCE_MS = 120_000;
 const WHISPERS_PER_SECOND = 10;
 const userChannel = (user: number) => `private-user.${user}`;
+/** The one frame of the server whose `data` is no text. */
+const errorFrame = (code: number, message: string) => JSON.stringify({ event: 'pusher:error', data: { code, message } });
 
 /** The Pusher channels protocol, version 7, as far as clients of the site speak it. `left` hears of users whose last socket closed. */
 export function createRealtime(left: (user: number) => void): Realtime {
@@ -63,7 +67,7 @@ export function createRealtime(left: (user: number) => void): Realtime {
     to.socket.send(JSON.stringify(frame));
   const say = (to: Connection, event: string, data: unknown, channel?: string) =>
     send(to, { event, ...(channel === undefined ? {} : { channel }), data: JSON.stringify(data) });
-  const error = (to: Connection, code: number, message: string) => say(to, 'pusher:error', { code, message });
+  const error = (to: Connection, code: number, message: string) => to.socket.send(errorFrame(code, message));
   const joined = (channel: string) => [...connections.values()].filter((connection) => connection.channels.has(channel));
   const sign = (...parts: string[]) => `${key}:${createHmac('sha256', secret).update(parts.join(':')).digest('hex')}`;
   const present = (channel: string, user: string) => joined(channel).some((other) => other.channels.get(channel)?.user_id === user);
@@ -77,12 +81,12 @@ export function createRealtime(left: (user: number) => void): Realtime {
   function subscribe(connection: Connection, data: { channel?: unknown; auth?: unknown; channel_data?: unknown }): void {
     const { channel, auth, channel_data } = data;
     if (typeof channel !== 'string' || typeof auth !== 'string') return error(connection, 4009, 'Not authorized');
-    const presence = channel.startsWith('presence-');
-    const expected = Buffer.from(sign(connection.id, channel, ...(presence ? [String(channel_data)] : [])));
+    const member = connection.allowed.get(channel);
+    if (member === undefined || (member && typeof channel_data !== 'string')) return error(connection, 4009, 'Not authorized');
+    const expected = Buffer.from(sign(connection.id, channel, ...(member ? [String(channel_data)] : [])));
     const given = Buffer.from(auth);
     if (given.length !== expected.length || !timingSafeEqual(given, expected)) return error(connection, 4009, 'Not authorized');
     if (connection.channels.has(channel)) return;
-    const member = presence ? (JSON.parse(String(channel_data)) as Member) : null;
     const isNew = member && !present(channel, member.user_id);
     connection.channels.set(channel, member);
     if (!member) return say(connection, 'pusher_internal:subscription_succeeded', {}, channel);
@@ -109,16 +113,11 @@ export function createRealtime(left: (user: number) => void): Realtime {
   }
 
   function hear(connection: Connection, text: string): void {
-    let frame: { event?: unknown; channel?: unknown; data?: unknown };
-    try {
-      frame = Object(JSON.parse(text));
-    } catch {
-      return error(connection, 4200, 'Not JSON');
-    }
+    const frame = Object(JSON.parse(text)) as { event?: unknown; channel?: unknown; data?: unknown };
     const data = Object(frame.data) as Record<string, unknown>;
     if (frame.event === 'pusher:ping') say(connection, 'pusher:pong', {});
     else if (frame.event === 'pusher:subscribe') subscribe(connection, data);
-    else if (frame.event === 'pusher:unsubscribe') leave(connection, String(data['channel']));
+    else if (frame.event === 'pusher:unsubscribe' && typeof data['channel'] === 'string') leave(connection, data['channel']);
     else if (typeof frame.event === 'string' && frame.event.startsWith('client-'))
       whisper(connection, frame.event, frame.channel, frame.data);
   }
@@ -127,11 +126,26 @@ export function createRealtime(left: (user: number) => void): Realtime {
 
   function open(socket: WebSocket): void {
     const id = `${randomInt(1e9)}.${randomInt(1e9)}`;
-    const connection: Connection = { id, socket, channels: new Map(), sessions: new Set(), heard: Date.now(), whispers: [] };
+    const connection: Connection = {
+      id,
+      socket,
+      channels: new Map(),
+      allowed: new Map(),
+      sessions: new Set(),
+      heard: Date.now(),
+      whispers: [],
+    };
     connections.set(id, connection);
     socket.on('message', (data) => {
+      // A socket that was told to close may go on sending.
+      if (socket.readyState !== socket.OPEN) return;
       connection.heard = Date.now();
-      hear(connection, String(data));
+      try {
+        hear(connection, String(data));
+      } catch {
+        // No JSON, or nested too deeply to be passed on.
+        error(connection, 4200, 'Not understood');
+      }
     });
     socket.on('error', () => socket.terminate());
     socket.on('close', () => {
@@ -168,7 +182,7 @@ export function createRealtime(left: (user: number) => void): Realtime {
       }
       server.handleUpgrade(request, raw, head, (socket) => {
         if (asked === key) return open(socket);
-        socket.send(JSON.stringify({ event: 'pusher:error', data: JSON.stringify({ code: 4001, message: 'Unknown application' }) }));
+        socket.send(errorFrame(4001, 'Unknown application'));
         socket.close(4001);
       });
     },
@@ -176,6 +190,7 @@ export function createRealtime(left: (user: number) => void): Realtime {
       const connection = connections.get(socket);
       if (!connection) return null;
       connection.sessions.add(session);
+      connection.allowed.set(channel, member ?? null);
       if (!member) return { auth: sign(socket, channel) };
       const channel_data = JSON.stringify(member);
       return { auth: sign(socket, channel, channel_data), channel_data };
@@ -188,7 +203,11 @@ export function createRealtime(left: (user: number) => void): Realtime {
     online,
     leave(conversation, user) {
       const channel = `presence-conversation.${conversation}`;
-      for (const connection of joined(channel)) if (connection.channels.get(channel)?.user_id === String(user)) leave(connection, channel);
+      for (const connection of connections.values()) {
+        if (connection.allowed.get(channel)?.user_id !== String(user)) continue;
+        connection.allowed.delete(channel);
+        leave(connection, channel);
+      }
     },
     endSession(session) {
       for (const { sessions, socket } of connections.values()) if (sessions.has(session)) socket.close(4200, 'Session ended');

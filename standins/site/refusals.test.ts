@@ -1,12 +1,19 @@
+import { once } from 'node:events';
+import { connect } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { bytes, ids, keyRecord, sealedText, type SmallSite, startSmallSite } from './fixture';
+import { bytes, ids, keyRecord, sealedText, secretHead, type SmallSite, startSmallSite } from './fixture';
 import { SiteClient, SiteSocket } from './client';
+import { startSite } from './server';
+import { emptyState } from './state';
 
 let site: SmallSite;
 beforeAll(async () => {
   site = await startSmallSite();
 });
 afterAll(() => site.close());
+
+/** Its name, who asks, the path, the body of a POST, the answer. */
+type Case = [string, SiteClient, string, unknown, string];
 
 const chat = (path = '') => `/api/conversations/${ids.group}${path}`;
 const frame = (head: unknown, stream: Buffer) => {
@@ -15,6 +22,10 @@ const frame = (head: unknown, stream: Buffer) => {
   length.writeUInt32BE(text.length);
   return Buffer.concat([length, text, stream]);
 };
+async function withControlPort() {
+  const controlled = await startSite({ state: emptyState(), controlKey: 'key' });
+  return Object.assign(controlled, { [Symbol.asyncDispose]: () => controlled.close() });
+}
 const stream = (length: number) => Buffer.concat([Buffer.from('TNF1'), Buffer.alloc(length - 4)]);
 
 test('refuses what a real site refuses, and then changes nothing', async () => {
@@ -27,6 +38,9 @@ test('refuses what a real site refuses, and then changes nothing', async () => {
   const { folders } = await post(anna, '/api/folders', { name: 'Work', conversation_ids: [] });
   const { id: device, token } = await post(anna, '/api/profile/devices/trust');
   await post(anna, `/api/profile/devices/trusted/${device}/delete`);
+  const { id: kept } = await post(anna, '/api/profile/devices/trust');
+  const { id: line } = await post(anna, chat('/secret-line'));
+  const { id: secret } = await post(anna, '/api/messages', secretHead(line));
   const { body: sessions } = await anna.get('/api/profile/sessions');
   const socket = await anna.socket();
   const stranger = new SiteClient(site.port, site.publicOrigin);
@@ -34,12 +48,54 @@ test('refuses what a real site refuses, and then changes nothing', async () => {
 
   const key = (user_id: number, epoch = 1, length = 80) => ({ user_id, epoch, sealed_key: bytes(length) });
   const edited = { ...sealedText(), send_at: Math.floor(Date.now() / 1000) + 3600 };
-  const cases: [string, SiteClient, string, unknown, string][] = [
+  const cases: Case[] = [
     ['a signed-out visitor', stranger, chat(), undefined, '401 unauthenticated'],
     ['a signed-out post', stranger, chat('/messages'), sealedText(), '401 unauthenticated'],
     ['an unknown path', anna, '/api/nothing', undefined, '404 not_found'],
     ['the other method', anna, '/api/csrf', {}, '405 method_not_allowed'],
     ['an unknown member', anna, '/api/profile/locale', { locale: 'en', more: 1 }, '422 invalid_request'],
+    ['a body that is no object', anna, '/api/profile/locale', ['en'], '422 invalid_request'],
+    ['a body above a mebibyte', anna, chat('/messages'), { ...sealedText(), ciphertext: bytes(800_000) }, '413 payload_too_large'],
+    ['a text above the limit', anna, chat('/messages'), { ...sealedText(), ciphertext: bytes(196_609) }, '422 invalid_request'],
+    ['a number as text', anna, chat('/messages'), { ...sealedText(), epoch: '1' }, '422 invalid_request'],
+    ['a path behind a host', anna, '//elsewhere/api/me', undefined, '404 not_found'],
+    ['a number spelt otherwise', anna, `/api/profile/devices/trusted/${kept}.0/link`, {}, '404 not_found'],
+    ...[
+      chat(`/messages/${text}/delete`),
+      chat(`/messages/${poll}/close-poll`),
+      chat(`/scheduled/${later}/delete`),
+      chat(`/topics/${ids.open}/close`),
+      chat(`/topics/${ids.closed}/delete`),
+      chat('/secret-line'),
+      `/api/conversations/${ids.direct}/hide`,
+      `/api/messages/${secret}/delete`,
+      `/api/folders/${folders[0].id}/delete`,
+      '/api/profile/avatar/delete',
+      '/api/profile/sessions/end-others',
+      '/api/profile/devices/trust',
+      `/api/profile/devices/trusted/${kept}/link`,
+      `/api/profile/devices/trusted/${kept}/delete`,
+    ].map((path): Case => [`a member for ${path}`, anna, path, { more: 1 }, '422 invalid_request']),
+    ['a member for a sign-out', stranger, '/api/auth/logout', { more: 1 }, '422 invalid_request'],
+    ...[
+      chat('/messages?before=yesterday'),
+      chat(`/messages?after=${text.toUpperCase()}`),
+      chat(`/messages?before=${poll}&after=${text}`),
+      chat('/messages?kind=poll'),
+      chat('/messages?topic='),
+      chat(`/messages?since=${text}`),
+      '/api/conversations?archived=true',
+      '/api/users?page=0',
+      '/api/notifications?per_page=many',
+    ].map((path): Case => [`the query of ${path}`, anna, path, undefined, '422 invalid_request']),
+    ['no owners', anna, '/api/devices/telegram-owners', { owners: [] }, '422 invalid_request'],
+    [
+      'owners out of order',
+      anna,
+      '/api/devices/telegram-owners',
+      { owners: [2, 1].map((id) => ({ id, mark: '' })) },
+      '422 invalid_request',
+    ],
 
     ['an outsider reading', vera, chat(), undefined, '404 not_found'],
     ['an outsider reading messages', vera, chat('/messages'), undefined, '404 not_found'],
@@ -65,6 +121,12 @@ test('refuses what a real site refuses, and then changes nothing', async () => {
     ['an edit under an old epoch', anna, chat(`/messages/${text}/edit`), sealedText(2), '409 stale_key'],
     ['a scheduled edit under an old epoch', anna, chat(`/scheduled/${later}/edit`), { ...edited, epoch: 2 }, '409 stale_key'],
     ['a time gone by', anna, chat('/messages'), { ...sealedText(), send_at: 1 }, '422 schedule_range'],
+    ['a time gone by, before the epoch', anna, chat('/messages'), { ...sealedText(0), send_at: 1 }, '422 schedule_range'],
+    ['a mark in one topic on a row of another', boris, chat(`/topics/${ids.open}/read`), { message_id: text }, '404 not_found'],
+    ['a mark on a row of another chat', boris, `/api/conversations/${ids.direct}/read`, { message_id: text }, '404 not_found'],
+    ['a pin that names a topic of its own', anna, chat('/pin'), { message_id: text, topic_id: ids.open }, '422 invalid_request'],
+    ['the secret of others', vera, `/api/messages/${secret}/params`, undefined, '404 not_found'],
+    ['a claim of another alphabet', anna, '/api/messages', { ...secretHead(line), claim_token: '+'.repeat(43) }, '422 invalid_request'],
     ['a vote after closing', boris, chat(`/messages/${poll}/vote`), { options: [0] }, '409 poll_closed'],
     ['a vote on a text', boris, chat(`/messages/${text}/vote`), { options: [0] }, '422 invalid_request'],
     ['an unknown topic', anna, chat('/messages'), { ...sealedText(), topic_id: ids.direct }, '404 not_found'],
@@ -171,4 +233,49 @@ test('takes sockets from its own pages alone, and subscriptions only with its si
   expect((await mine.next('pusher_internal:subscription_succeeded')).channel).toBe(channel);
   mine.close();
   other.close();
+});
+
+test('outlives frames and requests that are meant to break it', async () => {
+  const [mine, other] = [await site.anna.socket(), await site.boris.socket()];
+  const room = `presence-conversation.${ids.direct}`;
+  await site.boris.join(other, room);
+  const { body } = await site.anna.post('/broadcasting/auth', { socket_id: mine.id, channel_name: room });
+  const noText = { toString: 1 };
+  const [head, ...rest] = body.channel_data.split(':');
+  const lies = [
+    { channel: room, auth: body.auth, channel_data: noText },
+    { channel: room, auth: body.auth, channel_data: body.channel_data.replace('"1"', '"2"') },
+    // The same signed text, cut at another colon.
+    { channel: `${room}:${head}`, auth: body.auth, channel_data: rest.join(':') },
+  ];
+  for (const lie of lies) {
+    mine.say('pusher:subscribe', lie);
+    expect((await mine.next('pusher:error')).data.code).toBe(4009);
+  }
+  mine.say('pusher:unsubscribe', { channel: noText });
+  await site.anna.join(mine, room);
+  mine.send(`{"event":"client-typing","channel":"${room}","data":${'['.repeat(30_000)}${']'.repeat(30_000)}}`);
+  await mine.next('pusher:error');
+
+  await using controlled = await withControlPort();
+  for (const port of [site.port, controlled.controlPort!]) {
+    const cut = connect(port, '127.0.0.1').resume();
+    cut.end(`POST /log HTTP/1.1\r\nHost: site\r\nX-Control-Key: key\r\nContent-Length: 100\r\n\r\n[`);
+    await once(cut, 'close');
+  }
+  const ask = async (headers: Record<string, string>) =>
+    (await fetch(`http://127.0.0.1:${controlled.controlPort}/log`, { method: 'POST', headers })).status;
+  const key = { 'x-control-key': 'key' };
+  expect([await ask({}), await ask({ ...key, origin: site.publicOrigin }), await ask(key)]).toEqual([403, 403, 200]);
+  expect((await site.anna.get('/api/me')).status).toBe(200);
+  mine.close();
+  other.close();
+});
+
+test('ten wrong passwords close an account, however fast they come and whatever it is called by', async () => {
+  const guesser = new SiteClient(site.port, site.publicOrigin);
+  await guesser.get('/api/csrf');
+  const guesses = Array.from({ length: 12 }, (_, at) => ({ login: at % 2 ? 'vera' : 'Vera@tessarine.example', password: `guess ${at}` }));
+  const answers = await Promise.all(guesses.map((guess) => guesser.post('/api/auth/login', guess)));
+  expect(answers.filter(({ status }) => status === 429)).toHaveLength(2);
 });

@@ -13,7 +13,6 @@ export function mustBeAhead(site: Site, at: Seconds): void {
 }
 
 export function schedule(site: Site, { chat, user }: Standing, draft: Draft, send_at: Seconds): Id {
-  mustBeAhead(site, send_at);
   if (chat.scheduled.filter(({ sender_id }) => sender_id === user.id).length >= MOST) throw new Refusal('too_many_scheduled');
   const { kind, epoch, ciphertext, nonce, topic_id = null, thread_root_id = null, reply_to = null } = draft;
   const waiting: ScheduledMessage = {
@@ -59,6 +58,8 @@ function sendDue(site: Site, chat: Conversation, due: ScheduledMessage): void {
 /** Posts what is due, in its author's name and by the rules of any message. */
 export function sendAllDue(site: Site): void {
   const now = site.now();
-  for (const chat of site.state.conversations.values())
-    for (const waiting of chat.scheduled) if (!waiting.failed && waiting.send_at <= now) sendDue(site, chat, waiting);
+  for (const chat of site.state.conversations.values()) {
+    const due = chat.scheduled.filter(({ failed, send_at }) => !failed && send_at <= now);
+    for (const waiting of due.sort((one, other) => one.send_at - other.send_at)) sendDue(site, chat, waiting);
+  }
 }

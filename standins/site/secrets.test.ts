@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { SiteClient } from './client';
-import { bytes, ids, sealedText, type SmallSite, startSmallSite } from './fixture';
+import { bytes, CLAIM, ids, secretHead, type SmallSite, startSmallSite } from './fixture';
 
 let site: SmallSite;
 beforeAll(async () => {
@@ -9,15 +9,8 @@ beforeAll(async () => {
 afterAll(() => site.close());
 
 const chat = `/api/conversations/${ids.group}`;
-const claim_token = 'a'.repeat(43);
-const head = (line: string, recipient_id = 2) => {
-  const { epoch: _, ...payload } = sealedText();
-  const keys = { key_for_recipient: bytes(80), key_for_sender: Buffer.alloc(80, 1).toString('base64') };
-  const limits = { salt: bytes(16), opslimit: 3, memlimit: 268_435_456, pwnorm: 1 };
-  return { recipient_id, ...payload, ...limits, claim_token, ...keys, ttl_seconds: 600, v: 4, chat_message_id: line };
-};
 const newLine = async (): Promise<string> => (await site.anna.post(`${chat}/secret-line`)).body.id;
-const send = async (line: string) => (await site.anna.post('/api/messages', head(line))).body.id as string;
+const send = async (line: string) => (await site.anna.post('/api/messages', secretHead(line))).body.id as string;
 const card = async (who: SiteClient, line: string) => {
   const { body } = await who.get(`${chat}/messages`);
   return body.messages.find(({ id }: { id: string }) => id === line);
@@ -32,7 +25,7 @@ test('a line shows to others with its first copy, and each side sees its own car
   expect((await card(boris, line)).secret).toMatchObject({ id: copy, state: 'active', direction: 'in', openable: true });
   expect((await boris.get(`/api/messages/${copy}/params`)).body).toMatchObject({ kind: 'text', sealed_key: bytes(80) });
 
-  const open = (who: SiteClient, token = claim_token) => who.post(`/api/messages/${copy}/open`, { claim_token: token });
+  const open = (who: SiteClient, token = CLAIM) => who.post(`/api/messages/${copy}/open`, { claim_token: token });
   expect([(await open(vera)).status, (await open(anna)).status]).toEqual([404, 200]);
   expect((await card(anna, line)).recipients).toEqual([{ opened: false }]);
   expect((await open(boris)).body.envelope).toMatchObject({ v: 4, ciphertext: bytes(40) });
@@ -49,7 +42,8 @@ test('five wrong passwords erase a copy, and so does its time', async () => {
   const copy = await send(guessed);
   await send(late);
   const answers = [];
-  for (let at = 0; at < 6; at++) answers.push((await boris.post(`/api/messages/${copy}/open`, { claim_token: `wrong${at}` })).body);
+  for (let at = 0; at < 6; at++)
+    answers.push((await boris.post(`/api/messages/${copy}/open`, { claim_token: String(at).repeat(43) })).body);
   const wrong = (attempts_left: number) => ({ error: 'wrong_password', attempts_left });
   expect(answers).toEqual([wrong(4), wrong(3), wrong(2), wrong(1), { error: 'locked' }, { error: 'locked' }]);
   control.moveClock(601);
@@ -61,10 +55,10 @@ test('a line without a copy goes without a trace; strangers and second copies ar
   const { anna, boris } = site;
   const line = await newLine();
   const outcomes = [];
-  for (const body of [head(line, 3), head(line, 1), head(line), head(line)])
+  for (const body of [secretHead(line, 3), secretHead(line, 1), secretHead(line), secretHead(line)])
     outcomes.push((await anna.post('/api/messages', body)).body.error);
   expect(outcomes).toEqual(['invalid_recipient', 'invalid_recipient', undefined, 'invalid_recipient']);
-  expect((await boris.post('/api/messages', head(line, 1))).body.error).toBe('not_found');
+  expect((await boris.post('/api/messages', secretHead(line, 1))).body.error).toBe('not_found');
   const empty = await newLine();
   await anna.post(`${chat}/messages/${empty}/delete`);
   expect(await card(anna, empty)).toBeUndefined();

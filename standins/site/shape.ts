@@ -51,6 +51,21 @@ export const id: Check<Id> = (value) => {
   return value;
 };
 
+/** 32 bytes in URL-safe base64. */
+export const token: Check<string> = (value) => {
+  must(typeof value === 'string' && /^[\w-]{43}=?$/.test(value));
+  return value;
+};
+
+/** A number as paths and queries spell it, and 0, which names nothing, for any other spelling. */
+export const numberIn = (digits: string): number => (/^[1-9]\d{0,14}$/.test(digits) ? Number(digits) : 0);
+
+/** A number of a query. */
+export const counted =
+  (most?: number): Check<number> =>
+  (value) =>
+    whole(1, most)(numberIn(String(value)));
+
 /** Standard base64 with padding; the limits count decoded bytes. */
 export const base64 =
   (least: number, most = least): Check<B64> =>

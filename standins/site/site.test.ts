@@ -142,10 +142,15 @@ test('an event tells of nothing that cannot be read yet, and typing carries who 
 
   // Who is removed hears nothing more, and what was sealed before is out of date.
   const keys = [{ user_id: 1, epoch: 2, sealed_key: bytes(80) }];
+  const { body: signed } = await boris.post('/broadcasting/auth', { socket_id: his.id, channel_name: room });
+  await boris.post('/api/folders', { name: 'Work', conversation_ids: [ids.group, ids.direct] });
   expect((await anna.post(group('/members'), { add: [], remove: [2], epoch: 2, keys })).status).toBe(204);
   expect((await hers.next('pusher_internal:member_removed')).data.user_id).toBe('2');
   expect((await anna.post(group('/messages'), sealedText())).body.error).toBe('stale_key');
   expect((await boris.get(group())).status).toBe(404);
+  expect((await boris.get('/api/folders')).body.folders[0].conversation_ids).toEqual([ids.direct]);
+  his.say('pusher:subscribe', { channel: room, ...signed });
+  expect((await his.next('pusher:error')).data.code).toBe(4009);
   hers.close();
   his.close();
 });
@@ -178,6 +183,14 @@ test('the clock sends what is due, removes what is over and ends idle sessions',
   await boris.get('/api/me');
   site.control.moveClock(8 * 3600);
   expect([(await anna.get('/api/me')).status, (await boris.get('/api/me')).status]).toEqual([401, 200]);
+});
+
+test('messages that fall due together go out in the order of their times', async () => {
+  const now = Math.floor(Date.now() / 1000);
+  await say(site.anna, { send_at: now + 900 });
+  await say(site.boris, { send_at: now + 600 });
+  site.control.moveClock(1000);
+  expect((await site.anna.get(group('/messages'))).body.messages).toMatchObject([{ sender_id: 1 }, { sender_id: 2 }]);
 });
 
 test('files come back byte for byte until their row is deleted, also as a copy elsewhere', async () => {
@@ -213,6 +226,10 @@ test('the switches lose, delay and replace answers as asked', async () => {
   control.release('me');
   await held;
   expect(order).toEqual(['later', 'held']);
+
+  // Uploads are not kept, so they push nothing out of the log.
+  await anna.send('POST', '/api/nothing', Buffer.alloc(33 * 1024 * 1024));
+  expect(control.log()[0]?.n).toBe(1);
 
   control.realtime({ announce: false });
   expect((await anna.get('/api/csrf')).body.realtime).toBeNull();

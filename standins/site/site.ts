@@ -103,6 +103,7 @@ export function createSite(state: State, publicOrigin: string, realtime: Realtim
       for (const [hash, session] of state.sessions) {
         if (!which(session, hash)) continue;
         state.sessions.delete(hash);
+        site.changes++;
         realtime.endSession(hash);
       }
     },

@@ -21,7 +21,7 @@ test('a stored organisation comes back whole, and a damaged file is no empty one
   await saveState(file, state);
   expect(await loadState(file)).toEqual(state);
   await writeFile(file, 'no state');
-  await expect(loadState(file)).rejects.toThrow();
+  await expect(loadState(file)).rejects.toThrow('Delete it to start anew');
 });
 
 test('times move together, and ids and key limits stay', () => {
@@ -29,7 +29,7 @@ test('times move together, and ids and key limits stay', () => {
   const before = structuredClone(state);
   const chat = state.conversations.get(ids.group);
   chat?.topics.get(ids.open)?.muted.set(1, 5000);
-  shiftTimes(state, 100);
+  shiftTimes(state, (time) => time + 100);
   expect([chat?.created_at, chat?.topics.get(ids.open)?.muted.get(1)]).toEqual([
     (before.conversations.get(ids.group)?.created_at ?? 0) + 100,
     5100,

@@ -13,24 +13,28 @@ export async function loadState(file: string): Promise<State | null> {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
     throw error;
   }
-  const { format, state } = deserialize(bytes) as { format: number; state: State };
-  if (format !== FORMAT) throw new Error(`${file} is of format ${format}, not ${FORMAT}. Delete it to start anew.`);
-  return { ...emptyState(), ...state };
+  try {
+    const { format, state } = deserialize(bytes) as { format: number; state: State };
+    if (format !== FORMAT) throw new Error(`It is of format ${format}, not ${FORMAT}.`);
+    return { ...emptyState(), ...state };
+  } catch (cause) {
+    throw new Error(`${file} cannot be read. Delete it to start anew.`, { cause });
+  }
 }
 
 /** Replaces the file in one step, so that a run that is ended leaves a whole one. */
 export async function saveState(file: string, state: State): Promise<void> {
-  const part = `${file}.${process.pid}.part`;
-  await writeFile(part, serialize({ format: FORMAT, state }), { mode: 0o600 });
+  // One name for all runs: what a killed one left half written is replaced, and does not pile up.
+  const part = `${file}.part`;
+  await writeFile(part, serialize({ format: FORMAT, state }), { mode: 0o600, flush: true });
   await rename(part, file);
 }
 
 /**
- * Moves every time in the state, by seconds or as the function says, so that an organisation sealed long ago lived until
- * today. Ids stay: payloads name them.
+ * Moves every time in the state, so that an organisation sealed long ago lived until today. Ids stay: payloads name
+ * them.
  */
-export function shiftTimes(state: State, by: number | ((time: Seconds) => Seconds)): State {
-  const move = typeof by === 'number' ? (time: Seconds) => time + by : by;
+export function shiftTimes(state: State, move: (time: Seconds) => Seconds): State {
   const shift = (value: unknown): void => {
     if (value instanceof Map || Array.isArray(value)) for (const item of value.values()) shift(item);
     else if (value !== null && typeof value === 'object' && !ArrayBuffer.isView(value))

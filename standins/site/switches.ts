@@ -40,6 +40,8 @@ export interface LogEntry {
 
 const LOG_ENTRIES = 5000;
 const LOG_BYTES = 32 * 1024 * 1024;
+/** Of an upload only the size is noted. */
+const keptBytes = (entry?: Pick<LogEntry, 'body' | 'bytes'>) => (entry?.body ? entry.bytes : 0);
 
 export function createSwitches(now: () => number) {
   let rules: (Rule & { id: number; left: number; wait: number })[] = [];
@@ -68,13 +70,13 @@ export function createSwitches(now: () => number) {
   return {
     async apply(
       request: { method: string; path: string; user: number | null },
-      work: () => Promise<Reply>,
+      work: () => Reply,
       json: (status: number, body: unknown, headers?: Record<string, string>) => Reply,
     ): Promise<Reply | null> {
       const rule = match(request);
       if (!rule) return work();
       const replaced = rule.status !== undefined || rule.cut === true;
-      const real = !replaced || rule.after ? await work() : null;
+      const real = !replaced || rule.after ? work() : null;
       if (rule.delay) await new Promise((done) => setTimeout(done, rule.delay));
       if (rule.hold !== undefined) {
         const name = rule.hold;
@@ -88,8 +90,8 @@ export function createSwitches(now: () => number) {
     },
     record(entry: Omit<LogEntry, 'n' | 'at'>): void {
       log.push({ n: ++lastEntry, at: now(), ...entry });
-      logBytes += entry.bytes;
-      while (log.length > LOG_ENTRIES || logBytes > LOG_BYTES) logBytes -= log.shift()?.bytes ?? 0;
+      logBytes += keptBytes(entry);
+      while (log.length > LOG_ENTRIES || logBytes > LOG_BYTES) logBytes -= keptBytes(log.shift());
     },
     /** Adds a rule and gives its number. */
     rule(rule: Rule): number {

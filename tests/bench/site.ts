@@ -1,53 +1,35 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { ids, sealedText, smallState, startSmallSite } from '../../standins/site/fixture';
+import { SiteClient } from '../../standins/site/client';
+import { demoState } from '../../standins/site/demo';
+import { passwordOf } from '../../standins/site/demo/people';
 import { startSite } from '../../standins/site/server';
-import { loadState, saveState } from '../../standins/site/snapshot';
-import { newMessage } from '../../standins/site/state';
 import { type Bench, medianOf } from './bench';
 
-const ROWS = 10_000;
 const REQUESTS = 200;
-
-function longState() {
-  const state = smallState();
-  const chat = state.conversations.get(ids.group);
-  const created_at = Math.floor(Date.now() / 1000) - ROWS;
-  for (let at = 0; at < ROWS; at++) {
-    const id = `01${String(at).padStart(24, '0')}`;
-    chat?.messages.push(newMessage({ id, sender_id: 1 + (at % 2), created_at: created_at + at, ...sealedText() }));
-  }
-  return state;
-}
 
 /** The site must never be what a test or a developer waits for. */
 export const benches: Bench[] = [
   {
-    name: 'site: start with a stored chat of 10,000 messages',
+    name: 'site: start with the sealed demo',
     async run() {
-      const folder = await mkdtemp(join(tmpdir(), 'site-'));
-      const file = join(folder, 'state');
-      await saveState(file, longState());
-      const figure = await medianOf(5, async () => {
-        const state = await loadState(file);
-        if (!state) throw new Error('The state was not stored.');
-        await (await startSite({ state })).close();
-      });
-      await rm(folder, { recursive: true });
+      // Seals it where that is still to do.
+      await demoState();
+      const figure = await medianOf(5, async () => (await startSite({ state: await demoState() })).close());
       return { figure, limit: 500, unit: 'ms' };
     },
   },
   {
     name: 'site: 200 requests beside a chat of 10,000 messages',
     async run() {
-      const site = await startSmallSite();
-      site.state.conversations.set(ids.group, longState().conversations.get(ids.group)!);
-      const paths = ['/api/conversations', `/api/conversations/${ids.group}/messages`, `/api/conversations/${ids.group}/topics`, '/api/me'];
+      const site = await startSite({ state: await demoState() });
+      const marcus = new SiteClient(site.port, site.publicOrigin);
+      await marcus.signIn('marcus', passwordOf('marcus'), () => site.control.code('marcus'));
+      const { id, messages } = [...site.state.conversations.values()].find((chat) => chat.messages.length >= 10_000)!;
+      const page = `/api/conversations/${id}/messages`;
+      // The oldest page and the pictures make the site look through all rows.
+      const paths = ['/api/conversations', page, `${page}?before=${messages[50]!.id}`, `${page}?kind=image`];
       const figure = await medianOf(5, async () => {
-        for (let at = 0; at < REQUESTS; at += 4)
-          for (const { status } of await Promise.all(paths.map((path) => site.boris.get(path))))
-            if (status !== 200) throw new Error(`${status}`);
+        for (let at = 0; at < REQUESTS; at += paths.length)
+          for (const { status } of await Promise.all(paths.map(marcus.get))) if (status !== 200) throw new Error(`${status}`);
       });
       await site.close();
       return { figure, limit: 1000, unit: 'ms' };

@@ -65,11 +65,11 @@ olena: Маркусе, коли матимеш хвилинку, зайди на
     past: { talk: ['work'], messages: 420, days: 200 },
     pinned: ['marcus'],
     topics: [
-      { key: 'roof', title: 'Roof', icon: '🏠', by: 'daniel', pinned: true, past: 90 },
+      { key: 'roof', title: 'Roof', icon: '🛠️', by: 'daniel', pinned: true, past: 90 },
       { key: 'windows', title: 'Windows', icon: '🎨', by: 'sofia', past: 70 },
-      { key: 'budget', title: 'Budget', icon: '💰', by: 'grace', past: 40 },
+      { key: 'budget', title: 'Budget', icon: '📊', by: 'grace', past: 40 },
       { key: 'wheel', title: 'The mill wheel', icon: '💡', by: 'tom', past: 25 },
-      { key: 'survey', title: 'Survey (done)', icon: '✅', by: 'priya', closed: true, past: 30 },
+      { key: 'survey', title: 'Survey (done)', icon: '📚', by: 'priya', closed: true, past: 30 },
     ],
     script: `
 @ 3d 13:05

@@ -38,7 +38,7 @@ export async function payloadOf(content: Content, at: number): Promise<Sealable 
   switch (content.kind) {
     case 'text': {
       const { text, was, quote, author, preview } = content;
-      const history = was ? [{ text: was, at: at - 40 }] : [];
+      const history = was ? [{ text: was, at }] : [];
       const payload = textPayload(text, { history, quote, preview: preview && linkPreview(text, preview) });
       return { payload: author ? { ...payload, fwd: author } : payload, stream: null };
     }

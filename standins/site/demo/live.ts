@@ -1,5 +1,7 @@
-import { Colleague, type ColleagueOptions } from '../colleague';
+import { COLLEAGUE_AGENT } from '../client';
+import { Colleague } from '../colleague';
 import type { Heard } from '../colleague-ears';
+import type { RunningSite } from '../server';
 import { byLogin, passwordOf } from './people';
 
 /** Who is at their desk while the demo runs. */
@@ -52,17 +54,23 @@ function answers(login: string, directChats: ReadonlySet<string>): (message: Hea
 }
 
 /** Lets some people of the demo be there: they read, type and answer like anybody else. */
-export async function startColleagues(
-  site: Pick<ColleagueOptions, 'port' | 'publicOrigin'>,
-  code: (login: string) => string,
-  pause = 2200,
-): Promise<() => void> {
+export async function startColleagues(site: RunningSite, code: (login: string) => string, pause = 2200): Promise<() => void> {
   const present: Colleague[] = [];
+  // Whoever signs in at a window reads and speaks for themselves.
+  const atWindow = (id: number) =>
+    [...site.state.sessions.values()].some(({ user, step, agent }) => user === id && step === 'signed_in' && agent !== COLLEAGUE_AGENT);
+  // Two scripts would answer each other for ever.
+  const isScript = (sender: number | null) => present.some(({ id }) => id === sender && !atWindow(id));
   // One after another: each derives a key, and the window that opens meanwhile needs the processor more.
   for (const login of PRESENT) {
     const colleague = await Colleague.signIn({ ...site, login, password: passwordOf(login), code: () => code(login) });
     const chats = await colleague.line.chats();
-    colleague.answer(answers(login, new Set(chats.filter(({ type }) => type === 'direct').map(({ id }) => id))), pause);
+    const reply = answers(login, new Set(chats.filter(({ type }) => type === 'direct').map(({ id }) => id)));
+    colleague.answer(
+      (message) => (isScript(message.sender_id) ? null : reply(message)),
+      pause,
+      () => atWindow(colleague.id),
+    );
     present.push(colleague);
   }
   return () => {

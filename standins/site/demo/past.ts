@@ -45,8 +45,8 @@ function momentsBefore(end: number, days: number, count: number, random: Random)
   const moments: number[] = [];
   while (moments.length < count) {
     const day = new Date((end - random.next() * days * DAY) * 1000);
-    if (day.getDay() === 0 || day.getDay() === 6) continue;
-    const moment = day.setHours(8, random.between(20, 560), random.between(0, 59), 0) / 1000;
+    if (day.getUTCDay() === 0 || day.getUTCDay() === 6) continue;
+    const moment = day.setUTCHours(8, random.between(20, 560), random.between(0, 59), 0) / 1000;
     if (moment < end - 3600) moments.push(moment);
   }
   return moments.sort((one, other) => one - other);

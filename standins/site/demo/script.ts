@@ -9,9 +9,9 @@ export interface Script {
   unread: Map<string, Row[]>;
 }
 
-const startOfDay = (now: number): number => new Date(now * 1000).setHours(0, 0, 0, 0) / 1000;
+const startOfDay = (now: number): number => now - (now % 86_400);
 
-/** "2d 09:10" is a time of day; "5h" and "20m" count back from now. */
+/** "2d 09:10" is a time of day in UTC; "5h" and "20m" count back from now. */
 function timeOf(text: string, now: number): number {
   const [, count, unit, hours, minutes] = /^(\d+)([dhm])(?: (\d\d):(\d\d))?$/.exec(text) ?? [];
   if (!count) throw new Error(`No time: ${text}`);

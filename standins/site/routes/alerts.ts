@@ -1,10 +1,10 @@
 import type { Group } from '../http';
 import { id, listOf, optional } from '../shape';
-import { pageOf } from './people';
+import { pageFields, pageOf } from './people';
 
 export const alerts: Group = (site, { get, post }) => {
   get('/api/notifications', ({ user, query }) => {
-    const { data, meta } = pageOf([...user.alerts].reverse(), query);
+    const { data, meta } = pageOf([...user.alerts].reverse(), query(pageFields));
     const rows = data.map((alert) => {
       const actor = site.state.users.get(alert.actor ?? 0);
       return { ...alert, actor: actor ? { id: actor.id, name: actor.name } : null };

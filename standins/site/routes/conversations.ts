@@ -1,7 +1,7 @@
 import { chatOf, directChat, mustReceive, standingIn } from '../chats';
 import type { Group } from '../http';
 import { Refusal } from '../refusals';
-import { listOf, memberKeys, title, whole } from '../shape';
+import { listOf, memberKeys, oneOf, optional, title, whole } from '../shape';
 import { addConversation, type Conversation, type Membership, newMembership, type User } from '../state';
 import { avatarsOf, conversationDetail, conversationRow } from '../views';
 
@@ -20,7 +20,7 @@ export const giveKeys = (chat: Conversation, keys: MemberKeys) => {
 
 export const conversations: Group = (site, { get, post }) => {
   get('/api/conversations', ({ user, query }) => {
-    const archived = query.get('archived') === '1';
+    const archived = query({ archived: optional(oneOf('1')) }).archived !== undefined;
     const listed: { chat: Conversation; me: Membership; user: User }[] = [];
     let archivedCount = 0;
     for (const chat of site.state.conversations.values()) {
@@ -77,6 +77,7 @@ export const conversations: Group = (site, { get, post }) => {
       members: new Map(people.map((id) => [id, newMembership({ joined_at: now })])),
     });
     chat.epoch = 1;
+    standingIn(site, chat.id, user).me.hidden = false;
     giveKeys(chat, keys);
     site.announce(chat, 'members', null, user.id);
     return { id: chat.id };

@@ -7,9 +7,11 @@ const MOST = 10;
 
 export const folders: Group = (site, { get, post }) => {
   const fields = { name: title(40), conversation_ids: listOf(id) };
-  const all = ({ folders: own }: User) => ({ folders: own });
   const joined = (user: User, ids: string[]) =>
     [...new Set(ids)].filter((chat) => site.state.conversations.get(chat)?.members.has(user.id));
+  const all = (user: User) => ({
+    folders: user.folders.map((folder) => ({ ...folder, conversation_ids: joined(user, folder.conversation_ids) })),
+  });
   const folderOf = (user: User, wanted: string): Folder => {
     const folder = user.folders.find((one) => String(one.id) === wanted);
     if (!folder) throw new Refusal('not_found');
@@ -35,8 +37,9 @@ export const folders: Group = (site, { get, post }) => {
     return all(user);
   });
 
-  post('/api/folders/:id/delete', ({ user, params }) => {
+  post('/api/folders/:id/delete', ({ user, params, read }) => {
     const folder = folderOf(user, params.id);
+    read({});
     user.folders = user.folders.filter((other) => other !== folder);
     return all(user);
   });

@@ -24,7 +24,9 @@ export const marks: Group = (site, { post }) => {
   post('/api/conversations/:id/topics/:topic/read', (call) => {
     const standing = chatOf(site, call);
     const topic = topicOf(standing.chat, call.params.topic);
-    read(standing, [topic.id], messageOf(site, standing, call.read({ message_id: id }).message_id).id);
+    const message = messageOf(site, standing, call.read({ message_id: id }).message_id);
+    if (message.topic_id !== topic.id) throw new Refusal('not_found');
+    read(standing, [topic.id], message.id);
   });
 
   post('/api/conversations/:id/pin', (call) => {
@@ -35,7 +37,8 @@ export const marks: Group = (site, { post }) => {
     if (message_id === null) chat.pins.delete(topic_id === undefined ? 'general' : topicOf(chat, topic_id).id);
     else {
       const message = livingMessage(site, standing, message_id);
-      if (message.thread_root_id !== null) throw new Refusal('invalid_request');
+      // The row itself says where it is pinned.
+      if (message.thread_root_id !== null || topic_id !== undefined) throw new Refusal('invalid_request');
       chat.pins.set(placeOf(message), message.id);
     }
     site.announce(chat, 'settings', null, user.id);

@@ -14,8 +14,9 @@ export const members: Group = (site, { post }) => {
     if (!manages(standing)) throw new Refusal('forbidden');
     const { add, remove, epoch, keys } = call.read({ add: listOf(whole(1)), remove: listOf(whole(1)), epoch: whole(1), keys: memberKeys });
     const known = remove.every((id) => chat.members.has(id) && chat.members.get(id)?.role !== 'owner');
-    const fresh = add.every((id) => !chat.members.has(id)) && new Set(add).size === add.length;
-    if (!known || !fresh || add.length + remove.length === 0) throw new Refusal('invalid_request');
+    const fresh = add.every((id) => !chat.members.has(id));
+    const changed = new Set([...add, ...remove]).size;
+    if (!known || !fresh || changed === 0 || changed < add.length + remove.length) throw new Refusal('invalid_request');
     for (const id of add) mustReceive(site, id);
     const staying = [...chat.members.keys()].filter((id) => !remove.includes(id));
     // Who left must not read on, so a removal needs a key that they never had.

@@ -2,8 +2,8 @@ import { chatOf, findMessage, indexFrom, isFromSite, isServed, livingMessage, ma
 import type { Group } from '../http';
 import { checkDraft, deleteForAll, placeFields, post as postMessage, removeRows } from '../posting';
 import { Refusal } from '../refusals';
-import { schedule } from '../scheduling';
-import { listOf, oneOf, optional, sealed, whole } from '../shape';
+import { mustBeAhead, schedule } from '../scheduling';
+import { id, listOf, oneOf, optional, sealed, text, whole } from '../shape';
 import type { Message, Place } from '../state';
 import { messageRows, pinnedIn } from '../views';
 import type { MessagePage } from '../wire';
@@ -12,7 +12,14 @@ export const messages: Group = (site, { get, post }) => {
   get('/api/conversations/:id/messages', (call): MessagePage => {
     const standing = chatOf(site, call);
     const { chat } = standing;
-    const [topic, thread, kind, before, after] = ['topic', 'thread', 'kind', 'before', 'after'].map((name) => call.query.get(name));
+    const { topic, thread, kind, before, after } = call.query({
+      topic: optional(text(1)),
+      thread: optional(text(1)),
+      kind: optional(oneOf('image', 'file')),
+      before: optional(id),
+      after: optional(id),
+    });
+    if (before && after) throw new Refusal('invalid_request');
     if (topic && topic !== 'general') topicOf(chat, topic);
     const root = thread ? findMessage(site, standing, thread) : null;
     if (thread && !root) throw new Refusal('not_found');
@@ -45,7 +52,7 @@ export const messages: Group = (site, { get, post }) => {
     const answer: MessagePage = {
       messages: messageRows(site, standing, page),
       more,
-      read_by: Object.fromEntries([...chat.members].map(([id, { read }]) => [id, read.get(place) ?? null])),
+      read_by: Object.fromEntries([...chat.members].map(([member, { read }]) => [member, read.get(place) ?? null])),
     };
     if (!thread && !kind && !before && !after) answer.pinned = pinnedIn(site, standing, place);
     const [rootRow] = root ? messageRows(site, standing, [root]) : [];
@@ -64,6 +71,7 @@ export const messages: Group = (site, { get, post }) => {
       silent: optional(oneOf(true)),
       send_at: optional(whole(0)),
     });
+    if (send_at !== undefined) mustBeAhead(site, send_at);
     const draft = checkDraft(site, standing, { ...body, kind: kind ?? 'text' });
     if (send_at !== undefined) return { id: schedule(site, standing, draft, send_at), scheduled: true };
     return { id: postMessage(site, standing, draft) };
@@ -84,6 +92,7 @@ export const messages: Group = (site, { get, post }) => {
     const standing = chatOf(site, call);
     const message = messageOf(site, standing, call.params.mid);
     if (isFromSite(message) || (message.sender_id !== standing.user.id && !manages(standing))) throw new Refusal('forbidden');
+    call.read({});
     if (!message.deleted) deleteForAll(site, standing, message);
   });
 

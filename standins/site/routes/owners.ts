@@ -1,4 +1,5 @@
 import type { Group } from '../http';
+import { Refusal } from '../refusals';
 import { listOf, record, text, whole } from '../shape';
 
 /** Several people may use one computer in turn; the site says whose local data must go. */
@@ -6,8 +7,8 @@ export const owners: Group = (site, { post }) => {
   post(
     '/api/devices/telegram-owners',
     (call) => {
-      void call.user;
       const { owners: asked } = call.read({ owners: listOf(record({ id: whole(1), mark: text(0, 200) }), 20) });
+      if (asked.length === 0 || asked.some(({ id }, at) => id <= (asked[at - 1]?.id ?? 0))) throw new Refusal('invalid_request');
       const wipe = asked.filter(({ id, mark }) => {
         const user = site.state.users.get(id);
         const revoked = site.state.device_marks.some((known) => known.user === id && known.mark === mark && known.revoked);

@@ -1,20 +1,23 @@
 import { isActive } from '../chats';
 import { Bytes, type Group } from '../http';
 import { Refusal } from '../refusals';
+import { counted, numberIn, optional, type Shaped, text } from '../shape';
 
 const MOST_PER_PAGE = 100;
 const byName = new Intl.Collator('uk');
 
+export const pageFields = { page: optional(counted()), per_page: optional(counted(MOST_PER_PAGE)) };
+
 /** One page of a list, as the query asks for it. */
-export function pageOf<T>(rows: readonly T[], query: URLSearchParams): { data: T[]; meta: { page: number; last_page: number } } {
-  const size = Math.min(Math.max(Math.trunc(Number(query.get('per_page'))) || 25, 1), MOST_PER_PAGE);
-  const page = Math.max(Math.trunc(Number(query.get('page'))) || 1, 1);
+export function pageOf<T>(rows: readonly T[], { page = 1, per_page: size = 25 }: Shaped<typeof pageFields>) {
   return { data: rows.slice((page - 1) * size, page * size), meta: { page, last_page: Math.max(Math.ceil(rows.length / size), 1) } };
 }
 
 export const people: Group = (site, { get }) => {
-  get('/api/users', ({ user, query }) => {
-    const asked = (query.get('q') ?? '').trim().toLowerCase();
+  get('/api/users', (call) => {
+    const { user } = call;
+    const { q = '', ...query } = call.query({ q: optional(text()), ...pageFields });
+    const asked = q.trim().toLowerCase();
     // Clients would offer the asking user as a member.
     const found = [...site.state.users.values()].filter(
       (one) => one !== user && !one.closed && [one.name, one.login].some((text) => text.toLowerCase().includes(asked)),
@@ -34,7 +37,7 @@ export const people: Group = (site, { get }) => {
   });
 
   get('/avatars/:id', ({ params }) => {
-    const bytes = site.state.avatars.get(Number(params.id));
+    const bytes = site.state.avatars.get(numberIn(params.id));
     if (!bytes) throw new Refusal('not_found');
     return new Bytes(bytes, 'image/jpeg', 'private, max-age=31536000, immutable');
   });

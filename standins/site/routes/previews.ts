@@ -15,7 +15,6 @@ const KNOWN: Record<string, { title: string; description?: string; site?: string
 
 export const previews: Group = (_site, { post }) => {
   post('/api/link-preview', (call) => {
-    void call.user;
     const { url } = call.read({ url: text(1, 2048) });
     const address = URL.canParse(url) ? new URL(url) : null;
     if (!address || !['http:', 'https:'].includes(address.protocol)) throw new Refusal('invalid_request');

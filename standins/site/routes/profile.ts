@@ -3,7 +3,7 @@ import type { Call, Group } from '../http';
 import { jpegSize } from '../jpeg';
 import { Refusal } from '../refusals';
 import { hashOf, newSecret } from '../sessions';
-import { flag, oneOf } from '../shape';
+import { flag, numberIn, oneOf } from '../shape';
 import type { TrustedDeviceRecord, User } from '../state';
 import { sessionUser } from '../views';
 
@@ -45,7 +45,8 @@ export const profile: Group = (site, { get, post }) => {
     return { avatar };
   });
 
-  post('/api/profile/avatar/delete', ({ user }) => {
+  post('/api/profile/avatar/delete', ({ user, read }) => {
+    read({});
     user.avatar = null;
     announcePerson(site, user.id);
   });
@@ -68,12 +69,14 @@ export const profile: Group = (site, { get, post }) => {
     if (call.session?.id === params.id) throw new Refusal('invalid_request');
     const known = [...site.state.sessions.values()].some((session) => session.id === params.id && session.user === user.id);
     if (!known) throw new Refusal('not_found');
+    call.read({});
     site.endSessions((session) => session.id === params.id);
     return sessions(call);
   });
 
   post('/api/profile/sessions/end-others', (call) => {
     const { user, sessionHash } = call;
+    call.read({});
     site.endSessions((session, hash) => session.user === user.id && hash !== sessionHash);
     return sessions(call);
   });
@@ -84,15 +87,16 @@ export const profile: Group = (site, { get, post }) => {
   };
 
   const deviceOf = (id: string, user: User): TrustedDeviceRecord => {
-    const device = site.state.devices.get(Number(id));
+    const device = site.state.devices.get(numberIn(id));
     if (device?.user !== user.id) throw new Refusal('not_found');
     return device;
   };
 
   get('/api/profile/devices/trusted', devices);
 
-  post('/api/profile/devices/trust', ({ user, session, agent }) => {
+  post('/api/profile/devices/trust', ({ user, session, agent, read }) => {
     if (!session?.password_at || session.password_at < site.now() - TRUST_SECONDS) throw new Refusal('trust_expired');
+    read({});
     const token = newSecret();
     const id = site.newNumber();
     site.state.devices.set(id, { id, user: user.id, name: deviceName(agent), token_hash: hashOf(token), used_at: site.now() });
@@ -100,14 +104,17 @@ export const profile: Group = (site, { get, post }) => {
     return { token, id };
   });
 
-  post('/api/profile/devices/trusted/:id/link', ({ user, session, params }) => {
+  post('/api/profile/devices/trusted/:id/link', ({ user, session, params, read }) => {
     const device = deviceOf(params.id, user);
+    read({});
     device.used_at = site.now();
     if (session) session.device = device.id;
   });
 
   post('/api/profile/devices/trusted/:id/delete', (call) => {
-    site.state.devices.delete(deviceOf(call.params.id, call.user).id);
+    const { id } = deviceOf(call.params.id, call.user);
+    call.read({});
+    site.state.devices.delete(id);
     return devices(call);
   });
 };

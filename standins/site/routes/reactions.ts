@@ -37,6 +37,7 @@ export const reactions: Group = (site, { post }) => {
     const standing = chatOf(site, call);
     const message = livingMessage(site, standing, call.params.mid);
     if (message.sender_id !== standing.user.id) throw new Refusal('forbidden');
+    call.read({});
     if (!message.poll) throw new Refusal('invalid_request');
     message.poll.closed = true;
     site.announce(standing.chat, 'poll', message.id, standing.user.id);

@@ -34,6 +34,7 @@ export const scheduled: Group = (site, { get, post }) => {
     const standing = chatOf(site, call);
     const waiting = waitingOf(standing, call.params.sid);
     const { chat, user } = standing;
+    call.read({});
     chat.scheduled = chat.scheduled.filter((other) => other !== waiting);
     site.announce(chat, 'scheduled', null, user.id, [user.id]);
   });

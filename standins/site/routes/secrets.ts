@@ -5,7 +5,7 @@ import { Bytes, type Call, type Group } from '../http';
 import { Refusal } from '../refusals';
 import { announceCopy, closeCopy, copiesOf, endCopies } from '../secrets';
 import { hashOf, newSecret } from '../sessions';
-import { base64, id, oneOf, optional, record, text, whole } from '../shape';
+import { base64, id, oneOf, optional, record, type Shaped, text, token, whole } from '../shape';
 import { type Conversation, type Message, newMessage, type SecretCopy, type User } from '../state';
 import { FRAME_TYPE } from './files';
 
@@ -23,15 +23,13 @@ const headFields = <const V extends 4 | 5>(v: V) => ({
   opslimit: whole(2, 4),
   memlimit: whole(67_108_864, 268_435_456),
   pwnorm: oneOf(0, 1),
-  claim_token: text(43, 44),
+  claim_token: token,
   key_for_recipient: base64(80),
   key_for_sender: base64(80),
   ttl_seconds: oneOf(600, 3600, 86_400, 604_800),
   v: oneOf(v),
   chat_message_id: optional(id),
 });
-const textHead = record(headFields(4));
-const fileHead = record(headFields(5));
 
 export const secrets: Group = (site, { get, post }) => {
   const downloads = new Map<string, { copy: SecretCopy; user: number; until: number }>();
@@ -39,6 +37,7 @@ export const secrets: Group = (site, { get, post }) => {
   post('/api/conversations/:id/secret-line', (call) => {
     const { chat, user } = chatOf(site, call);
     if (chat.saved) throw new Refusal('forbidden');
+    call.read({});
     const now = site.now();
     const expires_at = chat.timer === null ? null : now + chat.timer;
     const line = newMessage({
@@ -64,7 +63,7 @@ export const secrets: Group = (site, { get, post }) => {
     throw new Refusal('not_found');
   }
 
-  function store(user: User, head: ReturnType<typeof textHead> | ReturnType<typeof fileHead>, stream: Buffer | null) {
+  function store(user: User, head: Shaped<ReturnType<typeof headFields>>, stream: Buffer | null) {
     const { chat, line } = head.chat_message_id === undefined ? { chat: null, line: null } : lineOf(user, head.chat_message_id);
     const recipient = site.state.users.get(head.recipient_id);
     const isMember = !chat || chat.members.has(head.recipient_id);
@@ -113,7 +112,7 @@ export const secrets: Group = (site, { get, post }) => {
       const { user } = call;
       if (call.type !== FRAME_TYPE) throw new Refusal('invalid_request');
       const { head, stream } = readFrame(call.bytes);
-      return store(user, fileHead(head), stream);
+      return store(user, record(headFields(5), site.settings.strict)(head), stream);
     },
     { limit: FRAME_LIMIT },
   );
@@ -178,6 +177,7 @@ export const secrets: Group = (site, { get, post }) => {
   post('/api/messages/:sid/delete', (call) => {
     const { user } = call;
     const copy = copyOf(call);
+    call.read({});
     const all = [...site.state.secrets.values()].filter(({ line }) => line !== null && line === copy.line);
     endCopies(site, user.id === copy.sender && all.length > 0 ? all : [copy], user.id);
   });

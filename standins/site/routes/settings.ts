@@ -57,6 +57,7 @@ export const settings: Group = (site, { post }) => {
   post('/api/conversations/:id/hide', (call) => {
     const { chat, me, user } = chatOf(site, call);
     if (chat.saved) throw new Refusal('forbidden');
+    call.read({});
     me.hidden = true;
     me.cleared_to = lastId(chat) ?? me.cleared_to;
     site.announce(chat, 'settings', null, user.id, [user.id]);

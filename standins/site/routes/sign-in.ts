@@ -50,12 +50,13 @@ export const signIn: Group = (site, { get, post }) => {
 
   post(
     '/api/auth/login',
-    async (call) => {
+    (call) => {
       const { login, password } = call.read({ login: text(1, 200), password: text(1, 1000) });
-      const name = login.toLowerCase();
+      const user = userByLogin(site, login);
+      // Login and address name one account, and share its tries.
+      const name = (user?.login ?? login).toLowerCase();
       tries.check(name);
-      const user = userByLogin(site, name);
-      const fits = await passwordFits(user, password);
+      const fits = passwordFits(user, password);
       if (!user || !fits || !isActive(user)) {
         tries.failed(name);
         throw new Refusal('invalid_credentials');
@@ -112,6 +113,7 @@ export const signIn: Group = (site, { get, post }) => {
       const { user } = halfWay(call, false);
       // The same secret until it is confirmed: a screen may ask twice.
       user.second_factor ??= { secret: newTotpSecret(), confirmed: false, last_step: 0 };
+      site.changes++;
       const { secret } = user.second_factor;
       return { secret, uri: `otpauth://totp/Tessarine:${encodeURIComponent(user.login)}?secret=${secret}&issuer=Tessarine` };
     },
@@ -163,11 +165,11 @@ export const signIn: Group = (site, { get, post }) => {
 
   post(
     '/api/auth/password',
-    async (call) => {
+    (call) => {
       const { user, sessionHash } = call;
       const body = call.read({ current_password: text(1, 1000), password: text(0, 1000), key: optional(record(wrapFields)) });
       tries.check(user.login.toLowerCase());
-      if (!(await passwordFits(user, body.current_password))) {
+      if (!passwordFits(user, body.current_password)) {
         tries.failed(user.login.toLowerCase());
         throw new Refusal('invalid_credentials');
       }
@@ -187,6 +189,7 @@ export const signIn: Group = (site, { get, post }) => {
   post(
     '/api/auth/logout',
     (call) => {
+      call.read({});
       site.endSessions((_, hash) => hash === call.sessionHash);
     },
     { for: 'anyone' },

@@ -8,7 +8,7 @@ import { lastLine, lastMessage, unreadByPlace } from '../views';
 import type { TopicsAnswer } from '../wire';
 import { readMute } from './settings';
 
-const ICONS = ['💬', '📢', '📌', '💡', '🛠️', '📅', '🎉', '☕', '📊', '🧪', '🎨', '📚', '🚀', '🌍', '🔒', '❓'];
+export const ICONS = ['💬', '📢', '📌', '💡', '🛠️', '📅', '🎉', '☕', '📊', '🧪', '🎨', '📚', '🚀', '🌍', '🔒', '❓'];
 const MOST_TOPICS = 100;
 const MOST_PINNED = 5;
 
@@ -62,12 +62,14 @@ export const topics: Group = (site, { get, post }) => {
   ] as const)
     post(`/api/conversations/:id/topics/:topic/${action}`, (call) => {
       const { chat, topic, user } = changing(call);
+      call.read({});
       topic.closed = closed;
       site.announce(chat, 'topic', null, user.id);
     });
 
   post('/api/conversations/:id/topics/:topic/delete', (call) => {
     const { chat, topic, user } = changing(call);
+    call.read({});
     chat.topics.delete(topic.id);
     chat.pins.delete(topic.id);
     const { removed } = removeRows(site, chat, ({ topic_id }) => topic_id === topic.id);
