@@ -109,8 +109,15 @@ test('the round recorder sends what camera and microphone give, and nothing that
   await open();
   await record();
   await page.evaluate(() => {
-    const piece = new Blob([new Uint8Array(20 * 1024 * 1024)]);
-    Object.defineProperty(BlobEvent.prototype, 'data', { get: () => piece });
+    const real = Object.getOwnPropertyDescriptor(BlobEvent.prototype, 'data')!.get!;
+    let given = 0;
+    Object.defineProperty(BlobEvent.prototype, 'data', {
+      get() {
+        const piece: Blob = given > 10_000 ? new Blob([new Uint8Array(20 * 1024 * 1024)]) : real.call(this);
+        given += piece.size;
+        return piece;
+      },
+    });
   });
   const cut = await marcus.hear();
   expect((await marcus.open(cut)).length).toBeLessThan(20 * 1024 * 1024);
