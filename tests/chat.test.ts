@@ -22,7 +22,7 @@ async function write(page: Page, text: string): Promise<void> {
 
 test('two people write to each other, and nobody between them can read it', async () => {
   await using site = await siteWith('Olena', 'Marcus');
-  await using olena = await startApp({ site });
+  await using olena = await startApp({ site, time: Date.now() });
   await using marcus = await startApp({ site });
   // Whoever has never signed in has no key that a chat could be made for.
   await signIn(marcus.page, site, 'marcus');
@@ -36,12 +36,29 @@ test('two people write to each other, and nobody between them can read it', asyn
   await write(marcus.page, 'Always *nearly*');
   await feed(olena.page).getByText('Always *nearly*').waitFor();
 
-  // Without a connection that announces them, messages are asked for.
+  // The cut takes his typing off her screen: from then on her page counts its five seconds.
+  const { clock } = olena.page;
+  await clock.pauseAt(Date.now() + 60_000);
+  const typing = olena.page.getByText('typing…');
+  await expect
+    .poll(() =>
+      field(marcus.page)
+        .press('x')
+        .then(() => typing.isVisible()),
+    )
+    .toBe(true);
   site.control.realtime({ refuse: true, drop: true });
+  await typing.waitFor({ state: 'detached' });
   await write(marcus.page, 'The line is dead');
-  const sent = Date.now();
+  await feed(marcus.page).getByText('The line is dead').waitFor();
+  const user = [...site.state.users.values()][0]!.id;
+  site.control.rule({ user, path: '/messages', skip: 1, times: 0, hold: 'all but one' });
+  expect(await feed(olena.page).getByText('The line is dead').count()).toBe(0);
+  await clock.runFor(5000);
   await feed(olena.page).getByText('The line is dead').waitFor();
-  expect(Date.now() - sent).toBeLessThan(6500);
+  site.control.clearRules();
+  site.control.release('all but one');
+  await clock.resume();
 
   const kept = JSON.stringify([...site.state.conversations.values()], (_, value) => (value instanceof Map ? [...value] : value));
   expect(kept).toContain('ciphertext');

@@ -78,7 +78,16 @@ test('a chat of 10,000 messages opens at its newest, and the reader never loses 
   // Whoever stands at the end follows.
   await olena.say(chat, 'And one more');
   await feed(page).getByText('And one more').waitFor();
-  await expect.poll(() => feed(page).evaluate((list) => list.scrollHeight - list.scrollTop - list.clientHeight)).toBeLessThan(1);
+  const atEnd = () =>
+    expect.poll(() => feed(page).evaluate((list) => list.scrollHeight - list.scrollTop - list.clientHeight)).toBeLessThan(1);
+  await atEnd();
+  // Also when the composer or a lower window takes room from the list.
+  await page.getByLabel('Message', { exact: true }).fill('A\ntext\nof\nfive\nlines');
+  await atEnd();
+  await app.resize(1100, 600);
+  await olena.say(chat, 'Still here?');
+  await feed(page).getByText('Still here?').waitFor();
+  await atEnd();
   expect(app.pageErrors).toEqual([]);
   olena.close();
 });
@@ -138,9 +147,19 @@ test('what another client gets wrong costs one message and no time', async () =>
 
   const file = { t: 'file', name: 'plan.pdf', type: 'application/pdf', size: 2048, key: '' };
   const picture = { ...file, t: 'image', thumb: 'data:image/jpeg;base64,AAAA', w: 1, h: 1e12 };
+  /** The site takes no such row, so one is changed before the app gets to see it. */
+  const ofForeignEpoch = async () => {
+    site.control.realtime({ user: 'olena', mute: true });
+    const id = await marcus.say(chat, 'Under a key of nobody');
+    site.state.conversations.get(chat)!.messages.at(-1)!.epoch = 99;
+    site.control.realtime({ user: 'olena', mute: false });
+    site.control.event('olena', 'chat', { conversation_id: chat, what: 'message', message_id: id, actor_id: marcus.id });
+    return id;
+  };
   const gone = 'This message cannot be shown here.';
   const cases: [what: () => Promise<string>, shown: string][] = [
     [() => marcus.raw(chat, {}), gone],
+    [ofForeignEpoch, gone],
     [() => post({ t: 'hologram' }), gone],
     [() => post({ t: 'text', text: ['no', 'text'] }), gone],
     // Nobody can vote on what isn't a poll for the site.
@@ -157,11 +176,19 @@ test('what another client gets wrong costs one message and no time', async () =>
     expect((await row.boundingBox())!.height).toBeLessThan(1050);
   }
 
-  await marcus.say(chat, '**a '.repeat(16_000));
-  const sent = Date.now();
-  await marcus.say(chat, 'Quick as ever');
-  await feed(page).getByText('Quick as ever').waitFor();
-  expect(Date.now() - sent).toBeLessThan(3000);
+  const long = '**a '.repeat(16_000);
+  const first = await marcus.say(chat, long);
+  await expect.poll(() => feed(page).locator(`[data-key="${first}"]`).textContent()).toContain(long);
+  const answer = feed(page).locator(`[data-key="${await marcus.say(chat, 'As ever', { replyTo: first })}"]`);
+  expect((await answer.textContent())!.length).toBeLessThan(2000);
+
+  const history = [{ text: 'No date', at: 1e300 }, ...Array.from({ length: 3000 }, () => ({ text: 'Before', at: 1 }))];
+  const edited = await marcus.say(chat, 'Soon edited');
+  await marcus.line.sealed(chat, { t: 'text', text: 'Edited', history }, ({ epoch }, sealed) =>
+    marcus.line.post(`/api/conversations/${chat}/messages/${edited}/edit`, { epoch, ...sealed }),
+  );
+  await feed(page).getByRole('button', { name: 'edited' }).click();
+  await expect.poll(() => page.getByText('Before', { exact: true }).count()).toBe(10);
   expect(app.pageErrors).toEqual([]);
   marcus.close();
 });

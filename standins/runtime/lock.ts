@@ -14,8 +14,9 @@ export type Handover = (argv: string[], folder: string) => void;
 /** The system itself frees the name when its holder dies, however it dies; macOS alone needs a file. */
 function nameFor(profile: string): string {
   const name = `tessarine-standin-${createHash('sha256').update(profile).digest('hex').slice(0, 24)}`;
-  if (os.platform() === 'linux') return `\0${name}`;
-  return os.platform() === 'win32' ? `\\\\.\\pipe\\${name}` : path.join(os.tmpdir(), `${name}.sock`);
+  // The machine's own system: `os.platform()` tells the one that is played.
+  if (os.type() === 'Linux') return `\0${name}`;
+  return os.type() === 'Windows_NT' ? `\\\\.\\pipe\\${name}` : path.join(os.tmpdir(), `${name}.sock`);
 }
 
 export function takeLock(profile: string, taken: Handover): boolean {

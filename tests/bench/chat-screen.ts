@@ -144,8 +144,41 @@ async function deliver({ site, page }: World): Promise<Measured> {
   }
 }
 
+/** The longest that the page stands still while a text arrives and is drawn. */
+async function standstill({ page, marcus, chats: [id] }: World, text: string): Promise<number> {
+  const watch = await page.evaluateHandle(() => {
+    const seen = { longest: 0, last: performance.now(), timer: 0 };
+    seen.timer = window.setInterval(() => {
+      seen.longest = Math.max(seen.longest, performance.now() - seen.last);
+      seen.last = performance.now();
+    });
+    return seen;
+  });
+  const sent = await marcus.say(id, text);
+  await page.waitForFunction((key) => document.querySelector(`[data-key="${key}"]`), sent);
+  const longest = await watch.evaluate(async (seen) => {
+    await new Promise((done) => setTimeout(done, 300));
+    clearInterval(seen.timer);
+    return seen.longest;
+  });
+  await marcus.delete(id, sent);
+  await page.locator(`[data-key="${sent}"]`).getByText('Message deleted').waitFor();
+  return longest;
+}
+
+/** The worst of them counts. A tenth of a second is what people take for at once. */
+async function hostileTexts(world: World): Promise<Measured> {
+  const filled = ['**a ', '_a_ ', '||a|| ', '`a`', 'http://a.b '].map((unit) => unit.repeat(64_000 / unit.length));
+  const figures: number[] = [];
+  for (const text of [...filled, `https://a.example/${'_'.repeat(64_000)}x`]) {
+    figures.push(median([await standstill(world, text), await standstill(world, text), await standstill(world, text)]));
+  }
+  return { figure: Math.max(...figures), limit: 100, unit: 'ms' };
+}
+
 export const benches: Bench[] = [
   { name: 'chat: open one of 50 rows, without its requests', run: () => withChats(openChat) },
   { name: 'chat: a key typed with 5,000 messages loaded', run: () => withChats(typeAmongMany) },
   { name: 'chat: a message on the other screen', run: () => withChats(deliver) },
+  { name: 'chat: standstill for 64,000 characters of markup', run: () => withChats(hostileTexts) },
 ];

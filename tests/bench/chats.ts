@@ -1,8 +1,11 @@
 import sodium from 'libsodium-wrappers-sumo';
 import { ChatService } from '../../mobile/src/chats/chat-service';
+import { stripFormatting } from '../../mobile/src/chats/formatting';
+import { firstLink } from '../../mobile/src/chats/links';
+import { linkRuns, mentionedIn } from '../../mobile/src/chats/mentions';
 import type { ConversationRow } from '../../mobile/src/chats/records';
 import { encryptPayload, newChatKey, sealForAll } from '../../mobile/src/crypto';
-import { type Bench, timed } from './bench';
+import { type Bench, medianOf, timed } from './bench';
 
 const CHATS = 1000;
 
@@ -38,4 +41,40 @@ const listing: Bench = {
   },
 };
 
-export const benches: Bench[] = [listing];
+/** Rules that look ahead from every sign take thousands of times as long. */
+const rules: Bench = {
+  name: 'text rules on the worst 64,000 characters beside 50 ordinary texts',
+  async run() {
+    const units = [
+      '**a ',
+      '_a ',
+      '||a|',
+      '`` ',
+      '``` a',
+      'a_',
+      '@a',
+      '@a.',
+      'https://a.example/( ',
+      '**https://a',
+      '_',
+      ')',
+      '. ',
+      '`a',
+      '«»',
+    ];
+    const hostile = [
+      ...units.map((unit) => unit.repeat(64_000 / unit.length)),
+      `https://a.example/${'_'.repeat(64_000)}x`,
+      `https://a.example/${')'.repeat(64_000)}`,
+    ];
+    const members = [{ id: 2, name: 'Ann', login: 'ann' }];
+    const time = (text: string) =>
+      medianOf(3, () => [stripFormatting(text), firstLink(text), linkRuns(text, members, 1), mentionedIn(text, members, 1)]);
+    const usual = await time('Some **bold** words, a link to https://a.example and @ann. '.repeat(1100));
+    let worst = 0;
+    for (const text of hostile) worst = Math.max(worst, await time(text));
+    return { figure: worst, limit: 50 * usual, unit: 'ms' };
+  },
+};
+
+export const benches: Bench[] = [listing, rules];

@@ -1,11 +1,28 @@
-import { t } from '../../mobile/src/i18n';
-import { press, chat, write, newest, type Screen } from './steps';
+import { t, type TextKey } from '../../mobile/src/i18n';
+import { press, chat, write, newest, type Screen, type Step } from './steps';
+
+const fromMenu = (entry: TextKey): Step[] => [
+  (app) => newest(app).click({ button: 'right' }),
+  ({ page }) => page.getByRole('menuitem', { name: t(entry), exact: true }).click(),
+];
 
 export const chatScreens: Record<string, Screen> = {
   chat: { steps: chat },
   'chat-hover': { steps: [...chat, (app) => newest(app).hover()] },
   'chat-menu': { steps: [...chat, (app) => newest(app).click({ button: 'right' })] },
   'chat-reply': { steps: [...chat, (app) => newest(app).hover(), press('reply'), write('Mine *too*')] },
+  'chat-quote': { steps: [...chat, ...fromMenu('reply_with_quote'), ({ page }) => page.keyboard.press('Control+a')] },
+  'chat-reactions': { steps: [...chat, (app) => newest(app).hover(), press('react')] },
+  'chat-history': {
+    steps: [
+      ...chat,
+      write('At six', 'Enter'),
+      ({ page }) => page.getByTestId('feed').getByText('At six', { exact: true }).waitFor(),
+      write('', 'ArrowUp'),
+      write(', **sharp**', 'Enter'),
+      ({ page }) => page.getByTestId('feed').locator('[data-key]', { hasText: 'sharp' }).getByText(t('edited')).click(),
+    ],
+  },
   'chat-format': { steps: [...chat, write('Mine too', 'Shift+Home')] },
   'chat-mention': { steps: [...chat, write('Ask @')] },
   'chat-later': {
@@ -14,6 +31,8 @@ export const chatScreens: Record<string, Screen> = {
       write('Good morning'),
       ({ page }) => page.getByLabel(t('send'), { exact: true }).click({ button: 'right' }),
       ({ page }) => page.getByRole('menuitem', { name: t('send_schedule') }).click(),
+      // Until the sheet has slid in.
+      ({ page }) => page.getByRole('dialog').hover(),
     ],
   },
   'chat-search': {

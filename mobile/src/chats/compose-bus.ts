@@ -28,18 +28,24 @@ function channel<Event>() {
   };
 }
 
-type Written = Pick<Conversation, 'id' | 'topic'> & { rootId?: string };
+type Written = Pick<Conversation, 'id' | 'me' | 'topic'> & { rootId?: string };
 
-const placeOf = ({ id, topic, rootId }: Written) => [id, topic ?? '', rootId ?? ''].join(':');
+/** With its author: a send that the end of the session makes fail comes back after the sign-out, and the next user isn't to see it. */
+const placeOf = ({ id, me, topic, rootId }: Written) => [me, id, topic ?? '', rootId ?? ''].join(':');
 
 const waiting = new Map<string, string[]>();
+const arrivals = channel<void>();
 
 /** Texts that found their composer filled, or gone. Kept until sign-out: nothing written is lost because it could not be sent. */
 export const waitingTexts = {
   put(conversation: Written, text: string): void {
     const place = placeOf(conversation);
     waiting.set(place, [...(waiting.get(place) ?? []), text]);
+    arrivals.send();
   },
+
+  /** A send may fail when its chat was left and is open again. */
+  onPut: arrivals.listen,
 
   /** For an empty composer: the oldest text that waits for it, or null. */
   take: (conversation: Written): string | null => waiting.get(placeOf(conversation))?.shift() ?? null,

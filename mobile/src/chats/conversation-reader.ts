@@ -50,6 +50,8 @@ export class ConversationReader {
   /** For each row, and for the read marks, which request spoke last: an answer that was overtaken changes nothing. */
   readonly #spoke = new Map<string, number>();
   #marksFrom = 0;
+  /** The last request made before the feed began anew: rows of those would stand beyond a hole. */
+  #restarted = 0;
 
   constructor(
     readonly api: SiteApi,
@@ -101,6 +103,7 @@ export class ConversationReader {
     const key = await this.chats.chatKey(this.id, detail.epoch);
     const ownPin = 'topic_id' in this.place();
     this.info.set((old) => ({ detail, noKey: key === null, pinned: ownPin ? old.pinned : detail.pinned_message }));
+    await this.#openLocked();
   }
 
   async loadLatest(poll = false): Promise<void> {
@@ -108,7 +111,9 @@ export class ConversationReader {
     const newest = newestId(this.feed.get());
     // Beside what is loaded, the newest page could leave a hole that nothing would ever fill.
     if (newest !== null && page.more && page.messages.every(({ id }) => id > newest)) await this.loadNewer(poll);
-    await this.merge(page, true, true, asked);
+    // With older pages loaded, the newest one doesn't know whether there are more.
+    const oldest = oldestId(this.feed.get());
+    await this.merge(page, oldest === null || !page.more || page.messages.some(({ id }) => id <= oldest), true, asked);
   }
 
   /** Whoever asks while a page is on its way waits for that page. */
@@ -129,17 +134,21 @@ export class ConversationReader {
     if (!this.info.get().detail) return;
     const first = newestId(this.feed.get());
     if (first === null) return this.loadLatest(poll);
+    const restarted = this.#restarted;
     for (let pages = 0, newest = first; pages < MAX_CATCH_UP; pages++) {
       const longest = this.#longest;
       const [page, asked] = await this.#get([`after=${newest}`], poll);
       await this.merge(page, false, false, asked);
+      if (restarted !== this.#restarted) return this.loadNewer(poll);
       if (page.messages.length === 0 || page.messages.length < longest) return;
       newest = page.messages.reduce((high, { id }) => (id > high ? id : high), newest);
     }
-    const [page, asked] = await this.#get([], poll);
+    const [page] = await this.#get([], poll);
+    if (restarted !== this.#restarted) return this.loadNewer(poll);
+    this.#restarted = this.#asked;
     this.feed.set(EMPTY_FEED);
     this.#spoke.clear();
-    await this.merge(page, true, true, asked);
+    await this.merge(page, true, true);
   }
 
   /** Reads the rows from a changed message on. */
@@ -162,6 +171,7 @@ export class ConversationReader {
     const rows = page.messages.filter((row) => this.keep(row) && asked >= (this.#spoke.get(row.id) ?? 0));
     for (const { id } of rows) this.#spoke.set(id, asked);
     const opened = await this.openRows(rows.filter((row) => !isKnown(shown.get(row.id), row)));
+    if (asked <= this.#restarted) return;
     const standing = opened.filter(({ id }) => this.#spoke.get(id) === asked);
     const readBy = asked >= this.#marksFrom ? page.read_by : undefined;
     if (readBy) this.#marksFrom = asked;
@@ -208,8 +218,7 @@ export class ConversationReader {
         return this.scheduledVersion.set((version) => version + 1);
       case 'members':
       case 'keys':
-        await this.refreshInfo();
-        return this.#openLocked();
+        return this.refreshInfo();
       case 'settings':
         await this.refreshInfo();
         if ('topic_id' in this.place()) await this.loadLatest(true);

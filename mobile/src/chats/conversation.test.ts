@@ -118,9 +118,19 @@ it('reads any length of chat without a hole', async () => {
   await again.loadLatest(true);
   expect(again.feed.get().messages.map((row) => row.id)).toEqual(stored().slice(-50 * (pages + 1) - 120));
 
-  // So much is new that the feed begins again at the end.
+  // At the very first message, the newest page doesn't make the feed believe in older ones.
+  await again.loadOlder();
+  await again.loadLatest(true);
+  expect(again.feed.get().more).toBe(false);
+
+  // So much is new that the feed begins again at the end. A late answer about the old rows would stand beyond a hole.
+  org.site.control.rule({ path: 'after=', hold: 'late' });
+  const late = again.refreshFrom(far);
+  await org.site.control.held('late');
   org.site.control.lengthen(id, 1100);
-  await again.loadNewer(true);
+  await Promise.all([again.loadNewer(true), again.loadNewer(true)]);
+  org.site.control.release('late');
+  await late;
   expect(again.feed.get()).toMatchObject({ more: true });
   expect(again.feed.get().messages.map((row) => row.id)).toEqual(stored().slice(-50));
 

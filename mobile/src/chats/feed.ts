@@ -1,6 +1,7 @@
 import { decryptPayload, type MessagePayload } from '../crypto';
 import { pacer } from './pace';
 import type { ConversationDetail, MessageRow, SealedMessage } from './records';
+import { isManager } from './topic-rules';
 
 /** What a conversation shows. */
 export interface MessageFeed {
@@ -58,7 +59,7 @@ export function mergeMessages(feed: MessageFeed, opened: readonly MessageRow[], 
   return { messages: [...rows.values()].sort(byId), more, readBy: marks };
 }
 
-const isOver = (row: MessageRow, now: number) => row.expires_at !== null && row.expires_at <= now;
+export const isOver = (row: MessageRow, now: number) => row.expires_at !== null && row.expires_at <= now;
 
 /** The messages whose time isn't over. */
 export const visible = (feed: MessageFeed, now = Date.now() / 1000): MessageRow[] => feed.messages.filter((row) => !isOver(row, now));
@@ -97,7 +98,7 @@ export const lastEditable = (rows: readonly MessageRow[], me: number): MessageRo
 
 export function canDelete(row: MessageRow, me: number, detail: Pick<ConversationDetail, 'type' | 'role'>): boolean {
   if (row.deleted || row.kind === 'system' || row.kind === 'call') return false;
-  return row.sender_id === me || (detail.type === 'group' && detail.role !== 'member');
+  return row.sender_id === me || (detail.type === 'group' && isManager(detail));
 }
 
 /** The message this one answers, when it is loaded. */

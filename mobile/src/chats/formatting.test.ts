@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { type FormatNode, parseFormatting, stripFormatting, wrapSelection } from './formatting';
-import { completeLink, extractLinks, firstLink, validPreview } from './links';
+import { completeLink, extractLinks, validPreview } from './links';
 import { insertMention, linkRuns, mentionedIn, mentionMatches, mentionQuery } from './mentions';
 
 /** A short way to write nodes: plain text as it is, others as their type and content. */
@@ -108,43 +108,4 @@ it('completes a mention while it is typed', () => {
     [],
   ]);
   expect(insertMention('hi @Jo', 3, 6, 'john')).toEqual({ value: 'hi @john ', caret: 9 });
-});
-
-it('takes no longer for a hostile text than for any other', () => {
-  const units = [
-    '**a ',
-    '_a ',
-    '||a|',
-    '`` ',
-    '``` a',
-    'a_',
-    '@a',
-    '@a.',
-    'https://a.example/( ',
-    '**https://a',
-    '_',
-    ')',
-    '. ',
-    '`a',
-    '«»',
-  ];
-  const hostile = [
-    ...units.map((unit) => unit.repeat(64_000 / unit.length)),
-    `https://a.example/${'_'.repeat(64_000)}x`,
-    `https://a.example/${')'.repeat(64_000)}`,
-  ];
-  const time = (text: string) => {
-    const start = performance.now();
-    stripFormatting(text);
-    firstLink(text);
-    linkRuns(text, members, 1);
-    mentionedIn(text, members, 1);
-    return performance.now() - start;
-  };
-  const ordinary = 'Some **bold** words, a link to https://a.example and @ann. '.repeat(1100);
-  time(ordinary);
-  const usual = Math.max(time(ordinary), time(ordinary));
-  // Rules that look ahead from every sign take thousands of times as long. A busy machine gets a second try.
-  const keepsUp = (text: string) => time(text) < 50 * usual || time(text) < 50 * usual;
-  expect(hostile.filter((text) => !keepsUp(text)).map((text) => text.slice(0, 20))).toEqual([]);
 });

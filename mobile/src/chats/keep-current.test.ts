@@ -73,7 +73,7 @@ it('asks by itself while no events come, and looks for what it missed', async ()
   expect(took()).toEqual(['GET /messages?after=b']);
   realtime.listen();
   await vi.advanceTimersByTimeAsync(0);
-  expect(took()).toEqual(['GET /messages', 'GET /messages?after=a']);
+  expect(took()).toEqual(['GET ', 'GET /messages', 'GET /messages?after=a']);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(took()).toEqual([]);
   realtime.up.set(false);

@@ -2,6 +2,7 @@ import { POLL_MS } from '../core/limits';
 import { Poller } from '../core/poller';
 import type { Realtime } from '../core/realtime';
 import type { Store } from '../core/store';
+import { errorText } from '../i18n';
 import type { Conversation } from './conversation';
 
 export interface Surroundings {
@@ -14,6 +15,21 @@ export interface Surroundings {
 
 /** Every so many polls also changed and deleted messages are looked for. */
 const POLLS_PER_REFRESH = 6;
+
+/** Opens a conversation. A failure stands on the error line until a later try has brought the messages. The result ends it. */
+export function openOrSayWhy(conversation: Conversation, error: Store<string | null>): () => void {
+  let said: string | null = null;
+  void conversation.readAfterChange((again) =>
+    conversation.open().catch((failure: unknown) => {
+      if (!again) error.set((said = errorText(failure)));
+      throw failure;
+    }),
+  );
+  return conversation.feed.subscribe(() => {
+    if (error.get() === said) error.set(null);
+    said = null;
+  });
+}
 
 /** Keeps an open conversation in step with the site, and the site told of what the user has read. The result ends it. */
 export function keepCurrent(conversation: Conversation, { realtime, shown, topmost }: Surroundings): () => void {
@@ -39,7 +55,11 @@ export function keepCurrent(conversation: Conversation, { realtime, shown, topmo
       quietly(loadNewer);
     }),
     // Only from here on events arrive.
-    realtime.onListening(() => quietly(refresh)),
+    realtime.onListening(() => {
+      // Who has joined, and which key has come.
+      if (conversation.info.get().detail) quietly(() => conversation.refreshInfo());
+      quietly(refresh);
+    }),
     shown.subscribe(() => {
       if (shown.get()) quietly(() => loadNewer().finally(readIfSeen));
     }),

@@ -192,10 +192,12 @@ const isEntry = (value: unknown): value is HistoryEntry =>
   'text' in value &&
   typeof value.text === 'string' &&
   'at' in value &&
-  Number.isFinite(value.at);
+  typeof value.at === 'number' &&
+  // Not every number is a date.
+  !Number.isNaN(new Date(value.at * 1000).getTime());
 
 /** The well-formed entries of a received history. */
-export const validHistory = (value: unknown): HistoryEntry[] => (Array.isArray(value) ? value.filter(isEntry) : []);
+export const validHistory = (value: unknown): HistoryEntry[] => (Array.isArray(value) ? value.filter(isEntry).slice(0, MAX_HISTORY) : []);
 
 export function validAlbum(value: unknown): AlbumRef | undefined {
   if (typeof value !== 'object' || value === null) return undefined;

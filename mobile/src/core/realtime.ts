@@ -34,7 +34,7 @@ export interface Channel {
   trigger(event: string, data: unknown): unknown;
 }
 export interface ChannelsClient {
-  connection: { bind(event: 'state_change', listener: (change: { current: string }) => void): unknown };
+  connection: { bind(event: 'state_change' | 'connecting_in', listener: (change: { current: string }) => void): unknown };
   subscribe(channel: string): Channel;
   unsubscribe(channel: string): void;
   disconnect(): void;
@@ -132,6 +132,10 @@ export class Realtime {
     this.#connection = connection;
     client.connection.bind('state_change', (change) => {
       if (current()) this.up.set(change.current === 'connected');
+    });
+    // After a cut the client still calls itself connected for the second until its next try.
+    client.connection.bind('connecting_in', () => {
+      if (current()) this.up.set(false);
     });
     const name = `private-user.${userId}`;
     const channel = client.subscribe(name);

@@ -233,7 +233,11 @@ export function BubbleMeta({ mine, time, edited, state }: BubbleMetaProps) {
     >
       {edited}
       <span>{time}</span>
-      {state && <Icon name={STATE_ICONS[state]} size={14} color={stateColor} />}
+      {state && (
+        <View {...(state === 'read' && { role: 'img', 'aria-label': t('message_read') })}>
+          <Icon name={STATE_ICONS[state]} size={14} color={stateColor} />
+        </View>
+      )}
     </View>
   );
 }

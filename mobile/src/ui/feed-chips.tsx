@@ -1,8 +1,10 @@
 import type { ReactNode } from 'react';
 import { dayLabel } from '../core/labels';
+import { useLocale } from '../i18n/use-locale';
 import { View } from './kit';
 import { useTheme } from './theme';
 import { TYPE } from './tokens';
+import { useMoment } from './use-moment';
 
 interface ChipProps {
   heading?: boolean;
@@ -44,11 +46,15 @@ export interface DateChipProps {
 }
 
 /** The day that the messages under it were written on. */
-export const DateChip = ({ at, sticky = false }: DateChipProps) => (
-  <Chip heading gap={sticky ? 2 : 8}>
-    {dayLabel(at)}
-  </Chip>
-);
+export function DateChip({ at, sticky = false }: DateChipProps) {
+  useLocale();
+  const label = useMoment(() => dayLabel(at));
+  return (
+    <Chip heading gap={sticky ? 2 : 8}>
+      {label}
+    </Chip>
+  );
+}
 
 /** A line between the bubbles that nobody wrote. */
 export const ServiceChip = ({ children }: { children: ReactNode }) => <Chip>{children}</Chip>;

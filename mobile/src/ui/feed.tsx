@@ -52,10 +52,20 @@ const SMOOTH_ROWS = 60;
 
 type List = Virtualizer<HTMLDivElement, Element>;
 
+/** Whoever stands at the end stays there when the composer or a bar takes room: new rows are followed from the very end only. */
+function stayAtEnd(list: List, height: number): void {
+  const lost = (list.scrollRect?.height ?? 0) - height;
+  if (lost > 0 && list.isAtEnd(lost + 1)) list.scrollToEnd();
+}
+
 /** Under another screen everything is of size 0. Taken for true, that would lose the reader's place. */
 const keptWhileCovered = {
   observeElementRect: (list: List, onRect: (rect: { width: number; height: number }) => void) =>
-    observeElementRect(list, (rect) => rect.height > 0 && onRect(rect)),
+    observeElementRect(list, (rect) => {
+      if (rect.height === 0) return;
+      stayAtEnd(list, rect.height);
+      onRect(rect);
+    }),
   observeElementOffset: (list: List, onOffset: (offset: number, isScrolling: boolean) => void) =>
     observeElementOffset(list, (offset, isScrolling) => list.scrollElement?.clientHeight && onOffset(offset, isScrolling)),
   measureElement: (row: Element, entry: ResizeObserverEntry | undefined, list: List) =>

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { Pressable, Text, View } from './kit';
-import { focusRing, useTheme, webTransition } from './theme';
-import { MOTION, TYPE } from './tokens';
+import { rowStyle, useTheme } from './theme';
+import { TYPE } from './tokens';
 
 export interface PersonRowProps {
   avatar: ReactNode;
@@ -28,11 +28,7 @@ export function PersonRow({ avatar, title, sub, onPress, disabled = false, chose
       disabled={idle}
       onPress={onPress}
       style={({ hovered, focused }) => ({
-        ...webTransition('background-color', MOTION.hover),
-        ...focusRing(focused, accent),
-        flex: 'none',
-        flexDirection: 'row',
-        alignItems: 'center',
+        ...rowStyle(focused, accent),
         gap: 12,
         minHeight: 64,
         padding: '0 12px',

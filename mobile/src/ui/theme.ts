@@ -1,6 +1,6 @@
 import { useSyncExternalStore, type CSSProperties } from 'react';
 import { createStore } from '../core/store';
-import { palettes, type ColorKey, type ColorScheme } from './tokens';
+import { MOTION, palettes, type ColorKey, type ColorScheme } from './tokens';
 import { useStore } from './use-store';
 
 export type { ColorScheme } from './tokens';
@@ -96,3 +96,12 @@ export const webTransition = (property: string, ms: number): CSSProperties => ({
 /** The keyboard's focus drawn inside the element, for rows whose container would clip an outer ring. */
 export const focusRing = (focused: boolean, colour: string): CSSProperties =>
   focused ? { outlineStyle: 'solid', outlineWidth: 2, outlineColor: colour, outlineOffset: -2 } : {};
+
+/** What every pressable row of a list begins with. */
+export const rowStyle = (focused: boolean, accent: string): CSSProperties => ({
+  ...webTransition('background-color', MOTION.hover),
+  ...focusRing(focused, accent),
+  flex: 'none',
+  flexDirection: 'row',
+  alignItems: 'center',
+});

@@ -24,6 +24,9 @@ type Style = Omit<FormatSpan, 'text'>;
 
 const LINK_OR_MENTION = /@|:\/\//;
 
+/** Each run is an element of the page, and the 30,000 that fit into one message would stop it for a third of a second. */
+const MAX_SPANS = 2000;
+
 /** A message's text as runs. A spoiler inside a spoiler belongs to the outer one. */
 export function formatSpans(text: string, members: readonly TextMember[], me: number): FormatSpan[] {
   const spans: FormatSpan[] = [];
@@ -47,5 +50,9 @@ export function formatSpans(text: string, members: readonly TextMember[], me: nu
   }
 
   add(parseFormatting(text), {});
-  return spans;
+  const rest = spans.splice(MAX_SPANS);
+  if (rest.length === 0) return spans;
+  // What is beyond is one plain run, hidden as a whole if any of it is.
+  const hidden = rest.some(({ spoiler }) => spoiler !== undefined);
+  return [...spans, { text: rest.map((span) => span.text).join(''), ...(hidden && { spoiler: spoilers }) }];
 }

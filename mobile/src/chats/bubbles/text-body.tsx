@@ -1,5 +1,6 @@
 import { memo, useMemo, useState, type CSSProperties, type KeyboardEvent } from 'react';
 import { t } from '../../i18n';
+import { useLocale } from '../../i18n/use-locale';
 import { confirmOpenLink } from '../../ui/open-link';
 import { useTheme, type Palette } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
@@ -23,6 +24,7 @@ const body: CSSProperties = {
 
 /** The text of one message. */
 export const TextBody = memo(function TextBody({ text, members, me }: TextBodyProps) {
+  useLocale();
   const colors = useTheme();
   const spans = useMemo(() => formatSpans(text, members, me), [text, members, me]);
   const [revealed, setRevealed] = useState<readonly number[]>([]);

@@ -8,8 +8,8 @@ import { useScreenOptions, type ScreenProps } from '../../ui/desktop/stack';
 import { Icon } from '../../ui/icon';
 import { Pressable, Text, View } from '../../ui/kit';
 import { Button, Field, Form, Screen, useAction } from '../../ui/screen-kit';
-import { focusRing, useTheme, webTransition } from '../../ui/theme';
-import { ICON_SIZE, MOTION } from '../../ui/tokens';
+import { rowStyle, useTheme } from '../../ui/theme';
+import { ICON_SIZE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { FOLDER_NAME_MAX } from '../folders';
 import { rowTitle } from '../row-texts';
@@ -92,11 +92,7 @@ function ChoiceRow({ title, checked, onPress }: { title: string; checked: boolea
       aria-label={title}
       onPress={onPress}
       style={({ hovered, focused }) => ({
-        ...webTransition('background-color', MOTION.hover),
-        ...focusRing(focused, accent),
-        flex: 'none',
-        flexDirection: 'row',
-        alignItems: 'center',
+        ...rowStyle(focused, accent),
         gap: 12,
         padding: '12px 4px',
         borderBottom: `1px solid ${border}`,

@@ -5,8 +5,8 @@ import { useLocale } from '../../i18n/use-locale';
 import { FocusLayer } from '../focus-layer';
 import { Icon } from '../icon';
 import { Pressable, Text, View } from '../kit';
-import { focusRing, useTheme, webTransition } from '../theme';
-import { ICON_SIZE, MOTION, RADIUS, SIZE, TYPE } from '../tokens';
+import { rowStyle, useTheme } from '../theme';
+import { ICON_SIZE, RADIUS, SIZE, TYPE } from '../tokens';
 import { useStore } from '../use-store';
 import { useWindowSize } from '../window-size';
 import type { RouteRef } from './nav';
@@ -118,11 +118,7 @@ function Sections({ selected }: { selected: string | null }) {
             title={narrow ? t(label) : undefined}
             onPress={() => (key === 'telegram' ? void addTelegram() : openSettings(route))}
             style={({ hovered, focused }) => ({
-              ...webTransition('background-color', MOTION.hover),
-              ...focusRing(focused, accent),
-              flex: 'none',
-              flexDirection: 'row',
-              alignItems: 'center',
+              ...rowStyle(focused, accent),
               justifyContent: narrow ? 'center' : 'flex-start',
               gap: 10,
               height: 40,

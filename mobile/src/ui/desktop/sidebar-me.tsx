@@ -1,13 +1,13 @@
 import { services } from '../../app/services';
 import { t } from '../../i18n';
 import { Avatar } from '../avatar';
-import { Icon, type IconName } from '../icon';
 import { Pressable, Text, View } from '../kit';
-import { focusRing, useTheme, webTransition } from '../theme';
-import { MOTION, RADIUS, SIZE } from '../tokens';
+import { focusRing, useTheme } from '../theme';
+import { ICON_SIZE, SIZE } from '../tokens';
 import { useStore } from '../use-store';
 import { nav } from './nav';
 import { setView } from './shell-store';
+import { HeaderButton, type HeaderButtonProps } from './stack-header';
 
 const openSettings = () => nav.openSettings();
 
@@ -54,25 +54,4 @@ export function MeFooter({ mode }: { mode: 'full' | 'rail' }) {
 }
 
 /** A small square button of the sidebar's bars. */
-export function BarButton({ icon, label, onPress }: { icon: IconName; label: string; onPress: () => void }) {
-  const { muted, panel2, accent } = useTheme();
-  return (
-    <Pressable
-      aria-label={label}
-      title={label}
-      onPress={onPress}
-      style={({ hovered, focused }) => ({
-        ...webTransition('background-color', MOTION.hover),
-        ...focusRing(focused, accent),
-        width: 36,
-        height: 36,
-        alignItems: 'center',
-        justifyContent: 'center',
-        borderRadius: RADIUS.control,
-        backgroundColor: hovered ? panel2 : 'transparent',
-      })}
-    >
-      <Icon name={icon} size={18} color={muted} />
-    </Pressable>
-  );
-}
+export const BarButton = (props: HeaderButtonProps) => <HeaderButton {...props} size={ICON_SIZE.list} />;

@@ -11,10 +11,11 @@ export interface HeaderButtonProps {
   label: string;
   onPress: () => void;
   color?: string | undefined;
+  size?: number;
 }
 
 /** A button of the bar above a screen. */
-export function HeaderButton({ icon, label, onPress, color }: HeaderButtonProps) {
+export function HeaderButton({ icon, label, onPress, color, size = ICON_SIZE.header }: HeaderButtonProps) {
   const { muted, accent, panel2 } = useTheme();
   return (
     <Pressable
@@ -33,7 +34,7 @@ export function HeaderButton({ icon, label, onPress, color }: HeaderButtonProps)
         backgroundColor: hovered ? panel2 : 'transparent',
       })}
     >
-      <Icon name={icon} size={ICON_SIZE.header} color={color ?? muted} />
+      <Icon name={icon} size={size} color={color ?? muted} />
     </Pressable>
   );
 }

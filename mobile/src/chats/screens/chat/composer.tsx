@@ -50,10 +50,10 @@ export function Composer({ draft, detail, me, preview = null, onSubmit, onTyped,
   const blank = text.trim() === '';
   const editing = context?.kind === 'edit';
 
-  // Whoever opens a chat, answers or edits is about to write.
+  // Whoever opens a chat or a thread, answers or edits is about to write. Only a search field keeps the keyboard: left in the
+  // chat's composer, it would send to everybody what was meant for the thread.
   useEffect(() => {
-    const isWriting = document.activeElement?.matches('input, textarea') && document.activeElement !== field.current;
-    if (context || !isWriting) field.current!.focus({ preventScroll: true });
+    if (context || !document.activeElement?.matches('input')) field.current!.focus({ preventScroll: true });
   }, [context]);
 
   const change = (next: string, at: typeof selection) => {
@@ -85,16 +85,19 @@ export function Composer({ draft, detail, me, preview = null, onSubmit, onTyped,
         }
         attach={onAttach && <IconButton icon="paperclip" label={t('attach')} width={42} onPress={onAttach} />}
         field={
-          <ComposerField
-            ref={field}
-            text={text}
-            selection={selection}
-            label={t('message_placeholder')}
-            onChange={change}
-            onSelection={(at) => draft.select(at)}
-            onSend={() => onSubmit({})}
-            onEditLast={rest.onEditLast}
-          />
+          // Not before the key is up: a held Backspace would go on into the text that returns.
+          <div onKeyUp={() => draft.refill()} onBlur={() => draft.refill()}>
+            <ComposerField
+              ref={field}
+              text={text}
+              selection={selection}
+              label={t('message_placeholder')}
+              onChange={change}
+              onSelection={(at) => draft.select(at)}
+              onSend={() => onSubmit({})}
+              onEditLast={rest.onEditLast}
+            />
+          </div>
         }
         action={
           blank && !editing ? (

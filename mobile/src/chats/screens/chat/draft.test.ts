@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { createStore } from '../../../core/store';
 import { composeBus, waitingTexts } from '../../compose-bus';
 import type { Conversation } from '../../conversation';
@@ -12,6 +12,7 @@ const caret = { start: 0, end: 0 };
 function openDraft() {
   const draft = new Draft(conversation);
   const close = draft.open();
+  onTestFinished(close);
   const write = (text: string) => draft.change(text, caret);
   return { draft, close, write, shown: () => [draft.state.get().text, draft.state.get().context?.kind ?? null] };
 }
@@ -47,7 +48,20 @@ test('a text whose chat was left meanwhile waits for the next visit', async () =
   const sending = draft.send(refuse);
   close();
   await expect(sending).rejects.toThrow();
+  const ofAnotherUser = new Draft({ ...conversation, me: 2 } as Conversation);
+  ofAnotherUser.open()();
+  expect(ofAnotherUser.state.get().text).toBe('');
   expect(openDraft().shown()).toEqual(['on my way', null]);
+});
+
+test('a text that fails when its chat is open again returns at once', async () => {
+  const { draft, close, write } = openDraft();
+  write('on my way');
+  const sending = draft.send(refuse);
+  close();
+  const again = openDraft();
+  await expect(sending).rejects.toThrow();
+  expect(again.shown()).toEqual(['on my way', null]);
 });
 
 test('editing puts what was being written aside', () => {

@@ -1,5 +1,5 @@
 import { createStore, type Store } from '../../../core/store';
-import { composeBus, waitingTexts } from '../../compose-bus';
+import { composeBus, forFeed, waitingTexts } from '../../compose-bus';
 import type { Conversation } from '../../conversation';
 import type { MessageRow } from '../../records';
 
@@ -33,21 +33,18 @@ export class Draft {
   /** Takes texts and answers that other screens hand to this composer; the result ends it. */
   open(): () => void {
     this.#closed = false;
-    const mine =
-      <Event extends { conversation: Conversation }>(take: (event: Event) => unknown) =>
-      (event: Event) =>
-        event.conversation === this.#conversation && take(event);
     const stops = [
       composeBus.onReply(
-        mine(({ messageId, quote }) => {
+        forFeed(this.#conversation, ({ messageId, quote }) => {
           const message = this.#conversation.feed.get().messages.find(({ id }) => id === messageId);
           if (message) this.reply(message, quote);
         }),
       ),
-      composeBus.onDraft(mine(({ text }) => this.#takeBack(text, null))),
+      composeBus.onDraft(forFeed(this.#conversation, ({ text }) => this.#takeBack(text, null))),
+      waitingTexts.onPut(() => this.refill()),
       () => (this.#closed = true),
     ];
-    this.#refill();
+    this.refill();
     return () => {
       for (const stop of stops) stop();
     };
@@ -77,7 +74,7 @@ export class Draft {
   /** Ends the answer; ends an edit together with its text. */
   clearContext(): void {
     this.state.set((old) => (old.context?.kind === 'edit' ? written('') : { ...old, context: null }));
-    this.#refill();
+    this.refill();
   }
 
   /**
@@ -91,7 +88,7 @@ export class Draft {
     this.#sending = sending.catch(() => {});
     try {
       await sending;
-      this.#refill();
+      this.refill();
     } catch (failure) {
       if (!this.#takeBack(text, context)) waitingTexts.put(this.#conversation, text);
       throw failure;
@@ -104,7 +101,15 @@ export class Draft {
     if (context?.kind === 'edit') return;
     const left = context?.message.id === repliedTo?.id ? null : context;
     this.state.set((old) => (text === caption ? written('', left) : { ...old, context: left }));
-    this.#refill();
+    this.refill();
+  }
+
+  /** An empty composer takes the oldest text that waits for it. */
+  refill(): void {
+    const { text, context } = this.state.get();
+    if (this.#closed || text !== '' || context) return;
+    const waiting = waitingTexts.take(this.#conversation);
+    if (waiting !== null) this.state.set(written(waiting));
   }
 
   /** Whether what comes back got its place. A text being written keeps its own. */
@@ -113,12 +118,5 @@ export class Draft {
     const free = !this.#closed && now.text === '' && (now.context === null || (now.context.kind === 'reply' && context?.kind !== 'edit'));
     if (free) this.state.set(written(text, now.context ?? context));
     return free;
-  }
-
-  #refill(): void {
-    const { text, context } = this.state.get();
-    if (this.#closed || text !== '' || context) return;
-    const waiting = waitingTexts.take(this.#conversation);
-    if (waiting !== null) this.state.set(written(waiting));
   }
 }

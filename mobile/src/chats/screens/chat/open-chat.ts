@@ -3,7 +3,7 @@ import { createStore, type Store } from '../../../core/store';
 import { windowShown } from '../../../desktop/window-shown';
 import { errorText } from '../../../i18n';
 import { Conversation } from '../../conversation';
-import { keepCurrent } from '../../keep-current';
+import { keepCurrent, openOrSayWhy } from '../../keep-current';
 import { registerConversation } from '../../open-conversations';
 import { topicStoreOf } from '../../stores';
 import { GENERAL, refreshesTopics } from '../../topic-rules';
@@ -45,18 +45,9 @@ export class OpenChat {
     const { conversation } = this;
     const { chats, realtime } = this.#services;
     this.#open = true;
-    let failed = false;
-    conversation.open().catch((failure: unknown) => {
-      failed = true;
-      this.error.set(errorText(failure));
-    });
     const stops = [
       registerConversation(conversation),
-      // A chat that couldn't be opened opens by itself once the site answers again.
-      conversation.info.subscribe(() => {
-        if (failed) this.error.set(null);
-        failed = false;
-      }),
+      openOrSayWhy(conversation, this.error),
       keepCurrent(conversation, { realtime, shown: windowShown, topmost: () => this.#topmost }),
       this.draft.open(),
       this.typing.follow(),

@@ -2,8 +2,8 @@ import { t } from '../../../i18n';
 import type { Navigation } from '../../../ui/desktop/stack';
 import { Icon } from '../../../ui/icon';
 import { Pressable, Text } from '../../../ui/kit';
-import { focusRing, useTheme, webTransition } from '../../../ui/theme';
-import { MOTION, TYPE } from '../../../ui/tokens';
+import { rowStyle, useTheme } from '../../../ui/theme';
+import { TYPE } from '../../../ui/tokens';
 import type { Conversation } from '../../conversation';
 import { useScheduled } from './use-scheduled';
 
@@ -17,11 +17,7 @@ export function ScheduledBar({ conversation, navigation }: { conversation: Conve
     <Pressable
       onPress={() => navigation.navigate('Scheduled', { id: conversation.id })}
       style={({ hovered, focused }) => ({
-        ...webTransition('background-color', MOTION.hover),
-        ...focusRing(focused, accent),
-        flex: 'none',
-        flexDirection: 'row',
-        alignItems: 'center',
+        ...rowStyle(focused, accent),
         gap: 8,
         padding: '8px 16px',
         borderBottom: `1px solid ${border}`,

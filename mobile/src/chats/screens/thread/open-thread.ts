@@ -2,7 +2,7 @@ import type { Services } from '../../../app/services';
 import { createStore, type Store } from '../../../core/store';
 import { windowShown } from '../../../desktop/window-shown';
 import { errorText } from '../../../i18n';
-import { keepCurrent } from '../../keep-current';
+import { keepCurrent, openOrSayWhy } from '../../keep-current';
 import { registerConversation } from '../../open-conversations';
 import { topicStoreOf } from '../../stores';
 import { ThreadConversation } from '../../thread-conversation';
@@ -19,6 +19,9 @@ export class OpenThread {
   readonly also: Store<boolean> = createStore(false);
   /** The screen's error line. */
   readonly error: Store<string | null> = createStore<string | null>(null);
+  /** Rises with each answer sent from here: whoever sends one wants to see it. */
+  readonly sent: Store<number> = createStore(0);
+  readonly showSent = (): void => this.sent.set((count) => count + 1);
   readonly #services: Services;
   #topmost: string | null = null;
 
@@ -27,7 +30,7 @@ export class OpenThread {
     this.#services = services;
     this.conversation = new ThreadConversation(api, chats, id, me, files, rootId);
     this.draft = new Draft(this.conversation);
-    this.files = new ChatFiles(this);
+    this.files = new ChatFiles(this, this.showSent);
   }
 
   /** Loads the thread and keeps it current; the result ends that. */
@@ -36,10 +39,10 @@ export class OpenThread {
     const { chats, realtime } = this.#services;
     const topics = topicStoreOf(conversation.id);
     const inBackground = (load: Promise<void>) => void load.catch(() => {});
-    conversation.open().catch((failure: unknown) => this.error.set(errorText(failure)));
     inBackground(topics.ensureLoaded());
     const stops = [
       registerConversation(conversation),
+      openOrSayWhy(conversation, this.error),
       keepCurrent(conversation, { realtime, shown: windowShown, topmost: () => this.#topmost }),
       this.draft.open(),
       chats.onEvent((event) => {
@@ -74,7 +77,7 @@ export class OpenThread {
           const answer = context?.kind === 'reply' ? { replyTo: context.message, quote: context.quote ?? undefined } : {};
           return this.conversation.sendText(text, { ...answer, thread: { root: this.conversation.rootPlace(), also } });
         })
-        .catch((failure: unknown) => {
+        .then(this.showSent, (failure: unknown) => {
           if (also) this.also.set(true);
           throw failure;
         }),

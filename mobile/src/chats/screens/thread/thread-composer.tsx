@@ -24,7 +24,12 @@ export function ThreadComposer({ thread, detail, onAttach }: ThreadComposerProps
       me={thread.conversation.me}
       onAttach={onAttach}
       onSubmit={() => thread.send()}
-      record={{ conversation: thread.conversation, error: thread.error, onError: (failure) => thread.run(() => Promise.reject(failure)) }}
+      record={{
+        conversation: thread.conversation,
+        error: thread.error,
+        onSent: thread.showSent,
+        onError: (failure) => thread.run(() => Promise.reject(failure)),
+      }}
       above={
         <View style={{ flexDirection: 'row', alignItems: 'center', gap: 10, padding: '0 4px 8px', color: muted, fontSize: TYPE.preview }}>
           <span aria-hidden style={{ flex: 1 }}>

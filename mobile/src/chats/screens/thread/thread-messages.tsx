@@ -1,7 +1,7 @@
-import { useMemo } from 'react';
+import { useEffect, useMemo, useRef } from 'react';
 import { t } from '../../../i18n';
 import { View } from '../../../ui/kit';
-import { Feed } from '../../../ui/feed';
+import { Feed, type FeedHandle } from '../../../ui/feed';
 import { useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
@@ -32,6 +32,8 @@ type Row = { kind: 'root'; key: string } | { kind: 'item'; key: string; item: Ti
 export function ThreadMessages({ thread, root, context, onMenu }: ThreadMessagesProps) {
   const { conversation } = thread;
   const feed = useStore(conversation.feed, (value) => value);
+  const list = useRef<FeedHandle>(null);
+  useEffect(() => thread.sent.subscribe(() => list.current!.toEnd()), [thread]);
   const rows = useMemo<Row[]>(
     () => [{ kind: 'root', key: 'root' }, ...timeline(visible(feed)).map((item) => ({ kind: 'item' as const, key: entryId(item), item }))],
     [feed],
@@ -66,6 +68,7 @@ export function ThreadMessages({ thread, root, context, onMenu }: ThreadMessages
   return (
     <Wallpaper style={{ flex: 1 }}>
       <Feed
+        ref={list}
         rows={rows}
         draw={draw}
         older={feed.more}

@@ -7,8 +7,10 @@ import { useIsFocused, useScreenOptions, type ScreenProps } from '../../../ui/de
 import { View } from '../../../ui/kit';
 import { MessageMenu } from '../../../ui/menus';
 import { useTheme } from '../../../ui/theme';
+import { useMoment } from '../../../ui/use-moment';
 import { useStore } from '../../../ui/use-store';
 import { QUICK_REACTIONS } from '../../emoji';
+import { isOver } from '../../feed';
 import { threadMessageActions, type BubbleContext } from '../../message-actions';
 import type { MessageRow } from '../../records';
 import { topicStoreOf } from '../../stores';
@@ -38,7 +40,10 @@ function Thread({ id, rootId, navigation }: ThreadRoute & Pick<ScreenProps, 'nav
   useEffect(() => thread.open(), [thread]);
   const { conversation, files, run } = thread;
   const { detail, noKey } = useStore(conversation.info, (info) => info);
-  const root = useStore(conversation.root, (row) => row);
+  const loaded = useStore(conversation.root, (row) => row);
+  // The root is in no feed, so no feed's timer takes it away.
+  const expired = useMoment(() => loaded !== null && isOver(loaded, Date.now() / 1000));
+  const root = loaded && expired ? { ...loaded, deleted: true } : loaded;
   const gone = useStore(conversation.gone, (value) => value);
   const topic = useStore(topicStoreOf(id).state, ({ rows }) => rows.find((row) => row.id === root?.topic_id));
 

@@ -5,8 +5,8 @@ import { useLocale } from '../../../i18n/use-locale';
 import { PreviewText, RowMark } from '../../../ui/desktop/rows';
 import { Icon } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
-import { focusRing, useTheme, webTransition } from '../../../ui/theme';
-import { MOTION, SIZE, TYPE } from '../../../ui/tokens';
+import { rowStyle, useTheme } from '../../../ui/theme';
+import { SIZE, TYPE } from '../../../ui/tokens';
 import { useMoment } from '../../../ui/use-moment';
 import { mutedNow } from '../../mute';
 import { type TopicRow, topicTitle } from '../../topics';
@@ -37,11 +37,7 @@ export const TopicRowView = memo(function TopicRowView({ topic, chatMuted, onOpe
         onMenu(topic);
       }}
       style={({ hovered, focused }) => ({
-        ...webTransition('background-color', MOTION.hover),
-        ...focusRing(focused, accent),
-        flex: 'none',
-        flexDirection: 'row',
-        alignItems: 'center',
+        ...rowStyle(focused, accent),
         gap: 12,
         minHeight: SIZE.rowPhone,
         padding: '0 16px',

@@ -6,8 +6,7 @@ import { useLocale } from '../../../i18n/use-locale';
 import { Pressable, Text, View } from '../../kit';
 import { Button, ErrorLine, useAction } from '../../screen-kit';
 import { Spinner } from '../../spinner';
-import { focusRing, useTheme, webTransition } from '../../theme';
-import { MOTION } from '../../tokens';
+import { rowStyle, useTheme } from '../../theme';
 import { useMoment } from '../../use-moment';
 import { useStore } from '../../use-store';
 import { useScreenOptions, type ScreenProps } from '../stack';
@@ -96,11 +95,7 @@ function AlertLine({ row, onPress }: { row: AlertRow; onPress: () => void }) {
     <Pressable
       onPress={onPress}
       style={({ hovered, pressed, focused }) => ({
-        ...webTransition('background-color', MOTION.hover),
-        ...focusRing(focused, accent),
-        flex: 'none',
-        flexDirection: 'row',
-        alignItems: 'center',
+        ...rowStyle(focused, accent),
         gap: 12,
         padding: '12px 24px',
         borderBottom: `1px solid ${line}`,

@@ -1,0 +1,136 @@
+import { expect, test } from 'vitest';
+import { bubble, button, choose, menuItem, openChat, screenOf, shows, startTeam, write } from './team';
+
+test('what a colleague writes, changes and reads shows as it happens', async () => {
+  await using team = await startTeam();
+  const { app, page, marcus } = team;
+  const chat = await marcus.newGroup('Plans', ['olena']);
+  const row = (id: string) => screenOf(page, 'Chat').locator(`[data-key="${id}"]`);
+  const back = () => button(page, 'Back').click();
+  await openChat(page, 'Plans');
+  await write(page, 'Shall we meet at the old tower?');
+  const question = (await marcus.hear()).id;
+
+  const tick = row(question).getByRole('img', { name: 'Read' });
+  await choose(bubble(page, 'Shall we meet at the old tower?'), 'Read by');
+  await shows(page, 'Nobody has read it yet.');
+  await back();
+  expect(await tick.count()).toBe(0);
+  await marcus.markRead(chat, question);
+  await tick.waitFor();
+  await choose(bubble(page, 'Shall we meet at the old tower?'), 'Read by');
+  await shows(screenOf(page, 'Readers'), 'Marcus');
+  await back();
+
+  const answer = await marcus.say(chat, 'At six', { replyTo: question, quote: 'old tower' });
+  await expect.poll(() => row(answer).textContent()).toContain('Youold towerAt six');
+  for (const text of ['At seven', 'At **eight**, @Olena']) await marcus.edit((await marcus.read(chat)).at(-1)!, text);
+  const weight = (text: string) => bubble(page, text).evaluate((run) => getComputedStyle(run).fontWeight);
+  expect([await weight('eight'), await weight('@olena')]).toEqual(['700', '700']);
+  await button(row(answer), 'edited').click();
+  await expect.poll(() => screenOf(page, 'EditHistory').textContent()).toMatch(/At eight, @olena.+At seven.+At six$/);
+  await back();
+
+  // What a spoiler hides is nowhere in the page, and a link in it opens only once it can be read.
+  const riddle = await marcus.say(chat, 'It was ||the butler||, see ||https://example.com/end||');
+  await shows(page.getByTestId('chat-list'), 'Marcus: It was •••, see •••');
+  const hidden = row(riddle).getByLabel('Hidden text: tap to show');
+  await hidden.last().waitFor();
+  expect(await page.content()).not.toMatch(/butler|example\.com/);
+  await hidden.last().click();
+  expect(await page.content()).not.toContain('butler');
+  await row(riddle).getByRole('link', { name: 'https://example.com/end' }).press('Enter');
+  const asked = await app.boxes.next();
+  expect(asked).toMatchObject({ message: 'Open example.com?' });
+  asked.answer('Cancel');
+  await hidden.click();
+  await shows(row(riddle), 'the butler');
+
+  await marcus.delete(chat, answer);
+  await shows(row(answer), 'Message deleted');
+  expect(await row(answer).textContent()).not.toMatch(/eight|tower|edited/);
+
+  const poll = await marcus.poll(chat, 'Tea or coffee?', ['Tea', 'Coffee']);
+  await marcus.vote(chat, poll, [1]);
+  await shows(row(poll), 'Votes: 1');
+  expect(await row(poll).textContent()).not.toContain('%');
+  await marcus.closePoll(chat, poll);
+  await expect.poll(() => row(poll).textContent()).toContain('Tea0%Coffee100%Poll closed');
+
+  await row(question).getByText('Shall we').hover();
+  await button(page, 'React').click();
+  await button(page, '🦊').click();
+  await expect.poll(async () => (await marcus.read(chat))[0]!.reactions).toMatchObject([{ emoji: '🦊', count: 1 }]);
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('a thread takes what is written after it was opened, and follows without a connection too', async () => {
+  await using team = await startTeam({ time: Date.now() });
+  const { site, app, page, marcus } = team;
+  const chat = await marcus.newGroup('Plans', ['olena']);
+  const root = await marcus.say(chat, 'Who brings what?');
+  const thread = screenOf(page, 'Thread');
+  const field = thread.getByLabel('Message', { exact: true });
+  await openChat(page, 'Plans');
+  await bubble(page, 'Who brings what?').hover();
+  await button(page, 'More').click();
+  await menuItem(page, 'Reply in thread').click();
+  await field.waitFor();
+  await page.keyboard.type('Bread');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => marcus.read(chat, `thread=${root}`)).toMatchObject([{ payload: { text: 'Bread' } }]);
+  const cheese = await marcus.say(chat, 'Cheese', { thread: root });
+  await shows(thread, 'Cheese');
+  await screenOf(page, 'Chat').getByRole('button', { name: 'Replies: 2' }).waitFor();
+  expect(await bubble(page, 'Cheese').count()).toBe(0);
+
+  // After a failure the switch is back with the text.
+  site.control.rule({ method: 'POST', path: '/messages$', status: 503 });
+  await thread.getByRole('switch').click();
+  await field.fill('Wine for all');
+  await field.press('Enter');
+  await expect.poll(() => field.inputValue()).toBe('Wine for all');
+  await field.press('Enter');
+  await bubble(page, 'Wine for all').waitFor();
+  await button(screenOf(page, 'Chat'), 'In thread').waitFor();
+
+  site.control.realtime({ user: 'olena', refuse: true, drop: true });
+  await marcus.say(chat, 'Grapes', { thread: root });
+  await marcus.delete(chat, cheese);
+  const later = (text: string) => expect.poll(() => page.clock.fastForward(5000).then(() => thread.textContent())).toContain(text);
+  await later('Grapes');
+  await later('Message deleted');
+  await marcus.delete(chat, root);
+  await expect.poll(() => page.clock.fastForward(5000).then(() => field.count())).toBe(0);
+  expect(await thread.textContent()).not.toContain('Who brings what?');
+  expect(app.pageErrors.filter((error) => !error.startsWith('WebSocket'))).toEqual([]);
+});
+
+test('an open chat goes with the clock and the language', async () => {
+  // Tomorrow's, so that nothing is over by the site's clock.
+  const lateEvening = new Date().setHours(24 + 23, 45, 0, 0);
+  await using team = await startTeam({ time: lateEvening });
+  const { site, app, page, marcus } = team;
+  const chat = await marcus.newGroup('Plans', ['olena']);
+  for (const text of ['For ||ever||', 'For a while']) await marcus.say(chat, text);
+  const { messages } = site.state.conversations.get(chat)!;
+  for (const message of messages) message.created_at = lateEvening / 1000;
+  messages.at(-1)!.expires_at = lateEvening / 1000 + 10 * 60;
+  const feed = screenOf(page, 'Chat').getByTestId('feed');
+  await openChat(page, 'Plans');
+  await choose(bubble(page, 'For a while'), 'Reply in thread');
+  await shows(screenOf(page, 'Thread'), 'For a while');
+  await shows(feed, 'Today');
+
+  await page.clock.fastForward('11:00');
+  await expect.poll(() => page.getByTestId('feed').getByText('For a while').count()).toBe(0);
+  await page.clock.fastForward('05:00');
+  await shows(feed, 'Yesterday');
+
+  await button(page, 'Settings').click();
+  await page.getByRole('tab', { name: 'Language' }).click();
+  await button(page, 'Українська').click();
+  await feed.getByText('Учора').waitFor({ state: 'attached' });
+  expect(await feed.innerHTML()).not.toContain('Hidden text');
+  expect(app.pageErrors).toEqual([]);
+});

@@ -1,0 +1,119 @@
+import { expect, test } from 'vitest';
+import { newKeyRecord } from '../standins/site/demo/seal';
+import { inside, PASSWORD, sees, unlock } from './person';
+import { bubble, openChat, screenOf, shows, startTeam, write } from './team';
+
+type Team = Awaited<ReturnType<typeof startTeam>>;
+
+const NO_NETWORK = 'No connection to the server. Check your network and try again.';
+
+const field = ({ app }: Team) => screenOf(app.page, 'Chat').getByLabel('Message', { exact: true });
+/** The texts of a chat as Marcus has them. */
+const heard = async ({ marcus }: Team, chat: string) =>
+  (await marcus.read(chat)).flatMap(({ payload }) => (payload?.t === 'text' ? payload.text : []));
+
+/** One more colleague, with a key. */
+async function hire({ site }: Team, name: string): Promise<void> {
+  const id = site.control.addUser({ login: name.toLowerCase(), name, password: PASSWORD });
+  site.state.users.get(id)!.key = await newKeyRecord(id, PASSWORD);
+}
+
+test('a chat key that changes between two messages goes unnoticed, and nothing is missed without a connection', async () => {
+  await using team = await startTeam();
+  const { site, app, page, olena, marcus } = team;
+  for (const name of ['Noah', 'Vera', 'Ivan']) await hire(team, name);
+  const chat = await marcus.newGroup('Plans', ['olena', 'noah', 'vera', 'ivan']);
+  const [edited, deleted] = [await marcus.say(chat, 'At six'), await marcus.say(chat, 'A slip')];
+  await openChat(page, 'Plans');
+  await shows(page, 'Members: 5');
+  await marcus.removeMembers(chat, ['noah']);
+  await marcus.say(chat, 'Under the second key');
+  await bubble(page, 'Under the second key').waitFor();
+  await shows(page, 'Members: 4');
+
+  // Of the third she learns from the site's refusal alone.
+  site.control.realtime({ user: 'olena', mute: true });
+  await marcus.removeMembers(chat, ['vera']);
+  await write(page, 'Under the third key');
+  await bubble(page, 'Under the third key').waitFor();
+  const posts = site.control.log().filter(({ user, method, path }) => user === olena.id && method === 'POST' && path.endsWith('/messages'));
+  expect(posts.map(({ status }) => status)).toEqual([409, 200]);
+  expect(await heard(team, chat)).toEqual(['At six', 'A slip', 'Under the second key', 'Under the third key']);
+  expect([await field(team).inputValue(), await page.getByText('Something went wrong').count()]).toEqual(['', 0]);
+
+  await marcus.edit(
+    (await marcus.read(chat)).find(({ id }) => id === edited)!,
+    'At seven',
+  );
+  await marcus.delete(chat, deleted);
+  await marcus.removeMembers(chat, ['ivan']);
+  site.control.realtime({ user: 'olena', mute: false, drop: true });
+  await bubble(page, 'At seven').waitFor();
+  await bubble(page, 'Message deleted').waitFor();
+  await shows(page, 'Members: 2');
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('a text is sent once or comes back, whatever happens on its way', async () => {
+  await using team = await startTeam();
+  const { site, app, page, olena, marcus } = team;
+  const { rule, held, release } = site.control;
+  // Her other device would take failures that are meant for the window.
+  olena.close();
+  const chat = await marcus.newGroup('Plans', ['olena']);
+  await marcus.say(chat, 'Hello');
+  const sending = { user: olena.id, method: 'POST', path: '/messages$' } as const;
+  const back = (text: string) => expect.poll(() => field(team).inputValue()).toBe(text);
+
+  // A chat that didn't open tries again by itself.
+  rule({ user: olena.id, path: `/${chat}$`, cut: true, times: 0 });
+  await openChat(page, 'Plans');
+  await shows(page, NO_NETWORK);
+  site.control.clearRules();
+  await bubble(page, 'Hello').waitFor();
+  expect(await page.getByText(NO_NETWORK).count()).toBe(0);
+
+  // Only the look at it fails.
+  rule({ user: olena.id, method: 'GET', path: '/messages', status: 503, times: 2 });
+  await write(page, 'One');
+  await bubble(page, 'One').waitFor();
+  expect(await field(team).inputValue()).toBe('');
+
+  // It fails when another text has its place.
+  rule({ ...sending, cut: true, hold: 'two' });
+  await write(page, 'Two');
+  await held('two');
+  await page.keyboard.type('T');
+  release('two');
+  await shows(page, NO_NETWORK);
+  await back('T');
+  await page.keyboard.press('Backspace');
+  await back('Two');
+
+  // It fails behind the lock screen.
+  rule({ ...sending, cut: true, hold: 'locked' });
+  await page.keyboard.press('Enter');
+  await held('locked');
+  app.lockScreen();
+  await sees(page, 'Unlock');
+  release('locked');
+  expect(await page.content()).not.toMatch(/Hello|Plans/);
+  await unlock(page);
+  await inside(page);
+  await openChat(page, 'Plans');
+  await back('Two');
+
+  // The power goes before the answer comes.
+  rule({ ...sending, hold: 'killed' });
+  await field(team).press('Enter');
+  await held('killed');
+  await app.kill();
+  release('killed');
+  await app.start();
+  await unlock(app.page);
+  await inside(app.page);
+  await openChat(app.page, 'Plans');
+  await bubble(app.page, 'Two').waitFor();
+  expect(await heard(team, chat)).toEqual(['Hello', 'One', 'Two']);
+  expect(app.pageErrors).toEqual([]);
+}, 120_000);
