@@ -23,6 +23,7 @@ import { TopicsScreen } from './topics/topics-screen';
 
 export { ChatScreen } from './chat/chat-screen';
 export { OutgoingSecret } from './secret/outgoing-secret';
+export { ImageScreen } from './media/image-screen';
 
 /** In the window every screen fills its region, however it is presented. */
 type Presented = ScreenDef & { presentation?: 'modal' | 'fullScreenModal' };

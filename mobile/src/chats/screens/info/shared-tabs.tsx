@@ -12,6 +12,7 @@ import { Spinner } from '../../../ui/spinner';
 import { focusRing, useTheme, webTransition } from '../../../ui/theme';
 import { MOTION, TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
+import { SentPicture } from '../../bubbles/sent-picture';
 import { hostOf } from '../../links';
 import { mediaItemOf } from '../../media-items';
 import type { MessageRow } from '../../records';
@@ -128,11 +129,7 @@ function Tile({ name, thumb, onPress }: { name: string; thumb: string | null; on
         opacity: hovered ? 0.85 : 1,
       })}
     >
-      {thumb ? (
-        <img src={thumb} alt="" decoding="async" draggable={false} style={{ width: '100%', height: '100%', objectFit: 'cover' }} />
-      ) : (
-        <Icon name="image" size={24} color={muted} />
-      )}
+      {thumb ? <SentPicture src={thumb} /> : <Icon name="image" size={24} color={muted} />}
     </Pressable>
   );
 }
