@@ -3,9 +3,9 @@ import { existsSync, readFileSync } from 'node:fs';
 import type { Locator, Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
 import type { AlbumRef } from '../mobile/src/chats/payload';
-import { attach, choose, decrypted, drag, drop, onDisk, startChat, userPath } from './attachments/desk';
+import { attach, choose, decrypted, drag, drop, onDisk, openPlans, startChat, userPath } from './attachments/desk';
 import { claiming, MAX_BYTES, photo, turned } from './attachments/samples';
-import { press, sees } from './person';
+import { press, sees, unlock } from './person';
 
 // Many files, large ones and several unlocks take their time on a busy machine.
 vi.setConfig({ testTimeout: 180_000 });
@@ -71,7 +71,7 @@ test('25 MiB go there and back unchanged; one byte more is refused unread', asyn
 
   await marcus.file(chat, arrived, { name: 'back.bin', type: '', image: false });
   site.control.rule({ method: 'GET', path: '/files/', hold: 'download' });
-  await press(page, 'back.bin');
+  await feed(page).getByRole('button', { name: 'back.bin' }).dblclick();
   await sees(page, 'Opening…');
   await site.control.held('download');
   site.control.release('download');
@@ -80,6 +80,8 @@ test('25 MiB go there and back unchanged; one byte more is refused unread', asyn
   dialog.answer(userPath(app, 'saved.bin'));
   await page.getByText('Opening…').waitFor({ state: 'detached' });
   expect([bytes.equals(readFileSync(userPath(app, 'saved.bin'))), decrypted(app)]).toEqual([true, []]);
+
+  expect(site.control.log().filter(({ path }) => path.includes('/files/'))).toHaveLength(2);
 
   // Whatever reads a chosen file, as bytes or as a picture, does so by its address: a dead one shows that nothing did.
   const reads = await page.evaluateHandle(() => {
@@ -121,6 +123,21 @@ test('an upright photo stays upright; what only claims to be a picture is a file
     await feed(page).getByRole('button', { name }).waitFor();
   }
 
+  const clear = await page.evaluate(() => document.createElement('canvas').toDataURL().split(',')[1]!);
+  await drop(page, [onDisk(app, 'clear.png', Buffer.from(clear, 'base64'))]);
+  await marcus.hear();
+  await expect.poll(() => photos(page).count()).toBe(2);
+  const corner = await photos(page)
+    .last()
+    .locator('img')
+    .evaluate(async (image: HTMLImageElement) => {
+      await image.decode();
+      const context = new OffscreenCanvas(1, 1).getContext('2d')!;
+      context.drawImage(image, 0, 0);
+      return [...context.getImageData(0, 0, 1, 1).data];
+    });
+  expect(corner).toEqual([255, 255, 255, 255]);
+
   // What another client may send.
   const picture = { type: 'image/jpeg', image: true };
   await marcus.file(chat, photo('harbour'), { ...picture, name: 'spy.jpg', thumb: { thumb: 'https://example.com/spy.jpg', w: 9, h: 9 } });
@@ -129,6 +146,18 @@ test('an upright photo stays upright; what only claims to be a picture is a file
   await marcus.file(chat, randomBytes(99), { ...picture, name: 'tower.jpg', caption: 'Tall', thumb: { thumb, w: 1, h: 1e9 } });
   await feed(page).getByText('Tall').waitFor();
   expect(await boxOf(photos(page).last())).toMatchObject({ width: 240, height: 960 });
+  await photos(page).last().click();
+  await sees(page, 'This file cannot be shown here.');
+  await page.keyboard.press('Escape');
+
+  // Drawing this one would take the window away for many seconds, and again whenever the chat is opened.
+  const vast = claiming(photo('harbour'), 20_000, 20_000);
+  const vastThumb = `data:image/jpeg;base64,${Buffer.concat([vast.subarray(0, 3000), vast.subarray(-2)]).toString('base64')}`;
+  await marcus.file(chat, vast, { ...picture, name: 'vast.jpg', caption: 'Vast', thumb: { thumb: vastThumb, w: 3, h: 2 } });
+  await feed(page).getByText('Vast').waitFor();
+  const drawn = photos(page).last().locator('img');
+  await expect.poll(() => drawn.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(20_000);
+  expect(await drawn.isVisible()).toBe(false);
   await photos(page).last().click();
   await sees(page, 'This file cannot be shown here.');
   expect(app.pageErrors).toEqual([]);
@@ -192,4 +221,84 @@ test('the attach menu sends answers and into threads, and says what did not go',
   await thread.getByRole('button', { name: 'Photo', exact: true }).last().click();
   await sees(page, '10 of 10');
   expect([existsSync(picture), app.pageErrors]).toEqual([true, []]);
+});
+
+test('files that take their time keep their order and one caption, and none fails unsaid', async () => {
+  await using desk = await startChat();
+  const { site, app, page, marcus, chat } = desk;
+  const dropNamed = (...names: string[]) =>
+    drop(
+      page,
+      names.map((name) => onDisk(app, name, name)),
+    );
+  const dropHeld = async (hold: string, names: string[], rule = {}) => {
+    site.control.rule({ method: 'POST', path: '/files$', hold, ...rule });
+    await dropNamed(...names);
+    await site.control.held(hold);
+  };
+  const leave = async () => {
+    await page.keyboard.press('Escape');
+    await feed(page).waitFor({ state: 'detached' });
+  };
+  const notSent = 'A file that you were sending here did not go out.';
+
+  await field(page).fill('Once');
+  await dropHeld('first', ['a.txt']);
+  await dropNamed('b.txt');
+  site.control.release('first');
+  await feed(page).getByText('b.txt').waitFor();
+  expect((await marcus.read(chat)).map(({ payload }) => payload?.t === 'file' && [payload.name, payload.caption])).toEqual([
+    ['a.txt', 'Once'],
+    ['b.txt', undefined],
+  ]);
+
+  await dropHeld('second', ['c.txt'], { status: 503 });
+  await leave();
+  await openPlans(page);
+  await sees(page, 'Uploading c.txt… 100%');
+  site.control.release('second');
+  await sees(page, notSent);
+  await leave();
+  await openPlans(page);
+  expect(await page.getByText(notSent).count()).toBe(0);
+
+  await dropHeld('third', ['d.txt', 'e.txt']);
+  app.lockScreen();
+  await feed(page).waitFor({ state: 'detached' });
+  site.control.release('third');
+  await unlock(page);
+  await openPlans(page);
+  await sees(page, notSent);
+  expect(await feed(page).getByText('e.txt').count()).toBe(0);
+});
+
+test('albums, cards and recordings stay inside their bubbles in a narrow window', async () => {
+  await using desk = await startChat();
+  const { app, page, marcus, chat } = desk;
+  await marcus.album(chat, ['harbour', 'hills']);
+  await marcus.file(chat, randomBytes(9), { name: 'voice.m4a', type: 'audio/mp4', image: false, secs: 3 });
+  await marcus.file(chat, randomBytes(9), { name: 'a.txt', type: '', image: false });
+  const card = feed(page).getByRole('button', { name: 'a.txt' });
+  expect(await boxOf(card)).toMatchObject({ width: 200 });
+  await app.resize(420, 760);
+  const parts = [card, photos(page).last().locator('..'), feed(page).getByRole('button', { name: 'Play' }).locator('..')];
+  const overhang = (part: Locator) => part.evaluate((element) => element.clientWidth - element.parentElement!.clientWidth > 0);
+  await expect.poll(async () => (await boxOf(card)).width).toBeLessThan(200);
+  expect(await Promise.all(parts.map(overhang))).toEqual([false, false, false]);
+});
+
+test('a chat that cannot be written in takes no dropped file', async () => {
+  await using desk = await startChat();
+  const { site, app, page } = desk;
+  site.control.addKeylessChats(['marcus', 'olena']);
+  await page.getByTestId('chat-list').getByText('Chat 1').click();
+  await page.getByRole('note').waitFor();
+  const address = page.url();
+  const files = await drag(page, [onDisk(app, 'refused.txt', 'a')]);
+  expect(await page.getByText('Drop the files to send them').count()).toBe(0);
+  await files.drop();
+  await openPlans(page);
+  await drop(page, [onDisk(app, 'taken.txt', 'a')]);
+  await feed(page).getByText('taken.txt').waitFor();
+  expect([page.url(), site.control.log().filter(({ path }) => path.endsWith('/files')).length]).toEqual([address, 1]);
 });

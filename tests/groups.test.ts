@@ -72,6 +72,16 @@ test('a forum: topics are made, written in, changed and deleted by either', asyn
   await marcus.line.post(base, { title: 'Garden', icon: '📌' });
   await page.evaluate(() => dispatchEvent(new Event('focus')));
   await row('Garden').waitFor();
+
+  // And when the line is back, which also takes back the complaint about it.
+  team.site.control.rule({ method: 'GET', path: '/topics$', cut: true, times: 0 });
+  await page.evaluate(() => dispatchEvent(new Event('focus')));
+  await list.getByText('No connection').waitFor();
+  await marcus.line.post(base, { title: 'Gate', icon: '📌' });
+  team.site.control.clearRules();
+  team.site.control.realtime({ mute: false, drop: true });
+  await row('Gate').waitFor();
+  await list.getByText('No connection').waitFor({ state: 'detached' });
   expect(app.pageErrors).toEqual([]);
 });
 
@@ -115,7 +125,8 @@ test("a chat's info: the safety code, what was sent, and the settings", async ()
   site.control.change({ page_size: 2 });
   const chat = await marcus.newDirect('olena');
   const bytes = crypto.getRandomValues(new Uint8Array(3000));
-  await marcus.file(chat, bytes, { name: 'plan.bin', type: 'application/octet-stream', image: false });
+  // With a mark that would turn its ending around.
+  await marcus.file(chat, bytes, { name: 'plan\u202E.bin', type: 'application/octet-stream', image: false });
   for (let at = 0; at < 3; at++) await marcus.photo(chat, 'harbour');
   for (const host of ['a', 'b', 'c', 'b']) await marcus.say(chat, `See https://${host}.example/x`);
 
@@ -135,6 +146,11 @@ test("a chat's info: the safety code, what was sent, and the settings", async ()
   await button(shared, 'Show more').waitFor({ state: 'detached' });
 
   await button(shared, 'Files').click();
+  // The failure is told far above the file, in a window this low.
+  await app.resize(1440, 600);
+  site.control.rule({ path: '/files/', status: 503 });
+  await button(shared, 'plan.bin').click();
+  await expect.poll(async () => (await info.getByText('The service is not available').boundingBox())!.y).toBeGreaterThan(0);
   await button(shared, 'plan.bin').click();
   const saved = path.join(app.profile, 'saved.bin');
   (await app.saveDialogs.next()).answer(saved);

@@ -49,7 +49,7 @@ async function draw(name: string, locale: Locale, { widths, height, themes }: Wi
         await app.resize(width, height);
         for (const step of resized) await step(app, site.control);
         await app.page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
-        await app.page.screenshot({ path: `${folder}/${name}-${width}-${colorScheme}-${locale}.png` });
+        await app.page.screenshot({ path: `${folder}/${name}-${width}-${colorScheme}-${locale}.png`, animations: 'disabled' });
       }
   } finally {
     await app[Symbol.asyncDispose]();

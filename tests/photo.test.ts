@@ -2,6 +2,7 @@ import jpeg from 'jpeg-js';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApp, type App } from './app';
+import { claiming, photo } from './attachments/samples';
 import { press, sees, signIn } from './person';
 import { olenaInPlans } from './recordings';
 
@@ -125,7 +126,7 @@ test('what is no picture opens nothing, and a failed upload keeps the cut', asyn
   await openProfile(app);
   const absurd = Buffer.from(stripes);
   absurd.writeUInt32BE(0xffffffff, absurd.indexOf('ffc0', 0, 'hex') + 5);
-  for (const file of [Buffer.from('a letter'), absurd]) {
+  for (const file of [Buffer.from('a letter'), absurd, claiming(photo('harbour'), 20_000, 20_000)]) {
     await choose(page, file);
     await sees(page, 'This picture cannot be used.');
   }

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { ROUND_FILE } from '../standins/site/demo/contents';
-import { buildWith, exportsOf } from './build-with';
+import { openRoute, withAnyRoute } from './any-route';
 import { press, sees } from './person';
 import { decrypted, devicesOn, loudness, olenaInPlans, openChat, watchDevices } from './recordings';
 
@@ -50,12 +50,23 @@ test('a round plays silently once it is in view, and with sound once it is press
   await expect.poll(() => decrypted(app, '.mp4')).toEqual([]);
 });
 
+test('rounds play in a thread, as its root and as an answer', async () => {
+  const { page, marcus, chat } = await olenaInPlans();
+  const root = await marcus.file(chat, readFileSync(ROUND_FILE), ROUND);
+  await marcus.file(chat, readFileSync(ROUND_FILE), ROUND, { thread: root });
+  await page.getByRole('button', { name: 'Video message', exact: true }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Reply in thread' }).click();
+  const players = page.locator('[data-route="Thread"] video');
+  await expect
+    .poll(() => players.evaluateAll((all: HTMLVideoElement[]) => all.map(({ paused, played }) => !paused && played.length > 0)))
+    .toEqual([true, true]);
+});
+
 test('the round recorder sends what camera and microphone give, and nothing that was cancelled', { timeout: 120_000 }, async () => {
-  // No button of the desktop leads to this screen.
-  const main = await buildWith('rounds', { 'mobile/src/app/entry.tsx': exportsOf('tests/rounds/entry.tsx') });
+  const main = await withAnyRoute('rounds');
   const { app, page, marcus, chat, uploads } = await olenaInPlans({ main, platform: 'darwin', microphone: 'tests/fixtures/speech.wav' });
   await watchDevices(page);
-  const open = () => page.evaluate((id) => window.dispatchEvent(new CustomEvent('record-round', { detail: id })), chat);
+  const open = () => openRoute(page, 'RoundRecorder', { id: chat });
   const record = async () => {
     await press(page, 'Start recording');
     await page.getByText(/^Recording… 0:(0[2-9]|[1-5]\d)$/).waitFor();
@@ -83,4 +94,33 @@ test('the round recorder sends what camera and microphone give, and nothing that
   expect(Math.max(...(await loudness(page, file)))).toBeGreaterThan(0.2);
   await expect.poll(() => player(page)).toMatchObject({ paused: false, moved: true });
   expect([uploads(), await devicesOn(page), app.pageErrors]).toEqual([1, [], []]);
+
+  // A minute later it sends by itself.
+  await open();
+  await record();
+  await page.evaluate(() => {
+    const now = performance.now.bind(performance);
+    performance.now = () => now() + 60_000;
+  });
+  expect(await marcus.hear()).toMatchObject({ payload: { round: true, secs: 60 } });
+  await expect.poll(() => devicesOn(page)).toEqual([]);
+
+  // And so it does before a piece that would take it over 20 MiB.
+  await open();
+  await record();
+  await page.evaluate(() => {
+    const real = Object.getOwnPropertyDescriptor(BlobEvent.prototype, 'data')!.get!;
+    let given = 0;
+    Object.defineProperty(BlobEvent.prototype, 'data', {
+      get() {
+        const piece: Blob = given > 10_000 ? new Blob([new Uint8Array(20 * 1024 * 1024)]) : real.call(this);
+        given += piece.size;
+        return piece;
+      },
+    });
+  });
+  const cut = await marcus.hear();
+  expect((await marcus.open(cut)).length).toBeLessThan(20 * 1024 * 1024);
+  expect(Math.max(...(await loudness(page, await marcus.open(cut))))).toBeGreaterThan(0.2);
+  await expect.poll(() => devicesOn(page)).toEqual([]);
 });

@@ -65,6 +65,10 @@ test.each([
     await page.keyboard.press('Escape');
     await page.locator(`[data-route=${route}]`).waitFor({ state: 'detached' });
   };
+  const drawn = (route: string) =>
+    screenOf(page, route)
+      .locator('img:not([src^="data:"])')
+      .evaluate((picture: HTMLImageElement) => picture.decode());
   const row = (title: string) => page.getByTestId('chat-list').getByRole('button', { name: title });
 
   await reach(row('Works'));
@@ -90,6 +94,7 @@ test.each([
   await press('secret_card_enter', chat, 'Shift+Tab');
   await opened('SecretOpen', 'pane', t('secret_open_title'));
   await press('preview_photo', chat, 'Shift+Tab');
+  await drawn('Media');
   await opened('Media', 'pane', 'harbour.jpg');
   await openUnoffered(page, 'RoundRecorder', { id });
   await opened('RoundRecorder', 'pane', t('round_title'));
@@ -123,7 +128,7 @@ test.each([
   await press('shell_open_settings');
   const [chooser] = await Promise.all([page.waitForEvent('filechooser'), press('profile_photo_change')]);
   await chooser.setFiles({ name: 'me.jpg', mimeType: 'image/jpeg', buffer: Buffer.from(photograph('harbour', 1).jpeg()) });
+  await drawn('AvatarCrop');
   await opened('AvatarCrop', 'settings', t('crop_title'));
-  // A screen that is closed at once takes its picture's file away while that may still be loading.
-  expect(app.pageErrors.filter((error) => !error.startsWith('Failed to load resource'))).toEqual([]);
+  expect(app.pageErrors).toEqual([]);
 });

@@ -19,7 +19,13 @@ test('scheduled messages are changed, sent at once and at their time, and none i
   }
   expect(await marcus.read(chat)).toEqual([]);
 
+  // What could not be read is not empty.
+  site.control.rule({ path: '/scheduled$', status: 503, times: 0 });
   await bar(4).click();
+  await panel.getByText('The service is not available').waitFor();
+  expect(await panel.getByText('Nothing is scheduled here.').count()).toBe(0);
+  site.control.clearRules();
+  await page.evaluate(() => dispatchEvent(new Event('focus')));
   await button(card('Never mind'), 'Delete').click();
   await bar(3).waitFor();
   await button(card('Good morning'), 'Edit').click();

@@ -9,7 +9,8 @@ import { Colleague } from '../standins/site/colleague';
 import { type RunningSite, startSite } from '../standins/site/server';
 import { addUser, emptyState } from '../standins/site/state';
 import { startApp } from './app';
-import { PASSWORD, press, sees, signIn } from './person';
+import { PASSWORD, press, sees, signIn, unlock } from './person';
+import { startTeam } from './team';
 
 declare const tessarine: DesktopBridge;
 
@@ -153,7 +154,8 @@ test('a secret file comes out byte for byte, both ways, and leaves no copy behin
   const marcus = await site.colleague('marcus');
   const chat = await marcus.newDirect('olena');
   const theirs = randomBytes(3 * 65_536);
-  await marcus.secret(chat, WORDS, { name: 'Ключі.bin', type: 'application/octet-stream', bytes: theirs });
+  // With a mark that would turn its ending around.
+  await marcus.secret(chat, WORDS, { name: 'Ключі\u202E.bin', type: 'application/octet-stream', bytes: theirs });
   await openChat(page, 'Marcus');
   const open = async () => {
     await press(page, 'Enter the password');
@@ -198,7 +200,14 @@ test('a secret file comes out byte for byte, both ways, and leaves no copy behin
   const ours = randomBytes(200_001);
   await chooseFile(page, 'plan.pdf', ours);
   await page.getByLabel('Note (optional)').fill('Second floor');
+  // A lock takes the form away before the file is read.
+  site.control.rule({ path: '/secret-line$', hold: 'line' });
   await press(page, 'Encrypt and send');
+  await site.control.held('line');
+  app.lockScreen();
+  await sees(page, 'Unlock');
+  site.control.release('line');
+  await unlock(page);
   await sees(page, 'Sent. The password:');
   const secret = await marcus.openSecret((await cardOf(marcus, chat)).id, WORDS);
   if (secret.kind !== 'file') throw new Error('not a file');
@@ -245,4 +254,76 @@ test('the form stays while it sends, sends once, and its password leaves the cli
   await inFeed(page, 'Elsewhere');
   await app.quit();
   await expect.poll(() => app.desk.clipboard).toBe('');
+});
+
+test('a card offers no more than its reader can do', slow, async () => {
+  await using team = await startTeam();
+  const { site, page, marcus } = team;
+  const chat = await marcus.newGroup('Keys', ['olena']);
+  for (let sends = 0; sends < 2; sends++) await marcus.secret(chat, WORDS, TEXT);
+  // The first was for somebody else.
+  [...site.state.secrets.values()][0]!.recipient = site.control.addUser({ login: 'priya', name: 'Priya', password: PASSWORD });
+  const detail = await team.olena.line.detail(chat);
+  // A key that she doesn't have: she can't write here.
+  site.control.rule({ path: `/conversations/${chat}$`, status: 200, body: { ...detail, epoch: detail.epoch + 1 }, times: 0 });
+  await openChat(page, 'Keys');
+  await inFeed(page, 'Not addressed to you');
+  await inFeed(page, /^Not opened yet · until /);
+  expect([await buttons(page, 'Enter the password'), await buttons(page, 'Cancel')]).toEqual([0, 1]);
+});
+
+test('a lock in the middle loses neither the password nor the news of a failure', slow, async () => {
+  await using site = await office('Olena', 'Marcus', 'Priya');
+  await using app = await startApp({ site });
+  const { page } = app;
+  await signIn(page, site, 'olena');
+  await site.colleague('priya');
+  const marcus = await site.colleague('marcus');
+  const chat = await marcus.newGroup('Keys', ['olena', 'priya']);
+  await marcus.line.post(`/api/conversations/${chat}/forum`, { on: true });
+  await openChat(page, 'Keys');
+  await page.getByText('General', { exact: true }).click();
+  await newSecret(page);
+  await page.getByLabel('Secret text').fill(TEXT);
+  await press(page, 'Generate');
+  const words = await password(page).inputValue();
+  const lock = async () => {
+    app.lockScreen();
+    await sees(page, 'Unlock');
+    for (const secret of [words, 'The safe']) expect(await page.content()).not.toContain(secret);
+  };
+  const sendAndLock = async (answer: object) => {
+    site.control.rule({ method: 'POST', path: '^/api/messages$', hold: 'copy', ...answer });
+    await press(page, 'Encrypt and send');
+    await site.control.held('copy');
+    await lock();
+  };
+
+  await sendAndLock({ status: 409, body: { error: 'too_many_active' } });
+  site.control.release('copy');
+  await unlock(page);
+  await sees(page, 'You have too many active secrets. End some first.');
+  expect([await page.getByLabel('Secret text').inputValue(), await password(page).inputValue()]).toEqual([TEXT, words]);
+
+  // Back before the end, the user finds the form as busy as it was; the last copy goes behind the lock.
+  await sendAndLock({});
+  await unlock(page);
+  await sees(page, 'Encrypting for 1 of 2…');
+  await press(page, 'Back');
+  await lock();
+  site.control.release('copy');
+  await expect.poll(() => site.state.secrets.size, { timeout: 40_000 }).toBe(2);
+  await unlock(page);
+  await sees(page, words);
+  expect(await marcus.openSecret((await cardOf(marcus, chat)).id, words)).toEqual({ kind: 'text', text: TEXT });
+
+  // Once seen, it is gone.
+  await press(page, 'Done');
+  await inFeed(page, /^Opened \d.* · until /);
+  await lock();
+  await unlock(page);
+  await openChat(page, 'Keys');
+  await page.getByText('General', { exact: true }).click();
+  await newSecret(page);
+  expect([await password(page).inputValue(), app.pageErrors]).toEqual(['', []]);
 });

@@ -37,7 +37,7 @@ test('keeps its cookies from run to run, and starts again after a power cut', as
     answer.end('{}');
   }).listen(0, '127.0.0.1');
   await once(site, 'listening');
-  await using app = await startApp({ site: site.address() as AddressInfo });
+  await using app = await startApp({ site: site.address() as AddressInfo, platform: 'win32' });
   const ask = () => app.page.evaluate((host) => tessarine.api.request({ method: 'GET', url: `https://${host}/own`, headers: {} }), SITE);
   await ask();
   await app.restart();

@@ -1,9 +1,13 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
+import { localUri } from '../mobile/src/desktop/files-address';
+import { openRoute, withAnyRoute } from './any-route';
 import { attach, decrypted, onDisk, openPlans, startChat, userPath } from './attachments/desk';
 import { MAX_BYTES, photo, video } from './attachments/samples';
 import { press, sees, unlock } from './person';
+import { olenaInPlans } from './recordings';
 
 // Many files, large ones and several unlocks take their time on a busy machine.
 vi.setConfig({ testTimeout: 180_000 });
@@ -62,6 +66,7 @@ test('the viewer steps through an album, decrypts what it shows and leaves nothi
   await title(page, '3 of 4');
   await press(page, 'Next');
   await shows(page, 'd.jpg');
+  expect(await page.getByTestId('media-pages').evaluate((pages) => pages === document.activeElement)).toBe(true);
   await app.resize(1000, 700);
   await shows(page, 'd.jpg');
 
@@ -120,4 +125,20 @@ test('no readable file outlasts a lock, a killed app or a sign-out', async () =>
   await press(app.page, 'Sign out');
   (await app.boxes.next()).answer('Sign out');
   await expect.poll(() => decrypted(app)).toEqual([]);
+});
+
+test('a single local picture shows under its name, can be saved, and stays its owner’s', async () => {
+  const { app, page } = await olenaInPlans({ main: await withAnyRoute('viewer') });
+  const file = path.join(app.profile, 'opened', 'opened', 'own.jpg');
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, photo('hills'));
+  await openRoute(page, 'Image', { uri: localUri(file), name: 'Hills', type: 'image/jpeg' });
+  await title(page, 'Hills');
+  await page.getByRole('img', { name: 'Hills' }).waitFor();
+  await press(page, 'Share');
+  (await app.saveDialogs.next()).answer(userPath(app, 'saved.jpg'));
+  await expect.poll(() => photo('hills').equals(readFileSync(userPath(app, 'saved.jpg')))).toBe(true);
+  await page.keyboard.press('Escape');
+  await page.getByTestId('feed').waitFor();
+  expect([existsSync(file), app.pageErrors]).toEqual([true, []]);
 });

@@ -4,6 +4,7 @@ import { canDelete, canEdit } from './feed';
 import type { ConversationDetail, MessageRow } from './records';
 import type { SiteApi } from './site-api';
 import { ThreadConversation } from './thread-conversation';
+import { isManager } from './topic-rules';
 
 /** What the bubbles of one chat receive from the screen that draws them. */
 export interface BubbleContext {
@@ -43,7 +44,7 @@ const hasActions = ({ deleted, kind }: MessageRow) => !deleted && kind !== 'syst
 export const canForward = ({ deleted, payload, kind }: MessageRow): boolean =>
   !deleted && payload !== null && !['secret', 'system', 'call'].includes(kind);
 
-export const canPin = ({ type, role }: Pick<ConversationDetail, 'type' | 'role'>): boolean => type === 'direct' || role !== 'member';
+export const canPin = (detail: Pick<ConversationDetail, 'type' | 'role'>): boolean => detail.type === 'direct' || isManager(detail);
 
 /** Pins a message, or with null unpins the one of the conversation's place. */
 export async function setPin(api: SiteApi, conversation: Conversation, messageId: string | null): Promise<void> {

@@ -50,6 +50,8 @@ export interface Recipient {
   public_key: string;
 }
 
+type Sender = Pick<UnlockedKey, 'publicKey'>;
+
 export interface CopyOptions {
   ttl: number;
   /** The line in the chat that stands for the secret. */
@@ -57,7 +59,7 @@ export interface CopyOptions {
 }
 
 /** The client key, for the recipient and for oneself: without one of their user keys the password opens nothing. */
-export async function sealClientKey(clientKey: string, recipient: Recipient, key: Pick<UnlockedKey, 'publicKey'>) {
+export async function sealClientKey(clientKey: string, recipient: Recipient, key: Sender) {
   const sodium = await sodiumReady();
   const raw = b64urlDecode(clientKey);
   try {
@@ -83,7 +85,7 @@ async function copyHead(
   v: number,
   keys: SecretKeys,
   recipient: Recipient,
-  key: UnlockedKey,
+  key: Sender,
   { ttl, line }: CopyOptions,
 ) {
   return {
@@ -108,7 +110,7 @@ export async function sendText(
   text: string,
   password: string,
   recipient: Recipient,
-  key: UnlockedKey,
+  key: Sender,
   options: CopyOptions,
 ): Promise<void> {
   const keys = await newSecretKeys(password);
@@ -128,7 +130,7 @@ export async function sendFile(
   file: { name: string; type: string; note?: string },
   password: string,
   recipient: Recipient,
-  key: UnlockedKey,
+  key: Sender,
   options: CopyOptions,
   onProgress?: Progress,
 ): Promise<void> {

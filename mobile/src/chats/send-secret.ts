@@ -30,7 +30,7 @@ export const recipientsOf = ({ members }: Pick<Audience, 'members'>, me: number)
 export async function sendSecret(
   { api, files }: { api: SecretApi; files: Files },
   chat: Audience,
-  key: UnlockedKey,
+  key: Pick<UnlockedKey, 'userId' | 'publicKey'>,
   content: SecretContent,
   password: string,
   ttl: number,

@@ -81,6 +81,10 @@ describe('message payloads', () => {
         { ...file, secs: 0, round: false, w: 1 },
       ],
       [{ ...file, size: '1' }, null],
+      [
+        { ...file, name: 'Invoice\u202efdp.exe' },
+        { ...file, name: 'Invoicefdp.exe' },
+      ],
       [{ ...poll, fwd: {} }, poll],
       [
         { ...poll, question: '👋'.repeat(300) },

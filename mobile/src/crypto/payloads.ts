@@ -1,3 +1,5 @@
+import { uprightName } from './file-names';
+
 interface Forwardable {
   /** Display name of the first author, on a forwarded copy. */
   fwd?: string;
@@ -58,7 +60,7 @@ export function validPoll(value: object): boolean {
   );
 }
 
-const isText = (value: unknown) => typeof value === 'string';
+const isText = (value: unknown): value is string => typeof value === 'string';
 const isAbove = (value: unknown) => Number.isFinite(value) && (value as number) > 0;
 
 const OPTIONAL: Readonly<Record<string, (value: unknown) => boolean>> = {
@@ -89,7 +91,7 @@ export function asPayload(value: unknown): MessagePayload | null {
     case 'file':
     case 'image':
       return isText(payload['name']) && isText(payload['type']) && isText(payload['key']) && typeof payload['size'] === 'number'
-        ? clean(payload)
+        ? clean({ ...payload, name: uprightName(payload['name']) })
         : null;
     case 'poll':
       return validPoll(payload) ? clean({ ...payload }) : null;

@@ -1,3 +1,5 @@
+import { shrink } from './files-shrink';
+
 /** A small JPEG for the message, and the size of what it stands for. */
 export interface Thumbnail {
   thumb: string;
@@ -5,8 +7,8 @@ export interface Thumbnail {
   h: number;
 }
 
-const LONG_SIDE = 320;
-const QUALITY = 0.7;
+/** Drawing more would hold up the window for seconds. A photo of 108 megapixels stays below. */
+export const MAX_PICTURE_PIXELS = 2 ** 27;
 const VIDEO_MS = 15_000;
 
 /** The browser's own pictures and videos. */
@@ -53,23 +55,6 @@ export function release(video: HTMLVideoElement): void {
   video.load();
 }
 
-/** A JPEG no longer than the thumbnails' long side, or null where none can be made. */
-function shrink(source: CanvasImageSource, width: number, height: number): string | null {
-  const scale = Math.min(1, LONG_SIDE / Math.max(width, height));
-  const canvas = env.canvas();
-  canvas.width = Math.max(1, Math.round(width * scale));
-  canvas.height = Math.max(1, Math.round(height * scale));
-  try {
-    const context = canvas.getContext('2d')!;
-    context.imageSmoothingQuality = 'medium';
-    context.drawImage(source, 0, 0, canvas.width, canvas.height);
-    const thumb = canvas.toDataURL('image/jpeg', QUALITY);
-    return thumb.startsWith('data:image/jpeg;base64,') ? thumb : null;
-  } catch {
-    return null;
-  }
-}
-
 /** The size of a picture as it is shown, turned upright; null for what isn't one. */
 export const measure = (url: string): Promise<{ width: number; height: number } | null> =>
   env.image(url).then(
@@ -77,15 +62,19 @@ export const measure = (url: string): Promise<{ width: number; height: number } 
     () => null,
   );
 
-/** The small JPEG of a picture. Fails for a file that only begins like one. */
+/**
+ * The small JPEG of a picture; null for a file that only begins like one. A photo takes a tenth of a second to shrink and a
+ * vast picture many seconds, so a worker does it, and takes the memory with it.
+ */
 export async function shrinkPicture(url: string): Promise<string | null> {
-  // From its bytes a picture is decoded beside the page's thread; the page's policy allows no fetch of a data address.
-  const bitmap = await createImageBitmap(url.startsWith('blob:') ? await (await fetch(url)).blob() : await env.image(url));
-  try {
-    return shrink(bitmap, bitmap.width, bitmap.height);
-  } finally {
-    bitmap.close();
-  }
+  // The page's policy allows no fetch of a data address.
+  const picture = url.startsWith('blob:') ? await (await fetch(url)).blob() : await createImageBitmap(await env.image(url));
+  const worker = new Worker(new URL('./files-shrink-worker.ts', import.meta.url), { type: 'module' });
+  return new Promise<string | null>((resolve) => {
+    worker.onmessage = ({ data }: MessageEvent<string | null>) => resolve(data);
+    worker.onerror = () => resolve(null);
+    worker.postMessage(picture);
+  }).finally(() => worker.terminate());
 }
 
 /** The first frame of a video, or null. */
@@ -93,7 +82,7 @@ export async function videoThumbnail(uri: string): Promise<Thumbnail | null> {
   const video = await env.video(uri).catch(() => null);
   if (!video) return null;
   const { videoWidth: w, videoHeight: h } = video;
-  const thumb = w && h ? shrink(video, w, h) : null;
+  const thumb = w && h ? await shrink(video, w, h).catch(() => null) : null;
   release(video);
   return thumb === null ? null : { thumb, w, h };
 }

@@ -6,10 +6,10 @@ import { useTheme } from '../../ui/theme';
 import { MEDIA } from '../../ui/tokens';
 import type { MessageRow } from '../records';
 import { Opener } from './attachment';
+import { SentPicture } from './sent-picture';
 
 const WIDTH = 240;
 const GAP = 4;
-const TILE = (WIDTH - GAP) / 2;
 
 export interface AlbumTilesProps {
   items: readonly MessageRow[];
@@ -17,14 +17,14 @@ export interface AlbumTilesProps {
 }
 
 export const AlbumTiles = ({ items, onOpen }: AlbumTilesProps) => (
-  <View style={{ flexDirection: 'row', flexWrap: 'wrap', gap: GAP, width: WIDTH }}>
+  <View style={{ display: 'grid', gridTemplateColumns: items.length === 1 ? '1fr' : '1fr 1fr', gap: GAP, width: WIDTH, maxWidth: '100%' }}>
     {items.map((item) => (
-      <Tile key={item.id} item={item} size={items.length === 1 ? WIDTH : TILE} onOpen={onOpen && (() => onOpen(item))} />
+      <Tile key={item.id} item={item} onOpen={onOpen && (() => onOpen(item))} />
     ))}
   </View>
 );
 
-function Tile({ item: { payload }, size, onOpen }: { item: MessageRow; size: number; onOpen: (() => void) | undefined }) {
+function Tile({ item: { payload }, onOpen }: { item: MessageRow; onOpen: (() => void) | undefined }) {
   const { surface, muted, onAccent } = useTheme();
   const thumb = payload && 'thumb' in payload ? safeThumb(payload.thumb) : null;
   const video = payload !== null && 'type' in payload && payload.type.startsWith('video/');
@@ -34,8 +34,7 @@ function Tile({ item: { payload }, size, onOpen }: { item: MessageRow; size: num
       onOpen={onOpen}
       style={{
         position: 'relative',
-        width: size,
-        height: size,
+        aspectRatio: 1,
         alignItems: 'center',
         justifyContent: 'center',
         borderRadius: 8,
@@ -43,11 +42,7 @@ function Tile({ item: { payload }, size, onOpen }: { item: MessageRow; size: num
         overflow: 'hidden',
       }}
     >
-      {thumb ? (
-        <img src={thumb} alt="" draggable={false} style={{ width: '100%', height: '100%', objectFit: 'cover' }} />
-      ) : (
-        <Icon name="image" size={28} color={muted} />
-      )}
+      {thumb ? <SentPicture src={thumb} /> : <Icon name="image" size={28} color={muted} />}
       {video && (
         <View
           style={{

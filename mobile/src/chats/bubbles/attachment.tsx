@@ -6,6 +6,7 @@ import { Pressable, Text, View, type PressableProps } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
 import { RADIUS, TYPE } from '../../ui/tokens';
 import type { MessageRow } from '../records';
+import { SentPicture } from './sent-picture';
 
 const PICTURE_WIDTH = 240;
 /** A picture is drawn no narrower and no flatter than this, whatever its sender claims. */
@@ -37,7 +38,7 @@ export function Attachment({ message: { payload }, onOpen }: AttachmentProps) {
           overflow: 'hidden',
         }}
       >
-        <img src={thumb} alt="" draggable={false} style={{ width: '100%', height: '100%', objectFit: 'cover' }} />
+        <SentPicture src={thumb} />
       </Opener>
     );
   }
@@ -49,7 +50,6 @@ export function Attachment({ message: { payload }, onOpen }: AttachmentProps) {
         flexDirection: 'row',
         alignItems: 'center',
         gap: 10,
-        minWidth: 200,
         padding: 10,
         border: `1px solid ${border}`,
         borderRadius: RADIUS.bubble,
@@ -57,6 +57,7 @@ export function Attachment({ message: { payload }, onOpen }: AttachmentProps) {
     >
       <Icon name="file" size={24} color={accent} />
       <View>
+        <AtLeast width={144} />
         <Text lines={1} style={{ color: text, fontSize: TYPE.name, fontWeight: 600 }}>
           {payload.name}
         </Text>
@@ -65,6 +66,9 @@ export function Attachment({ message: { payload }, onOpen }: AttachmentProps) {
     </Opener>
   );
 }
+
+/** Makes its column this wide where there is room: a `minWidth` would push it out of a narrow bubble. */
+export const AtLeast = ({ width }: { width: number }) => <div style={{ width, maxWidth: '100%' }} />;
 
 interface OpenerProps {
   label: string;

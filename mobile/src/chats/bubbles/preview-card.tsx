@@ -5,6 +5,7 @@ import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { extractLinks, validPreview } from '../links';
 import type { LinkPreview } from '../payload';
+import { SentPicture } from './sent-picture';
 
 /** The preview to show under a text: only of a link that still stands in it. */
 export function bubblePreview({ text, preview }: Pick<TextPayload, 'text' | 'preview'>): LinkPreview | null {
@@ -35,12 +36,7 @@ export function PreviewCard({ payload }: { payload: TextPayload }) {
       })}
     >
       {image && (
-        <img
-          src={image}
-          alt=""
-          draggable={false}
-          style={{ width: 220, maxWidth: '100%', aspectRatio: 1.91, borderRadius: 8, objectFit: 'cover' }}
-        />
+        <SentPicture src={image} style={{ width: 220, maxWidth: '100%', aspectRatio: 1.91, borderRadius: 8, objectFit: 'cover' }} />
       )}
       {site && (
         <Text lines={1} style={{ color: accentText, fontWeight: 600 }}>

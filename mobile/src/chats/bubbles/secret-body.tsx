@@ -35,7 +35,7 @@ export function SecretBody({ message, ctx }: { message: MessageRow; ctx: BubbleC
       }),
     );
   return (
-    <View style={{ gap: 10 }}>
+    <View style={{ gap: 10, paddingTop: 3 }}>
       <View style={{ flexDirection: 'row', gap: 10 }}>
         <View
           style={{

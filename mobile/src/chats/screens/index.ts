@@ -22,6 +22,8 @@ import { TopicEditScreen } from './topics/topic-edit-screen';
 import { TopicsScreen } from './topics/topics-screen';
 
 export { ChatScreen } from './chat/chat-screen';
+export { OutgoingSecret } from './secret/outgoing-secret';
+export { ImageScreen } from './media/image-screen';
 
 /** In the window every screen fills its region, however it is presented. */
 type Presented = ScreenDef & { presentation?: 'modal' | 'fullScreenModal' };

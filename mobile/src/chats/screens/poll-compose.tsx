@@ -44,6 +44,7 @@ export function PollComposeScreen({ route, navigation }: ScreenProps<PollCompose
               key={at}
               label={t('poll_option', { n: at + 1 })}
               value={option}
+              autoFocus={at >= POLL_MIN}
               onText={(value) => setOptions((all) => all.with(at, value))}
               onRemove={options.length > POLL_MIN ? () => setOptions((all) => all.toSpliced(at, 1)) : undefined}
             />
@@ -64,6 +65,7 @@ export function PollComposeScreen({ route, navigation }: ScreenProps<PollCompose
 interface OptionProps {
   label: string;
   value: string;
+  autoFocus: boolean;
   onText: (value: string) => void;
   onRemove: (() => void) | undefined;
 }

@@ -1,13 +1,33 @@
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
+import { services } from '../../app/services';
+import { errorText } from '../../i18n';
 import { useIsFocused } from '../../ui/desktop/stack';
 
-/** Runs when the screen comes to the top, and each time the user comes back to the window. Give it the same function each time. */
-export function useRefresh(refresh: () => void): void {
+/**
+ * Loads when the screen comes to the top, when the user comes back to the window, and when events arrive again: what was
+ * announced while nobody listened is lost. Yields why the last load failed. Give it the same function each time.
+ */
+export function useRefresh(load: () => Promise<unknown>): string | null {
   const focused = useIsFocused();
+  const [error, setError] = useState<string | null>(null);
   useEffect(() => {
     if (!focused) return;
+    let asked = 0;
+    const refresh = () => {
+      const turn = ++asked;
+      load().then(
+        () => turn === asked && setError(null),
+        (failure: unknown) => turn === asked && setError(errorText(failure)),
+      );
+    };
     refresh();
     window.addEventListener('focus', refresh);
-    return () => window.removeEventListener('focus', refresh);
-  }, [focused, refresh]);
+    const stop = services().realtime.onListening(refresh);
+    return () => {
+      asked++;
+      stop();
+      window.removeEventListener('focus', refresh);
+    };
+  }, [focused, load]);
+  return error;
 }

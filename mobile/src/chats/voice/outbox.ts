@@ -2,6 +2,7 @@ import { services } from '../../app/services';
 import { createStore, type Store } from '../../core/store';
 import type { AttachmentExtras, AttachmentOptions, OutgoingFile } from '../attachments';
 import type { Conversation } from '../conversation';
+import { perPlace } from '../per-place';
 
 /** A finished voice or round message. */
 export interface Recorded {
@@ -54,20 +55,7 @@ export class Outbox {
   }
 }
 
-const outboxes = new Map<string, Outbox>();
-
-/** Outlives the conversation's screen and a lock, but not the sign-in. */
-export function outboxOf({ id, topic, rootId }: Pick<Conversation, 'id' | 'topic'> & { rootId?: string }): Outbox {
-  const place = [id, topic, rootId].join(':');
-  const known = outboxes.get(place);
-  if (known) return known;
-  const { files, session } = services();
-  const outbox = new Outbox((uri) => files.discard(uri));
-  outboxes.set(place, outbox);
-  const stop = session.onReset(() => {
-    stop();
-    outboxes.delete(place);
-    outbox.close();
-  });
-  return outbox;
-}
+export const outboxOf = perPlace(
+  () => new Outbox((uri) => services().files.discard(uri)),
+  (outbox) => outbox.close(),
+);

@@ -5,6 +5,7 @@ import { Pressable, Text, View } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
 import { MEDIA } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
+import { SentPicture } from '../bubbles/sent-picture';
 import { durationLabel, inlinePlayable } from './rules';
 import { UnplayableBody, type RecordingBodyProps } from './unplayable-body';
 
@@ -65,7 +66,7 @@ export function RoundBody({ message, ctx }: RecordingBodyProps) {
             style={cover}
           />
         )}
-        {thumb && <img src={thumb} alt="" draggable={false} style={cover} />}
+        {thumb && <SentPicture src={thumb} style={cover} />}
       </View>
       <Text
         style={{

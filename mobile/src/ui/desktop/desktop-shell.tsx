@@ -2,6 +2,7 @@ import { useLayoutEffect } from 'react';
 import { navigationRef } from '../../app/navigation-ref';
 import { onNavigationReady } from '../../app/push';
 import { services } from '../../app/services';
+import { OutgoingSecret } from '../../chats/screens';
 import { currentLocale } from '../../i18n/locale';
 import { useLocale } from '../../i18n/use-locale';
 import { View } from '../kit';
@@ -35,6 +36,8 @@ function wireWindow(): () => void {
   ];
   // A click on a notice may be waiting for the pane.
   onNavigationReady();
+  // After that click, which would close it again.
+  OutgoingSecret.reopen();
   return () => {
     for (const stop of stops.toReversed()) stop();
   };

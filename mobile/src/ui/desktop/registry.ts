@@ -1,4 +1,4 @@
-import { ChatScreen, chatScreenDefs } from '../../chats/screens';
+import { ChatScreen, chatScreenDefs, ImageScreen } from '../../chats/screens';
 import { instagramScreens } from '../../instagram/screens';
 import { telegramScreens } from '../../telegram/screens';
 import { EmptyPane } from './empty-pane';
@@ -10,6 +10,7 @@ import type { ScreenDef } from './stack';
 const screens: readonly ScreenDef[] = [
   { name: 'Chats', component: EmptyPane, headerShown: false },
   { name: 'Chat', component: ChatScreen },
+  { name: 'Image', component: ImageScreen },
   ...chatScreenDefs,
   ...settingsScreenDefs,
   ...telegramScreens,

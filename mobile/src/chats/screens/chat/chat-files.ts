@@ -1,4 +1,4 @@
-import { createStore, type Store } from '../../../core/store';
+import type { Store } from '../../../core/store';
 import type { Navigation } from '../../../ui/desktop/stack';
 import type { OutgoingFile } from '../../attachments';
 import type { Conversation } from '../../conversation';
@@ -7,31 +7,47 @@ import { openMessageFile } from '../../open-message-file';
 import { pickedFromDrop } from '../../picked-files';
 import { sendPicked } from '../../send-files';
 import type { Draft } from './draft';
+import { fileQueueOf, type FileQueue } from './file-queue';
 
 type OnFailure = (failure: unknown) => void;
 
 interface Place {
   conversation: Conversation;
   draft: Draft;
+  error: Store<string | null>;
   run: (task: () => Promise<unknown>, onFailure?: OnFailure) => void;
 }
 
 /** The files that enter and leave an open chat or thread. */
 export class ChatFiles {
   /** The screen's progress line. */
-  readonly status: Store<string | null> = createStore<string | null>(null);
+  readonly status: Store<string | null>;
   readonly #place: Place;
+  readonly #queue: FileQueue;
+  /** The messages whose files are being fetched or offered for saving. */
+  readonly #opening = new Set<string>();
   readonly #onSent: (() => void) | undefined;
 
   constructor(place: Place, onSent?: () => void) {
     this.#place = place;
     this.#onSent = onSent;
+    this.#queue = fileQueueOf(place.conversation);
+    this.#queue.showOn(place.error);
+    this.status = this.#queue.status;
   }
 
   /** What the bubbles call when an attachment is pressed. */
   opener(navigation: Navigation): BubbleContext['openFile'] {
     const { conversation, run } = this.#place;
-    return (message, items) => openMessageFile({ conversation, navigation, run, setProgress: this.#show }, message, items);
+    return (message, items) => {
+      // A file is opened by a double click everywhere else, and here that would bring two dialogs.
+      if (this.#opening.has(message.id)) return;
+      const once = (task: () => Promise<unknown>) => {
+        this.#opening.add(message.id);
+        run(() => task().finally(() => this.#opening.delete(message.id)));
+      };
+      openMessageFile({ conversation, navigation, run: once, setProgress: this.#show }, message, items);
+    };
   }
 
   /** Sends files with what is written as their caption, in answer to what the composer answers. */
@@ -45,17 +61,19 @@ export class ChatFiles {
 
   readonly #show = (text: string | null): void => this.status.set(text);
 
-  async #send(files: readonly OutgoingFile[]): Promise<void> {
+  #send(files: readonly OutgoingFile[]): Promise<void> {
     const { conversation, draft } = this.#place;
     const { text, context } = draft.state.get();
-    // An edited text belongs to its own message.
-    const caption = context?.kind === 'edit' ? '' : text;
     const replyTo = context?.kind === 'reply' ? context.message : null;
-    const { captionSent, failure, sent } = await sendPicked({ conversation, files, caption, extras: { replyTo }, progress: this.#show });
-    if (sent > 0) {
-      draft.spend(captionSent ? caption : null, replyTo);
-      this.#onSent?.();
-    }
-    if (failure !== null) throw failure;
+    return this.#queue.add(conversation, async () => {
+      // An edited text belongs to its own message, and one that has left the composer meanwhile went with an earlier batch.
+      const caption = context?.kind !== 'edit' && draft.state.get().text === text ? text : '';
+      const { captionSent, failure, sent } = await sendPicked({ conversation, files, caption, extras: { replyTo }, progress: this.#show });
+      if (sent > 0) {
+        draft.spend(captionSent ? caption : null, replyTo);
+        this.#onSent?.();
+      }
+      if (failure !== null) throw failure;
+    });
   }
 }

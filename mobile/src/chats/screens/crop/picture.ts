@@ -2,6 +2,7 @@ import { ApiFailure } from '../../../core/api-failure';
 import { b64Decode } from '../../../crypto';
 import { env } from '../../../desktop/files';
 import { chooseFiles } from '../../../desktop/files-chooser';
+import { MAX_PICTURE_PIXELS, measure } from '../../../desktop/files-pictures';
 import { AVATAR_MAX_BYTES } from '../../profile-service';
 import { cropRect, type CropState } from './crop';
 
@@ -24,8 +25,8 @@ export async function pickPicture(): Promise<PickedPicture | null> {
   const [file] = await chooseFiles({ accept: 'image/*' });
   if (!file) return null;
   const uri = URL.createObjectURL(file);
-  const image = await env.image(uri).catch(() => null);
-  if (image?.naturalWidth && image.naturalHeight) return { uri, width: image.naturalWidth, height: image.naturalHeight };
+  const sides = await measure(uri);
+  if (sides && sides.width * sides.height <= MAX_PICTURE_PIXELS) return { uri, ...sides };
   URL.revokeObjectURL(uri);
   throw unusable();
 }

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo } from 'react';
+import { useCallback, useEffect, useMemo, useRef } from 'react';
 import { services } from '../../../app/services';
 import { errorText, t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
@@ -27,18 +27,26 @@ export function ChatInfoScreen({ route, navigation }: ScreenProps<{ id: string }
   const me = useStore(services().session.state, ({ user }) => user?.id ?? 0);
   const info = useMemo(() => new ChatInfo(services(), id, me), [id, me]);
   const detail = useStore(info.detail, (value) => value);
-  const { error, setError, run } = useAction();
+  const { error: actionError, setError, run } = useAction();
   const report = useCallback((failure: unknown) => setError(errorText(failure)), [setError]);
   useEffect(() => info.follow(), [info]);
-  useRefresh(useCallback(() => void info.load().catch(report), [info, report]));
+  const loadError = useRefresh(useCallback(() => info.load(), [info]));
   useScreenOptions({ title: t('shell_info') });
   return (
     <View style={{ flex: 1, overflowY: 'auto', scrollbarWidth: 'thin', backgroundColor: background }}>
       {detail ? (
-        <Content info={info} detail={detail} navigation={navigation} error={error} run={run} onFailure={report} />
+        <Content
+          info={info}
+          detail={detail}
+          navigation={navigation}
+          actionError={actionError}
+          loadError={loadError}
+          run={run}
+          onFailure={report}
+        />
       ) : (
         <View style={{ padding: 16 }}>
-          <ErrorLine text={error} />
+          <ErrorLine text={loadError} />
         </View>
       )}
     </View>
@@ -49,12 +57,14 @@ interface ContentProps {
   info: ChatInfo;
   detail: ConversationDetail;
   navigation: Navigation;
-  error: string | null;
+  actionError: string | null;
+  loadError: string | null;
   run: (action: () => Promise<unknown>) => unknown;
   onFailure: (failure: unknown) => void;
 }
 
-function Content({ info, detail, navigation, error, run, onFailure }: ContentProps) {
+function Content({ info, detail, navigation, actionError, loadError, run, onFailure }: ContentProps) {
+  const error = actionError ?? loadError;
   const { id, saved, archived, forum } = detail;
   const { api, chats, calls } = services();
   const peer = peerOf(detail, info.conversation.me);
@@ -64,6 +74,11 @@ function Content({ info, detail, navigation, error, run, onFailure }: ContentPro
       await info.reload();
     });
   const menu = useChoiceMenu(detail, change);
+  const errorLine = useRef<HTMLDivElement>(null);
+  // What failed may have been pressed far below, among the files.
+  useEffect(() => {
+    if (actionError) errorLine.current?.scrollIntoView({ block: 'nearest' });
+  }, [actionError]);
   const hide = async () => {
     await hideChat(api, id);
     await chats.refreshList(true);
@@ -83,7 +98,7 @@ function Content({ info, detail, navigation, error, run, onFailure }: ContentPro
         {forum && <InfoRow icon="message-square" title={t('shell_panel_topics')} onPress={() => navigation.navigate('Topics', { id })} />}
         <InfoRow icon="image" title={t('shell_panel_media')} />
       </View>
-      <View style={{ flex: 'none', padding: error ? '4px 16px 12px' : 0 }}>
+      <View ref={errorLine} style={{ flex: 'none', padding: error ? '4px 16px 12px' : 0 }}>
         <ErrorLine text={error} />
       </View>
       <InfoSettings detail={detail} change={change} onMenu={menu.open} />

@@ -1,4 +1,4 @@
-import { useEffect, type ReactNode } from 'react';
+import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { services, sessionReady } from '../../../app/services';
 import { formatTime, sizeLabel } from '../../../core/labels';
 import { type FilePayload, shareDecrypted } from '../../../crypto';
@@ -12,6 +12,7 @@ import { Spinner } from '../../../ui/spinner';
 import { focusRing, useTheme, webTransition } from '../../../ui/theme';
 import { MOTION, TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
+import { SentPicture } from '../../bubbles/sent-picture';
 import { hostOf } from '../../links';
 import { mediaItemOf } from '../../media-items';
 import type { MessageRow } from '../../records';
@@ -42,11 +43,19 @@ export function Shared({ info, navigation, run, onFailure }: SharedProps) {
       const uri = await conversation.openAttachment(row);
       await shareDecrypted(services().files, sessionReady, uri, type);
     });
+  const box = useRef<HTMLDivElement>(null);
+  const [minHeight, setMinHeight] = useState(0);
+  const select = (name: SharedTab) => {
+    // These are the panel's last lines: emptied, they would pull the tabs from under the pointer.
+    const { top, bottom } = box.current!.getBoundingClientRect();
+    setMinHeight(Math.min(bottom, window.innerHeight) - top);
+    void run(() => shared.select(name));
+  };
   const files = items.flatMap((row) => (row.payload?.t === 'file' || row.payload?.t === 'image' ? [{ row, payload: row.payload }] : []));
   const media = items.map(mediaItemOf).filter((item) => item !== null);
   const isEmpty = { image: media, file: files, link: links }[tab].length === 0;
   return (
-    <View data-testid="shared" style={{ flex: 'none', gap: 12, padding: '8px 16px 16px' }}>
+    <View ref={box} data-testid="shared" style={{ flex: 'none', gap: 12, minHeight, padding: '8px 16px 16px' }}>
       <View role="group" style={{ flexDirection: 'row', gap: 8 }}>
         {TABS.map(([name, title]) => (
           <Button
@@ -55,7 +64,7 @@ export function Shared({ info, navigation, run, onFailure }: SharedProps) {
             chosen={tab === name}
             kind={tab === name ? 'primary' : 'secondary'}
             title={t(title)}
-            onPress={() => void shared.select(name).catch(onFailure)}
+            onPress={() => select(name)}
           />
         ))}
       </View>
@@ -95,7 +104,7 @@ export function Shared({ info, navigation, run, onFailure }: SharedProps) {
           <Spinner color={muted} />
         </View>
       )}
-      {more && <Button kind="link" title={t('shared_more')} busy={loading} onPress={() => void shared.loadMore().catch(onFailure)} />}
+      {more && <Button kind="link" title={t('shared_more')} busy={loading} onPress={() => void run(() => shared.loadMore())} />}
     </View>
   );
 }
@@ -120,11 +129,7 @@ function Tile({ name, thumb, onPress }: { name: string; thumb: string | null; on
         opacity: hovered ? 0.85 : 1,
       })}
     >
-      {thumb ? (
-        <img src={thumb} alt="" decoding="async" draggable={false} style={{ width: '100%', height: '100%', objectFit: 'cover' }} />
-      ) : (
-        <Icon name="image" size={24} color={muted} />
-      )}
+      {thumb ? <SentPicture src={thumb} /> : <Icon name="image" size={24} color={muted} />}
     </Pressable>
   );
 }

@@ -1,8 +1,10 @@
 import { useState } from 'react';
+import { MAX_PICTURE_PIXELS } from '../../../desktop/files-pictures';
 import { t } from '../../../i18n';
 import { Text, View } from '../../../ui/kit';
 import { Spinner } from '../../../ui/spinner';
 import { MEDIA, TYPE } from '../../../ui/tokens';
+import { SentPicture } from '../../bubbles/sent-picture';
 import type { MediaItem } from '../../media-items';
 
 const FITTED = { position: 'absolute', inset: 0, width: '100%', height: '100%', objectFit: 'contain' } as const;
@@ -13,14 +15,14 @@ export function MediaFile({ uri, name, type }: { uri: string; name: string; type
   const [broken, setBroken] = useState(false);
   const onError = () => setBroken(true);
   if (broken) return <MediaNotice>{t('media_unshown')}</MediaNotice>;
-  if (!type.startsWith('video/')) return <img src={uri} alt={name} draggable={false} decoding="async" onError={onError} style={FITTED} />;
+  if (!type.startsWith('video/')) return <SentPicture src={uri} alt={name} most={MAX_PICTURE_PIXELS} onUnshown={onError} style={FITTED} />;
   return <video src={uri} aria-label={name} controls controlsList="nodownload" onError={onError} style={{ ...FITTED, outline: 'none' }} />;
 }
 
 /** What stands for an item until it is decrypted. */
 export const MediaWaiting = ({ item: { thumb }, current }: { item: MediaItem; current: boolean }) => (
   <>
-    {thumb && <img src={thumb} alt="" draggable={false} style={{ ...FITTED, filter: 'blur(4px)' }} />}
+    {thumb && <SentPicture src={thumb} style={{ ...FITTED, filter: 'blur(4px)' }} />}
     {current && (
       <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center' }}>
         <Spinner size={36} color={MEDIA.text} label={t('media_opening')} />

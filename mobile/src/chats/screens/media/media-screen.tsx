@@ -48,6 +48,11 @@ export function MediaScreen({ route: { params } }: ScreenProps<MediaParams>) {
   useLayoutEffect(() => {
     pages.current!.scrollLeft = index * pages.current!.getBoundingClientRect().width;
   }, [index, focused]);
+  const step = (to: number) => {
+    // At either end the button goes, and the keyboard would fall back to the window's beginning.
+    if (to === 0 || to === items.length - 1) pages.current!.focus({ preventScroll: true });
+    viewer.show(to);
+  };
   return (
     <View style={{ flex: 1, backgroundColor: MEDIA.background }}>
       <View
@@ -74,8 +79,8 @@ export function MediaScreen({ route: { params } }: ScreenProps<MediaParams>) {
           </View>
         ))}
       </View>
-      {index > 0 && <StepButton side="left" label={t('media_previous')} onPress={() => viewer.show(index - 1)} />}
-      {index < items.length - 1 && <StepButton side="right" label={t('media_next')} onPress={() => viewer.show(index + 1)} />}
+      {index > 0 && <StepButton side="left" label={t('media_previous')} onPress={() => step(index - 1)} />}
+      {index < items.length - 1 && <StepButton side="right" label={t('media_next')} onPress={() => step(index + 1)} />}
       {error && <MediaNotice>{error}</MediaNotice>}
     </View>
   );

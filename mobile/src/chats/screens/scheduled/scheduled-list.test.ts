@@ -56,6 +56,23 @@ it('sends a message at once, and loses none that cannot go', async () => {
   expect([labels(again), await written(boris, id)]).toEqual([[], ['First', 'poll']]);
 });
 
+it.each([
+  ['never reaches the site', false],
+  ['is done, but its answer is lost', true],
+])('keeps a message once when taking it off the site %s', async (_what, after) => {
+  const { anna, boris } = org.people;
+  const [id, conversation, list] = await group(anna, boris);
+  await conversation.sendText('Only once', { sendAt: inSeconds(HOUR) });
+  await list.load();
+  org.site.control.rule({ path: '/scheduled', cut: true, after, times: 0 });
+  await expect(list.sendNow(labelled(list, 'Only once'))).rejects.toThrow();
+  org.site.control.clearRules();
+  await list.load();
+  expect(labels(list)).toEqual(['Only once']);
+  await list.sendNow(labelled(list, 'Only once'));
+  expect([labels(list), await written(boris, id)]).toEqual([[], ['Only once']]);
+});
+
 it('shows what belongs to the place, and why something was not sent', async () => {
   const { anna, boris } = org.people;
   const [id, general, list] = await group(boris, anna);

@@ -46,6 +46,8 @@ export function scheduledLabel({ payload }: Pick<ScheduledItem, 'payload'>): str
 /** The scheduled messages of the place that a conversation shows. */
 export class ScheduledList {
   readonly items: Store<readonly ScheduledItem[]> = createStore<readonly ScheduledItem[]>([]);
+  /** The site has answered: before that, nobody knows whether there is anything. */
+  readonly known: Store<boolean> = createStore(false);
   readonly #conversation: Conversation;
   readonly #now: () => number;
   #asked = 0;
@@ -60,8 +62,10 @@ export class ScheduledList {
     const asked = ++this.#asked;
     // What is on this computer alone is shown also when the site doesn't answer, which is why it is here.
     this.#show();
-    const { api } = this.#conversation;
+    const { api, id } = this.#conversation;
+    const inDoubt = unsentMessages.inDoubt(id);
     const { scheduled } = await api.get<{ scheduled: readonly ScheduledRow[] }>(this.#path(), { poll: true });
+    for (const item of inDoubt) this.#settle(item, scheduled);
     const rows = scheduled.filter((row) => this.#isHere(row));
     const open = rows.some((row) => row.failed && row.topic_id) ? await this.#openTopics() : null;
     const items: ScheduledItem[] = [];
@@ -72,6 +76,7 @@ export class ScheduledList {
     if (asked !== this.#asked) return;
     this.#onSite = items;
     this.#show();
+    this.known.set(true);
   }
 
   async remove({ row }: ScheduledItem): Promise<void> {
@@ -108,9 +113,15 @@ export class ScheduledList {
         .catch(() => unsentMessages.put(conversation.id, { ...item, failure }));
       throw failure;
     };
+    const doubt = (failure: unknown) => {
+      // The site may have deleted it all the same, and only its answer is lost.
+      const refused = failure instanceof ApiFailure && failure.status >= 400 && failure.status < 500;
+      if (!refused) unsentMessages.put(conversation.id, { ...item, failure }, true);
+      throw failure;
+    };
     try {
       // Taken off the site first: it must not go out twice.
-      await this.#withdraw(row);
+      await this.#withdraw(row).catch(doubt);
       await conversation.sendPayload(payload, optionsOf(row)).catch(keep);
     } finally {
       await this.#changed();
@@ -118,9 +129,19 @@ export class ScheduledList {
   }
 
   async #withdraw(row: ScheduledRow): Promise<void> {
-    if (!unsentMessages.take(row.id)) await this.#post(row, 'delete');
+    if (!unsentMessages.has(row.id)) await this.#post(row, 'delete');
+    unsentMessages.take(row.id);
     this.#onSite = this.#onSite.filter((other) => other.row.id !== row.id);
     this.#show();
+  }
+
+  /** One that has left the site before its time was deleted there, and is kept here. After its time the site has sent it. */
+  #settle(item: ScheduledItem, onSite: readonly ScheduledRow[]): void {
+    const { id, failed, send_at: sendAt } = item.row;
+    if (!unsentMessages.inDoubt(this.#conversation.id).includes(item)) return;
+    const deleted = !onSite.some((row) => row.id === id) && (failed || sendAt * 1000 > this.#now());
+    if (deleted) unsentMessages.put(this.#conversation.id, item);
+    else unsentMessages.take(id);
   }
 
   /** The chat's other lists follow too: no event tells them of what is kept here, and none at all comes while the line is down. */
@@ -131,7 +152,7 @@ export class ScheduledList {
 
   #show(): void {
     const kept = unsentMessages.of(this.#conversation.id).filter(({ row }) => this.#isHere(row));
-    this.items.set([...kept, ...this.#onSite]);
+    this.items.set([...kept, ...this.#onSite.filter(({ row }) => !unsentMessages.has(row.id))]);
   }
 
   #isHere({ thread_root_id: root, topic_id: topic = null }: ScheduledRow): boolean {

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { formatTime } from '../../../core/labels';
 import { errorText, t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
@@ -45,11 +45,8 @@ interface Edit {
 }
 
 function Messages({ conversation, navigation }: { conversation: Conversation; navigation: Navigation }) {
-  const { busy, error, run, setError } = useAction();
-  const { list, items } = useScheduled(
-    conversation,
-    useCallback((failure: unknown) => setError(errorText(failure)), [setError]),
-  );
+  const { busy, error, run } = useAction();
+  const { list, items, known, loadError } = useScheduled(conversation);
   const [edit, setEdit] = useState<Edit | null>(null);
   const [picking, setPicking] = useState(false);
   const change = (part: Partial<Edit>) => setEdit((old) => old && { ...old, ...part });
@@ -75,8 +72,8 @@ function Messages({ conversation, navigation }: { conversation: Conversation; na
   };
   return (
     <>
-      <ErrorLine text={error} />
-      {items.length === 0 && <Hint>{t('scheduled_none')}</Hint>}
+      <ErrorLine text={error ?? loadError} />
+      {known && items.length === 0 && <Hint>{t('scheduled_none')}</Hint>}
       {items.map((item) =>
         edit?.id === item.row.id ? (
           <Card key={item.row.id}>

@@ -1,6 +1,6 @@
-import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { useEffect, useState, type ReactNode } from 'react';
 import { navigationRef } from '../../../app/navigation-ref';
-import { services } from '../../../app/services';
+import { sessionReady } from '../../../app/services';
 import { sizeLabel } from '../../../core/labels';
 import { generateStrongPassword } from '../../../crypto';
 import { copyForAMinute } from '../../../desktop/clipboard';
@@ -14,29 +14,46 @@ import { useTheme } from '../../../ui/theme';
 import { useStore } from '../../../ui/use-store';
 import type { OutgoingFile } from '../../attachments';
 import type { Conversation } from '../../conversation';
-import { conversationAt } from '../../open-conversations';
+import { conversationAt, openConversations } from '../../open-conversations';
 import { pickedAsFile } from '../../picked-files';
 import type { ConversationDetail } from '../../records';
 import { DEFAULT_TTL, SECRET_TTLS } from '../../secrets';
-import { recipientsOf, type SecretContent, sendSecret } from '../../send-secret';
+import { recipientsOf } from '../../send-secret';
 import { failureText } from './failure-text';
-import { Gone, Progress, Revealed, SecretPage, UNAIDED, withUserKey } from './parts';
+import { OutgoingSecret, type SecretDraft } from './outgoing-secret';
+import { Gone, Progress, Revealed, SecretPage, UNAIDED } from './parts';
 
-const NO_FILE = { uri: '', name: '', type: '' };
+const EMPTY: SecretDraft = { mode: 'text', text: '', note: '', password: '', ttl: DEFAULT_TTL };
 
 /** Sends everybody in the chat a one-time secret, then shows its password. */
 export function SecretComposeScreen({ route, navigation }: ScreenProps<{ id: string }>) {
   useLocale();
   useScreenOptions({ title: t('secret_title') });
-  const [conversation] = useState(() => conversationAt(route.params.id));
-  const [sentWith, setSentWith] = useState<string | null>(null);
-  if (!conversation) return <Gone />;
-  if (sentWith === null) return <SecretForm conversation={conversation} onSent={setSentWith} />;
+  const { id } = route.params;
+  const conversation = useStore(openConversations, () => conversationAt(id));
+  const [secret] = useState(() => OutgoingSecret.of(id));
+  const [draft, setDraft] = useState(secret.interrupted ? null : EMPTY);
+  const step = useStore(secret.state, (state) => state.step);
+  useEffect(() => {
+    // A key that was reset since opens nothing.
+    if (secret.interrupted) secret.draft().then(setDraft, navigation.goBack);
+    return () => {
+      if (sessionReady()) secret.forget();
+    };
+  }, [secret, navigation]);
+  // Leaving now would lose a generated password that nobody has read yet, while its copies go on being sent.
+  useEffect(() => (step === 'sending' ? navigationRef.hold() : undefined), [step]);
+  useEffect(() => {
+    if (step === 'sent') conversation?.loadNewer(true).catch(() => {});
+  }, [step, conversation]);
+  if (!draft) return null;
+  if (step !== 'sent')
+    return conversation ? <SecretForm conversation={conversation} secret={secret} draft={draft} onDraft={setDraft} /> : <Gone />;
   return (
     <SecretPage>
       <Hint>{t('secret_sent')}</Hint>
-      <Revealed large>{sentWith}</Revealed>
-      <Button kind="secondary" title={t('secret_copy')} onPress={() => copyForAMinute(sentWith)} />
+      <Revealed large>{draft.password}</Revealed>
+      <Button kind="secondary" title={t('secret_copy')} onPress={() => copyForAMinute(draft.password)} />
       <Button title={t('done')} onPress={navigation.goBack} />
     </SecretPage>
   );
@@ -47,72 +64,60 @@ function audienceText(detail: ConversationDetail, me: number): string {
   return t('secret_to', { name: detail.members.find(({ id }) => id !== me)?.name ?? '' });
 }
 
-function SecretForm({ conversation, onSent }: { conversation: Conversation; onSent: (password: string) => void }) {
-  const detail = useStore(conversation.info, (info) => info.detail);
-  const [mode, setMode] = useState<SecretContent['kind']>('text');
-  const [text, setText] = useState('');
-  const [file, setFile] = useState<OutgoingFile | null>(null);
-  const [note, setNote] = useState('');
-  const [password, setPassword] = useState('');
-  const [shown, setShown] = useState(false);
-  const [ttl, setTtl] = useState<number>(DEFAULT_TTL);
-  const [progress, setProgress] = useState<string | null>(null);
-  const [error, setError] = useState<string | null>(null);
-  const [busy, setBusy] = useState(false);
-  /** Two presses may come before `busy` is drawn. */
-  const sending = useRef(false);
-  useEffect(() => (file ? () => void services().files.discard(file.uri) : undefined), [file]);
-  // Leaving now would lose a generated password that nobody has read yet, while its copies go on being sent.
-  useEffect(() => (busy ? navigationRef.hold() : undefined), [busy]);
-  if (!detail) return <Gone />;
+interface SecretFormProps {
+  conversation: Conversation;
+  secret: OutgoingSecret;
+  draft: SecretDraft;
+  onDraft: (draft: SecretDraft) => void;
+}
 
-  const send = async () => {
-    if (sending.current) return;
-    sending.current = true;
-    setBusy(true);
-    setError(null);
-    const content: SecretContent = mode === 'file' ? { kind: 'file', file: file ?? NO_FILE, note } : { kind: 'text', text };
-    const report = (done: number, total: number) => setProgress(t('secret_progress', { done, total }));
-    try {
-      await withUserKey((key) => sendSecret(services(), detail, key, content, password, ttl, report, () => setFile(null)));
-      onSent(password);
-      conversation.loadNewer(true).catch(() => {});
-    } catch (failure) {
-      setError(failureText(failure));
-    } finally {
-      sending.current = false;
-      setBusy(false);
-      setProgress(null);
-    }
-  };
+function SecretForm({ conversation, secret, draft, onDraft }: SecretFormProps) {
+  const detail = useStore(conversation.info, (info) => info.detail);
+  const state = useStore(secret.state, (value) => value);
+  const [file, setFile] = useState<OutgoingFile | null>(null);
+  const [shown, setShown] = useState(false);
+  useEffect(() => (file ? () => secret.discard(file) : undefined), [file, secret]);
+
+  const { mode, text, note, password, ttl } = draft;
+  const busy = state.step === 'sending';
+  const progress = busy && state.progress ? t('secret_progress', state.progress) : null;
+  const error = 'failure' in state ? failureText(state.failure) : null;
+  const change = (part: Partial<SecretDraft>) => onDraft({ ...draft, ...part });
+  const send = () => detail && void secret.send(conversation, detail, draft, file, () => setFile(null));
   const generate = () => {
-    setPassword(generateStrongPassword());
+    change({ password: generateStrongPassword() });
     setShown(true);
   };
   const typed = { ...UNAIDED, readOnly: busy };
   return (
-    <SecretPage>
-      <Form pinned title={t('secret_send')} ready busy={busy} error={error} onSubmit={() => void send()}>
-        <Hint>{audienceText(detail, conversation.me)}</Hint>
+    <SecretPage top>
+      <Form pinned title={t('secret_send')} ready={detail !== null} busy={busy} error={error} onSubmit={send}>
+        <Hint>{detail && audienceText(detail, conversation.me)}</Hint>
         <Row>
-          <Choice title={t('secret_mode_text')} chosen={mode === 'text'} disabled={busy} onPress={() => setMode('text')} />
-          <Choice title={t('secret_mode_file')} chosen={mode === 'file'} disabled={busy} onPress={() => setMode('file')} />
+          <Choice title={t('secret_mode_text')} chosen={mode === 'text'} disabled={busy} onPress={() => change({ mode: 'text' })} />
+          <Choice title={t('secret_mode_file')} chosen={mode === 'file'} disabled={busy} onPress={() => change({ mode: 'file' })} />
         </Row>
         {mode === 'text' ? (
-          <Field {...typed} label={t('secret_text')} rows={4} autoFocus value={text} onText={setText} />
+          <Field {...typed} label={t('secret_text')} rows={4} autoFocus value={text} onText={(value) => change({ text: value })} />
         ) : (
           <>
             <FileButton file={file} disabled={busy} onPick={setFile} />
-            <Field {...typed} label={t('secret_note')} value={note} onText={setNote} />
+            <Field {...typed} label={t('secret_note')} value={note} onText={(value) => change({ note: value })} />
           </>
         )}
-        <Field {...typed} label={t('secret_password')} type={shown ? 'text' : 'password'} value={password} onText={setPassword} />
+        <Field
+          {...typed}
+          label={t('secret_password')}
+          type={shown ? 'text' : 'password'}
+          value={password}
+          onText={(value) => change({ password: value })}
+        />
         <Row>
           <Button compact kind="secondary" title={t('secret_generate')} disabled={busy} onPress={generate} />
           <Button compact kind="secondary" title={t('secret_show')} chosen={shown} onPress={() => setShown(!shown)} />
         </Row>
         <Hint>{t('secret_password_hint')}</Hint>
-        <Lifetime value={ttl} disabled={busy} onChange={setTtl} />
+        <Lifetime value={ttl} disabled={busy} onChange={(value) => change({ ttl: value })} />
         <Progress text={progress} />
       </Form>
     </SecretPage>

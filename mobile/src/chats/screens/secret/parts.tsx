@@ -22,8 +22,8 @@ export async function withUserKey<T>(task: (key: UnlockedKey) => Promise<T>): Pr
   }
 }
 
-export const SecretPage = ({ children }: { children: ReactNode }) => (
-  <Screen>
+export const SecretPage = ({ top = false, children }: { top?: boolean; children: ReactNode }) => (
+  <Screen top={top}>
     <Column>{children}</Column>
   </Screen>
 );

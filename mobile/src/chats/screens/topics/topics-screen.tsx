@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { services } from '../../../app/services';
-import { errorText, t } from '../../../i18n';
+import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { confirm } from '../../../ui/confirm';
 import { useScreenOptions, type Navigation, type ScreenProps } from '../../../ui/desktop/stack';
@@ -34,9 +34,10 @@ export function TopicsScreen({ route, navigation }: ScreenProps<{ id: string }>)
   const { topics } = list;
   const state = useStore(topics.state, (value) => value);
   const forum = useStore(list.forum, (value) => value);
-  const { error, run, setError } = useAction();
+  const { error: actionError, run } = useAction();
   useEffect(() => list.follow(), [list]);
-  useRefresh(useCallback(() => void list.refresh().catch((failure: unknown) => setError(errorText(failure))), [list, setError]));
+  const loadError = useRefresh(useCallback(() => list.refresh(), [list]));
+  const error = actionError ?? loadError;
   useEffect(() => leaveGoneTopics(navigation, id, state), [navigation, id, state]);
 
   const canAdd = state.forum && forum.detail !== null && !forum.noKey;

@@ -1,0 +1,108 @@
+import { services } from '../../../app/services';
+import { createStore, type Store } from '../../../core/store';
+import { fromUtf8, sodiumReady, toUtf8, wipe } from '../../../crypto';
+import { nav } from '../../../ui/desktop/nav';
+import type { Conversation } from '../../conversation';
+import type { ConversationDetail } from '../../records';
+import { type SecretContent, type SecretFile, sendSecret } from '../../send-secret';
+import { withUserKey } from './parts';
+
+/** What is typed and chosen in the form, but for the file. */
+export interface SecretDraft {
+  mode: SecretContent['kind'];
+  text: string;
+  note: string;
+  password: string;
+  ttl: number;
+}
+
+export type SendState =
+  | { step: 'editing'; failure?: unknown }
+  | { step: 'sending'; progress?: { done: number; total: number } }
+  | { step: 'sent' };
+
+const NO_FILE = { uri: '', name: '', type: '' };
+
+/** The one that was sent, or tried, and whose screen the user hasn't left yet. */
+let unseen: OutgoingSecret | null = null;
+
+/**
+ * A secret from its form to the moment its sender has seen how it went. A lock takes the screen away at once while the
+ * copies go on being sent, and the password may be written down nowhere else. So the form is kept, sealed to the user's
+ * own key: only an unlock opens it again.
+ */
+export class OutgoingSecret {
+  readonly state: Store<SendState> = createStore<SendState>({ step: 'editing' });
+  #kept: { owner: number; topic: string | null; sealed: Uint8Array } | null = null;
+
+  private constructor(readonly chat: string) {}
+
+  static of(chat: string): OutgoingSecret {
+    return unseen?.chat === chat && unseen.interrupted ? unseen : new OutgoingSecret(chat);
+  }
+
+  /** Brings back the screen that a lock took away. */
+  static reopen(): void {
+    if (!unseen?.interrupted) return;
+    nav.openChat({ kind: 'tsn', id: unseen.chat, topic: unseen.#kept!.topic });
+    nav.navigate('SecretCompose', { id: unseen.chat });
+  }
+
+  /** Whether it holds a form of the user who is here now. */
+  get interrupted(): boolean {
+    return this.#kept !== null && this.#kept.owner === services().session.user()?.id;
+  }
+
+  /** The form as it was last sent. */
+  async draft(): Promise<SecretDraft> {
+    const sodium = await sodiumReady();
+    return withUserKey(async ({ publicKey, secretKey }) => {
+      const opened = sodium.crypto_box_seal_open(this.#kept!.sealed, publicKey, secretKey);
+      try {
+        return JSON.parse(fromUtf8(opened)) as SecretDraft;
+      } finally {
+        wipe(opened);
+      }
+    });
+  }
+
+  /** Never fails: the state tells. Does nothing while a send runs. */
+  async send(conversation: Conversation, detail: ConversationDetail, draft: SecretDraft, file: SecretFile | null, onFileSent: () => void) {
+    if (this.state.get().step !== 'editing') return;
+    this.state.set({ step: 'sending' });
+    const { mode, text, note, password, ttl } = draft;
+    const content: SecretContent = mode === 'file' ? { kind: 'file', file: file ?? NO_FILE, note } : { kind: 'text', text };
+    const report = (done: number, total: number) => this.state.set({ step: 'sending', progress: { done, total } });
+    const plain = toUtf8(JSON.stringify(draft));
+    try {
+      // Sending needs no secret key, and a copy of it must not outlast a lock.
+      const sender = await withUserKey(async ({ userId, publicKey }) => ({ userId, publicKey }));
+      const sealed = (await sodiumReady()).crypto_box_seal(plain, sender.publicKey);
+      this.#kept = { owner: sender.userId, topic: conversation.topic, sealed };
+      // oxlint-disable-next-line typescript/no-this-alias -- It is to outlive its screen.
+      unseen = this;
+      await sendSecret(services(), detail, sender, content, password, ttl, report, onFileSent);
+      this.state.set({ step: 'sent' });
+    } catch (failure) {
+      this.state.set({ step: 'editing', failure });
+    } finally {
+      wipe(plain);
+    }
+  }
+
+  /** Lets go of a picked file, once no send needs it any more. */
+  discard(file: SecretFile): void {
+    const unlessSending = () => {
+      if (this.state.get().step === 'sending') return;
+      stop();
+      void services().files.discard(file.uri);
+    };
+    const stop = this.state.subscribe(unlessSending);
+    unlessSending();
+  }
+
+  /** The user has left its screen. */
+  forget(): void {
+    if (unseen === this) unseen = null;
+  }
+}

@@ -1,0 +1,18 @@
+const LONG_SIDE = 320;
+const QUALITY = 0.7;
+
+/** Makes the address of a JPEG no longer than the thumbnails' long side. Runs in the page and in a worker alike. */
+export async function shrink(source: CanvasImageSource, width: number, height: number): Promise<string> {
+  const scale = Math.min(1, LONG_SIDE / Math.max(width, height));
+  const canvas = new OffscreenCanvas(Math.max(1, Math.round(width * scale)), Math.max(1, Math.round(height * scale)));
+  // On the processor: the graphics card would have to be sent the whole picture first.
+  const context = canvas.getContext('2d', { willReadFrequently: true })!;
+  // A JPEG knows nothing clear and would make it black, and with it all of a dark drawing.
+  context.fillStyle = 'white';
+  context.fillRect(0, 0, canvas.width, canvas.height);
+  context.imageSmoothingQuality = 'medium';
+  context.drawImage(source, 0, 0, canvas.width, canvas.height);
+  const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality: QUALITY });
+  const bytes = new Uint8Array(await jpeg.arrayBuffer());
+  return `data:image/jpeg;base64,${btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''))}`;
+}
