@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
+import { rolldown } from 'rolldown';
 import type { DesktopBridge } from '../../desktop/src/bridge';
 import { encryptFile, FILE_SECRET_CONTENT_TYPE } from '../../mobile/src/crypto';
 import { SITE } from '../app';
@@ -9,6 +10,8 @@ import { MAX_BYTES, video } from '../attachments/samples';
 import { type Bench, type Measured, median, medianOf, timed } from './bench';
 
 declare const tessarine: DesktopBridge;
+
+declare const bench: { encryptFile: typeof encryptFile; file: Uint8Array<ArrayBuffer> };
 
 const RUNS = 5;
 /** Beside the bare cipher and the bare transfer, one after the other: the rest is reading, the message and drawing. */
@@ -124,6 +127,18 @@ async function longestFreeze(page: BarePage, task: () => Promise<unknown>): Prom
   return longest;
 }
 
+const encrypting = inChat('files: the longest freeze while 25 MiB are encrypted', async ({ page }) => {
+  const made = await rolldown({ input: 'mobile/src/crypto/file-stream.ts', logLevel: 'silent' });
+  const { output } = await made.generate({ format: 'iife', name: 'bench', codeSplitting: false });
+  await made.close();
+  await page.send('Runtime.evaluate', { expression: output[0].code });
+  await page.evaluate((size) => void (bench.file = new Uint8Array(size).fill(7)), MAX_BYTES);
+  const encrypt = () => page.evaluate(async () => void (await bench.encryptFile(bench.file)), null);
+  const figures: number[] = [];
+  for (let run = 0; run < RUNS; run++) figures.push(await longestFreeze(page, encrypt));
+  return { figure: Math.max(...figures), limit: 50, unit: 'ms' };
+});
+
 const freeze = inChat('files: the longest freeze while 25 MiB go up and down', async (desk) => {
   const figures: number[] = [];
   for (let run = 0; run < RUNS; run++) figures.push(await longestFreeze(desk.page, async () => open(desk, (await send(desk)).name)));
@@ -161,4 +176,4 @@ const seeking = inChat('files: a seek to the end of a 25 MiB video', async ({ pa
   return { figure, limit: 100, unit: 'ms' };
 });
 
-export const benches: Bench[] = [up, down, freeze, memory, seeking];
+export const benches: Bench[] = [up, down, encrypting, freeze, memory, seeking];

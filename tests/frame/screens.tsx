@@ -98,7 +98,8 @@ const Plain = ({ route, navigation }: ScreenProps) => (
   </View>
 );
 
-export { Chat as ChatScreen };
+export { Chat as ChatScreen, Plain as ImageScreen };
+export { OutgoingSecret } from '../../mobile/src/chats/screens/secret/outgoing-secret';
 export const chatScreenDefs: readonly ScreenDef[] = [
   { name: 'Topics', component: Plain, title: () => 'Topics' },
   { name: 'ChatInfo', component: Plain, title: () => 'Chat info' },
