@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { rolldown } from 'rolldown';
 import type { DesktopBridge } from '../../desktop/src/bridge';
-import { encryptFile, FILE_SECRET_CONTENT_TYPE } from '../../mobile/src/crypto';
+import { encryptFile, FILE_SECRET_CONTENT_TYPE, type releaseStream } from '../../mobile/src/crypto';
 import { SITE } from '../app';
 import { type BarePage, barePage } from '../attachments/bare-page';
 import { decrypted, onDisk, startChat } from '../attachments/desk';
@@ -11,7 +11,7 @@ import { type Bench, type Measured, median, medianOf, timed } from './bench';
 
 declare const tessarine: DesktopBridge;
 
-declare const bench: { encryptFile: typeof encryptFile; file: Uint8Array<ArrayBuffer> };
+declare const bench: { encryptFile: typeof encryptFile; releaseStream: typeof releaseStream; file: Uint8Array<ArrayBuffer> };
 
 const RUNS = 5;
 /** Beside the bare cipher and the bare transfer, one after the other: the rest is reading, the message and drawing. */
@@ -133,9 +133,10 @@ const encrypting = inChat('files: the longest freeze while 25 MiB are encrypted'
   await made.close();
   await page.send('Runtime.evaluate', { expression: output[0].code });
   await page.evaluate((size) => void (bench.file = new Uint8Array(size).fill(7)), MAX_BYTES);
-  const encrypt = () => page.evaluate(async () => void (await bench.encryptFile(bench.file)), null);
+  const encrypt = () => page.evaluate(async () => bench.releaseStream((await bench.encryptFile(bench.file)).stream), null);
   const figures: number[] = [];
-  for (let run = 0; run < RUNS; run++) figures.push(await longestFreeze(page, encrypt));
+  // A whole album: the collector's pauses come only with the later files.
+  for (let file = 0; file < 10; file++) figures.push(await longestFreeze(page, encrypt));
   return { figure: Math.max(...figures), limit: 50, unit: 'ms' };
 });
 

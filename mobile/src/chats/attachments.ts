@@ -1,6 +1,15 @@
 import { ApiFailure } from '../core/api-failure';
 import { MAX_FILE_BYTES } from '../core/limits';
-import { decryptFile, encryptFile, FILE_SECRET_CONTENT_TYPE, fileFrame, type FilePayload, isImageType, wipe } from '../crypto';
+import {
+  decryptFile,
+  encryptFile,
+  FILE_SECRET_CONTENT_TYPE,
+  fileFrame,
+  type FilePayload,
+  isImageType,
+  releaseStream,
+  wipe,
+} from '../crypto';
 import type { Conversation, FileService, SendOptions } from './conversation';
 import { type AlbumRef, attachmentPayload, fileMeta, type Thumbnail } from './payload';
 import type { FilesApi } from './site-api';
@@ -71,7 +80,8 @@ export async function uploadAttachment(
       return api.upload(`${conversation.base()}/files`, fileFrame(head, sealed), FILE_SECRET_CONTENT_TYPE, progress);
     });
   } finally {
-    wipe(bytes, ...sealed);
+    wipe(bytes);
+    void releaseStream(sealed);
   }
 }
 

@@ -237,6 +237,16 @@ export async function encryptFileStream(bytes: Uint8Array, key: Uint8Array): Pro
   }
 }
 
+/** Gives the blocks' memory back bit by bit. Left to the collector, those of several files go at once and hold up the window. */
+export async function releaseStream(stream: readonly Uint8Array[]): Promise<void> {
+  for (const [at, block] of stream.entries()) {
+    if (at > 0 && at % (MIB / FILE_CHUNK_BYTES) === 0) await breathe();
+    wipe(block);
+    // Node 20 has no `transfer`.
+    (block.buffer as { transfer?(length: number): unknown }).transfer?.(0);
+  }
+}
+
 async function decryptStream(stream: Uint8Array, key: Uint8Array, size: number): Promise<Uint8Array<ArrayBuffer>> {
   const reader = await FileStreamReader.create(key, size);
   const output = new Uint8Array(size);
