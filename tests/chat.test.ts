@@ -108,6 +108,7 @@ test('a conversation with everything in it, seen by both', async () => {
   expect(await field(page).inputValue()).toBe('');
 
   // The newest own message opens for a change in an empty field.
+  await feed(page).getByText('tower').waitFor();
   await page.keyboard.press('ArrowUp');
   await sees(page, 'Editing');
   await page.keyboard.press('Shift+Home');

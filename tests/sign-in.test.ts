@@ -92,12 +92,14 @@ test('later sign-ins say what is wrong, and a recovery code helps once', async (
 test('a demanded password change keeps her messages readable with the new password', async () => {
   await using site = await siteWithOlena();
   await using app = await startApp({ site });
-  const { page } = app;
-  await signIn(page, site);
+  await signIn(app.page, site);
   const key = () => ({ ...[...site.state.users.values()][0]!.key! });
   const before = key();
+  // After a start no request is under way that would learn of the demand before the unlock does.
+  await app.restart();
+  const { page } = app;
+  await sees(page, 'Unlock your messages');
   site.control.changeUser('olena', { password_expired: true });
-  app.lockScreen();
   await unlock(page);
 
   await sees(page, 'Choose a new password');
