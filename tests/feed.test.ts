@@ -17,6 +17,19 @@ async function running(state: State): Promise<RunningSite & AsyncDisposable> {
 const colleague = ({ port, publicOrigin, control }: RunningSite, login: string, password = PASSWORD) =>
   Colleague.signIn({ port, publicOrigin, login, password, code: () => control.code(login) });
 
+function twoPeople(): State {
+  const state = emptyState();
+  for (const login of ['olena', 'marcus']) addUser(state, { login, name: login, password: PASSWORD });
+  return state;
+}
+
+/** Marcus makes a group with Olena, who needs a key for that. */
+async function plans(site: RunningSite) {
+  (await colleague(site, 'olena')).close();
+  const marcus = await colleague(site, 'marcus');
+  return { marcus, chat: await marcus.newGroup('Plans', ['olena']) };
+}
+
 const openChat = (page: Page, title: string) => page.getByTestId('chat-list').getByText(title, { exact: true }).click();
 
 /** The rows on screen by key, each with the place of its upper edge. */
@@ -93,12 +106,8 @@ test('a chat of 10,000 messages opens at its newest, and the reader never loses 
 });
 
 test('a chat that another screen covered is found as it was left', async () => {
-  const state = emptyState();
-  for (const login of ['olena', 'marcus']) addUser(state, { login, name: login, password: PASSWORD });
-  await using site = await running(state);
-  (await colleague(site, 'olena')).close();
-  const marcus = await colleague(site, 'marcus');
-  const chat = await marcus.newGroup('Plans', ['olena']);
+  await using site = await running(twoPeople());
+  const { marcus, chat } = await plans(site);
   await marcus.say(chat, 'Something to quote, every now and then');
   site.control.lengthen(chat, 40);
   await using app = await startApp({ site, size: { width: 1100, height: 800 } });
@@ -128,12 +137,8 @@ test('a chat that another screen covered is found as it was left', async () => {
 });
 
 test('what another client gets wrong costs one message and no time', async () => {
-  const state = emptyState();
-  for (const login of ['olena', 'marcus']) addUser(state, { login, name: login, password: PASSWORD });
-  await using site = await running(state);
-  (await colleague(site, 'olena')).close();
-  const marcus = await colleague(site, 'marcus');
-  const chat = await marcus.newGroup('Plans', ['olena']);
+  await using site = await running(twoPeople());
+  const { marcus, chat } = await plans(site);
   const post = async (payload: object) => {
     const { id } = await marcus.line.sealed(chat, payload as MessagePayload, ({ epoch }, sealed) =>
       marcus.line.post<{ id: string }>(`/api/conversations/${chat}/messages`, { epoch, ...sealed }),

@@ -1,6 +1,6 @@
-import { useLayoutEffect, useRef, type KeyboardEvent, type ReactNode, type Ref } from 'react';
+import { useLayoutEffect, useRef, type CSSProperties, type KeyboardEvent, type ReactNode, type Ref } from 'react';
 import { View } from './kit';
-import { useTheme } from './theme';
+import { focusRing, useTheme } from './theme';
 import { RADIUS, SIZE, TYPE } from './tokens';
 
 /** Heights of a composer's field. */
@@ -177,3 +177,14 @@ export function ComposerCard({ above, floating, attach, field, extra, action }: 
     </View>
   );
 }
+
+/** The round button in the card's action slot, whether it sends or records. */
+export const actionStyle = (focused: boolean, accent: string): CSSProperties => ({
+  ...focusRing(focused, accent),
+  outlineOffset: 2,
+  width: SIZE.send,
+  height: SIZE.send,
+  alignItems: 'center',
+  justifyContent: 'center',
+  borderRadius: '50%',
+});

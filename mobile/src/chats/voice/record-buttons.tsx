@@ -2,12 +2,13 @@ import { useEffect, useLayoutEffect, useMemo, useRef, useState, type PointerEven
 import { services } from '../../app/services';
 import { windowShown } from '../../desktop/window-shown';
 import { t } from '../../i18n';
+import { actionStyle } from '../../ui/composer-card';
 import { useIsFocused } from '../../ui/desktop/stack';
 import { useEscapeLayer } from '../../ui/escape-layers';
 import { Icon } from '../../ui/icon';
 import { Pressable, Text, View } from '../../ui/kit';
-import { focusRing, useTheme } from '../../ui/theme';
-import { SIZE, TYPE } from '../../ui/tokens';
+import { useTheme } from '../../ui/theme';
+import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import type { AttachmentExtras } from '../attachments';
 import type { Conversation } from '../conversation';
@@ -68,13 +69,7 @@ export function RecordButtons(props: RecordButtonsProps) {
         // The key's release will go elsewhere. A held pointer still reports here.
         onBlur={() => pressedAt.current === null && release(true)}
         style={({ focused }) => ({
-          ...focusRing(focused, accent),
-          outlineOffset: 2,
-          width: SIZE.send,
-          height: SIZE.send,
-          alignItems: 'center',
-          justifyContent: 'center',
-          borderRadius: '50%',
+          ...actionStyle(focused, accent),
           backgroundColor: recording ? dangerFill : accentFill,
           touchAction: 'none',
           userSelect: 'none',

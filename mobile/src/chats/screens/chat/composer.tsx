@@ -2,12 +2,12 @@ import { useEffect, useRef, useState, type ReactNode } from 'react';
 import type { Store } from '../../../core/store';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
-import { ComposerCard, ComposerField } from '../../../ui/composer-card';
+import { actionStyle, ComposerCard, ComposerField } from '../../../ui/composer-card';
 import { useEscapeLayer } from '../../../ui/escape-layers';
 import { Icon } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
-import { focusRing, useTheme } from '../../../ui/theme';
-import { SIZE, TYPE } from '../../../ui/tokens';
+import { useTheme } from '../../../ui/theme';
+import { TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import type { LinkPreview } from '../../payload';
 import type { ConversationDetail } from '../../records';
@@ -160,13 +160,7 @@ function SendButton({ disabled, onPress, onMenu }: SendButtonProps) {
         if (!disabled) onMenu?.();
       }}
       style={({ focused, pressed }) => ({
-        ...focusRing(focused, accent),
-        outlineOffset: 2,
-        width: SIZE.send,
-        height: SIZE.send,
-        alignItems: 'center',
-        justifyContent: 'center',
-        borderRadius: '50%',
+        ...actionStyle(focused, accent),
         backgroundColor: accentFill,
         opacity: disabled ? 0.5 : pressed ? 0.85 : 1,
       })}
