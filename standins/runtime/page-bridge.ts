@@ -11,6 +11,8 @@ export class PageBridge implements PageLink {
   /** What was sent while a new document starts. */
   private early: (() => void)[] | null = null;
   private closed = false;
+  /** Who waits until all that the page has sent is here. */
+  private readonly draining: (() => void)[] = [];
 
   constructor(
     private readonly contents: WebContents,
@@ -26,8 +28,20 @@ export class PageBridge implements PageLink {
   }
 
   gone(link: Link): void {
-    if (this.socket === link) this.socket = null;
+    if (this.socket === link) {
+      this.socket = null;
+      for (const done of this.draining.splice(0)) done();
+    }
     dropLink(link);
+  }
+
+  /** Resolves once everything that the page has sent so far has arrived: what its socket still holds goes with its document. */
+  async drained(): Promise<void> {
+    const { socket } = this;
+    if (!socket) return;
+    const answered = new Promise<void>((done) => this.draining.push(done));
+    socket({ t: 'drain' });
+    await answered;
   }
 
   sync(channel: string, args: unknown[]): unknown {
@@ -44,6 +58,7 @@ export class PageBridge implements PageLink {
   }
 
   frame(message: Frame, link: Link): void {
+    if (message.t === 'drained') return link === this.socket ? this.draining.shift()?.() : undefined;
     // The last words of a closed page find nobody.
     if (!this.closed && !fromLink(message)) void this.take(message, link);
   }

@@ -150,6 +150,8 @@ function isolatedWorld({ token, bridge, app, real }: Shared, script: BridgeScrip
       const port = ports.get(id);
       ports.delete(id);
       port?.close();
+    } else if (frame.t === 'drain') {
+      post({ t: 'drained' });
     }
   }, passing);
   socket.addEventListener('message', (event) => receive(new Uint8Array(event.data as ArrayBuffer)));

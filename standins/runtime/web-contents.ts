@@ -209,7 +209,9 @@ export class WebContents extends EventEmitter {
     const details = { url, isMainFrame, frame: isMainFrame ? this.mainFrame : frame(url, this.mainFrame) };
     const may =
       own || (redirectedRequestId ? allowed(this, 'will-redirect', details, url, false, isMainFrame) : this.mayNavigate(url, isMainFrame));
-    return may ? this.cdp('Fetch.continueRequest', { requestId }) : refuse();
+    if (!may) return refuse();
+    if (isMainFrame) await this.bridge.drained();
+    return this.cdp('Fetch.continueRequest', { requestId });
   }
 
   async loadURL(url: string): Promise<void> {
