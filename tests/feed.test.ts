@@ -187,6 +187,17 @@ test('what another client gets wrong costs one message and no time', async () =>
   const answer = feed(page).locator(`[data-key="${await marcus.say(chat, 'As ever', { replyTo: first })}"]`);
   expect((await answer.textContent())!.length).toBeLessThan(2000);
 
+  // Drawn block by block, yet as tall as its lines, inside the feed, and whole when it is selected.
+  const lines = `${'a\n\n_b_\n'.repeat(3000)}end`;
+  const tall = feed(page).locator(`[data-key="${await marcus.say(chat, lines)}"]`);
+  const drawn = await tall.getByText(/end$/).evaluate((text) => {
+    getSelection()!.selectAllChildren(text);
+    const { height, right } = text.getBoundingClientRect();
+    const inside = right < text.closest('[data-key]')!.getBoundingClientRect().right;
+    return { lines: height / parseFloat(getComputedStyle(text).lineHeight), inside, selected: String(getSelection()) };
+  });
+  expect(drawn).toEqual({ lines: 9001, inside: true, selected: lines.replaceAll('_', '') });
+
   const history = [{ text: 'No date', at: 1e300 }, ...Array.from({ length: 3000 }, () => ({ text: 'Before', at: 1 }))];
   const edited = await marcus.say(chat, 'Soon edited');
   await marcus.line.sealed(chat, { t: 'text', text: 'Edited', history }, ({ epoch }, sealed) =>

@@ -168,7 +168,7 @@ async function standstill({ page, marcus, chats: [id] }: World, text: string): P
 
 /** The worst of them counts. A tenth of a second is what people take for at once. */
 async function hostileTexts(world: World): Promise<Measured> {
-  const filled = ['**a ', '_a_ ', '||a|| ', '`a`', 'http://a.b '].map((unit) => unit.repeat(64_000 / unit.length));
+  const filled = ['**a ', '_a_ ', '||a|| ', '`a`', 'http://a.b ', 'a\n', '_a_\n'].map((unit) => unit.repeat(64_000 / unit.length));
   const figures: number[] = [];
   for (const text of [...filled, `https://a.example/${'_'.repeat(64_000)}x`]) {
     figures.push(median([await standstill(world, text), await standstill(world, text), await standstill(world, text)]));

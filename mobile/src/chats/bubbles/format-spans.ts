@@ -56,3 +56,26 @@ export function formatSpans(text: string, members: readonly TextMember[], me: nu
   const hidden = rest.some(({ spoiler }) => spoiler !== undefined);
   return [...spans, { text: rest.map((span) => span.text).join(''), ...(hidden && { spoiler: spoilers }) }];
 }
+
+/** The 32,000 lines that fit into one message take a quarter of a second to lay out. So many are short, and hardly one wraps. */
+const MANY_LINES = 4000;
+export const BLOCK_LINES = 250;
+
+/** The runs of a text of very many lines, in blocks that each end after a line break. Any other text is one block. */
+export function inBlocks(spans: readonly FormatSpan[]): FormatSpan[][] {
+  const blocks: FormatSpan[][] = [[]];
+  let lines = 0;
+  for (const span of spans) {
+    const { text } = span;
+    let from = 0;
+    // A hidden spoiler shows no line breaks.
+    for (let at = span.spoiler === undefined ? text.indexOf('\n') : -1; at !== -1; at = text.indexOf('\n', at + 1)) {
+      if (++lines % BLOCK_LINES !== 0) continue;
+      blocks.at(-1)!.push({ ...span, text: text.slice(from, at + 1) });
+      blocks.push([]);
+      from = at + 1;
+    }
+    if (from < text.length) blocks.at(-1)!.push({ ...span, text: text.slice(from) });
+  }
+  return lines < MANY_LINES ? [[...spans]] : blocks;
+}

@@ -4,7 +4,7 @@ import { useLocale } from '../../i18n/use-locale';
 import { confirmOpenLink } from '../../ui/open-link';
 import { useTheme, type Palette } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
-import { type FormatSpan, formatSpans, type TextMember } from './format-spans';
+import { BLOCK_LINES, type FormatSpan, formatSpans, inBlocks, type TextMember } from './format-spans';
 
 export interface TextBodyProps {
   text: string;
@@ -22,54 +22,69 @@ const body: CSSProperties = {
   cursor: 'text',
 };
 
+/** Laid out only near the screen. It takes the bubble's full width, which so doesn't depend on the lines in view. */
+const whenInView: CSSProperties = {
+  contentVisibility: 'auto',
+  containIntrinsicHeight: `auto ${BLOCK_LINES * TYPE.messageLine}px`,
+  width: '100vw',
+  maxWidth: '100%',
+};
+
 /** The text of one message. */
 export const TextBody = memo(function TextBody({ text, members, me }: TextBodyProps) {
   useLocale();
   const colors = useTheme();
-  const spans = useMemo(() => formatSpans(text, members, me), [text, members, me]);
+  const blocks = useMemo(() => inBlocks(formatSpans(text, members, me)), [text, members, me]);
   const [revealed, setRevealed] = useState<readonly number[]>([]);
-  return (
-    <div style={{ ...body, color: colors.text }}>
-      {spans.map((span, at) => {
-        const { spoiler, link } = span;
-        // A code block stands on lines of its own already.
-        const shown = spans[at - 1]?.pre ? span.text.replace(/^\n/, '') : span.text;
-        const style = styleOf(span, colors);
-        if (spoiler !== undefined && !revealed.includes(spoiler)) {
-          const label = t('spoiler_reveal');
-          return (
-            <span
-              key={at}
-              {...pressable(link ? 'link' : 'button', () => setRevealed((old) => [...old, spoiler]))}
-              aria-label={label}
-              style={{
-                ...style,
-                color: colors.muted,
-                backgroundColor: colors.muted,
-                borderRadius: 4,
-                cursor: 'pointer',
-                userSelect: 'none',
-              }}
-            >
-              {'▒'.repeat([...span.text].length)}
-            </span>
-          );
-        }
-        if (link) {
-          return (
-            <span key={at} {...pressable('link', () => confirmOpenLink(link))} style={style}>
-              {shown}
-            </span>
-          );
-        }
-        return style ? (
-          <span key={at} style={style}>
+  const draw = (spans: readonly FormatSpan[]) =>
+    spans.map((span, at) => {
+      const { spoiler, link } = span;
+      // A code block stands on lines of its own already.
+      const shown = spans[at - 1]?.pre ? span.text.replace(/^\n/, '') : span.text;
+      const style = styleOf(span, colors);
+      if (spoiler !== undefined && !revealed.includes(spoiler)) {
+        const label = t('spoiler_reveal');
+        return (
+          <span
+            key={at}
+            {...pressable(link ? 'link' : 'button', () => setRevealed((old) => [...old, spoiler]))}
+            aria-label={label}
+            style={{
+              ...style,
+              color: colors.muted,
+              backgroundColor: colors.muted,
+              borderRadius: 4,
+              cursor: 'pointer',
+              userSelect: 'none',
+            }}
+          >
+            {'▒'.repeat([...span.text].length)}
+          </span>
+        );
+      }
+      if (link) {
+        return (
+          <span key={at} {...pressable('link', () => confirmOpenLink(link))} style={style}>
             {shown}
           </span>
-        ) : (
-          shown
         );
-      })}
+      }
+      return style ? (
+        <span key={at} style={style}>
+          {shown}
+        </span>
+      ) : (
+        shown
+      );
+    });
+  return (
+    <div style={{ ...body, color: colors.text }}>
+      {blocks.slice(0, -1).map((spans, at) => (
+        <div key={at} style={whenInView}>
+          {draw(spans)}
+        </div>
+      ))}
+      {draw(blocks.at(-1)!)}
     </div>
   );
 });
