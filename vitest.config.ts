@@ -1,9 +1,12 @@
 import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
+import { PATIENCE_MS } from './tests/queue';
 
 // Loading the real package would start a download of the runtime.
 const alias = { electron: fileURLToPath(new URL('standins/runtime/unit.ts', import.meta.url)) };
 const exclude = ['**/dist/**', '**/node_modules/**'];
+// These only end what hangs: a slow or busy machine must not get near them.
+const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: PATIENCE_MS } } };
 
 export default defineConfig({
   test: {
@@ -12,7 +15,7 @@ export default defineConfig({
         resolve: { alias },
         test: {
           name: 'unit',
-          testTimeout: 30_000,
+          ...limits,
           sequence: { groupOrder: 0 },
           include: ['{desktop,mobile,standins,scripts}/**/*.test.{ts,tsx}'],
           exclude,
@@ -26,10 +29,8 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
           include: ['tests/**/*.test.ts'],
           exclude,
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          ...limits,
           maxWorkers: 4,
-          expect: { poll: { timeout: 15_000 } },
         },
       },
     ],

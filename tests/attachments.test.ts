@@ -1,14 +1,11 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import type { Locator, Page } from 'playwright-core';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { AlbumRef } from '../mobile/src/chats/payload';
 import { attach, choose, decrypted, drag, drop, onDisk, openPlans, startChat, userPath } from './attachments/desk';
 import { claiming, MAX_BYTES, photo, turned } from './attachments/samples';
 import { press, sees, unlock } from './person';
-
-// Many files, large ones and several unlocks take their time on a busy machine.
-vi.setConfig({ testTimeout: 180_000 });
 
 const field = (page: Page) => page.getByLabel('Message', { exact: true });
 const feed = (page: Page) => page.getByTestId('feed');

@@ -116,4 +116,4 @@ test('a text is sent once or comes back, whatever happens on its way', async () 
   await bubble(app.page, 'Two').waitFor();
   expect(await heard(team, chat)).toEqual(['Hello', 'One', 'Two']);
   expect(app.pageErrors).toEqual([]);
-}, 120_000);
+});

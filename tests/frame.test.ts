@@ -289,7 +289,7 @@ test('a chat keeps what was typed, its info follows, and each region opens what 
   expect(app.pageErrors.every((error) => error.includes('a fault in the chat'))).toBe(true);
 });
 
-test('every page of the window can be drawn twice and in both themes without a complaint', { timeout: 120_000 }, async () => {
+test('every page of the window can be drawn twice and in both themes without a complaint', async () => {
   const site = await startSite({ state: await demoState(), publicOrigin: `https://${SITE}` });
   onTestFinished(() => site.close());
   const strict = await buildWith('strict', { 'mobile/src/app/entry.tsx': exportsOf('tests/frame/entry.tsx') });

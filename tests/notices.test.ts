@@ -5,9 +5,6 @@ import { quiet } from './quiet';
 
 declare const tessarine: DesktopBridge;
 
-/** A busy machine takes its time. */
-const soon = <T>(read: () => T) => expect.poll(read, { timeout: 10_000 });
-
 /** What the shell tells the page from now on. */
 const events = (app: App) =>
   app.page.evaluate(() => {
@@ -29,10 +26,10 @@ test('a click on a notice brings the window back and leads into the page', async
   expect(await app.notices.next()).toEqual({ title: 'Ann', body: 'first', silent: true });
   const second = await app.notices.next();
   app.window.minimize();
-  await soon(() => main(app)?.minimized).toBe(true);
+  await expect.poll(() => main(app)?.minimized).toBe(true);
   second.answer('click');
-  await soon(() => told(app)).toEqual([['a', { chat: 5 }]]);
-  await soon(() => main(app)).toMatchObject({ minimized: false, visible: true, focused: true });
+  await expect.poll(() => told(app)).toEqual([['a', { chat: 5 }]]);
+  await expect.poll(() => main(app)).toMatchObject({ minimized: false, visible: true, focused: true });
 });
 
 test('a call rings above other windows while the main one is out of sight', async () => {
@@ -53,31 +50,31 @@ test('a call rings above other windows while the main one is out of sight', asyn
   expect(app.desk.windows).toHaveLength(1);
   for (const leave of Object.values(away)) {
     leave();
-    await soon(() => main(app)?.focused).toBe(false);
+    await expect.poll(() => main(app)?.focused).toBe(false);
     await ring();
     const panel = await app.other(/pill\.html/);
-    await soon(() => panel.locator('#title').textContent()).toBe(name);
+    await expect.poll(() => panel.locator('#title').textContent()).toBe(name);
     expect(await panel.locator('#text').textContent()).toBe('Incoming video call');
     expect(await panel.locator('button:visible').allTextContents()).toEqual(['Decline', 'Answer']);
     await expect
       .poll(() => app.desk.windows[1])
       .toMatchObject({ alwaysOnTop: true, protectedFromCapture: true, visible: true, focused: false });
     await hangUp();
-    await soon(() => app.desk.windows.length).toBe(1);
+    await expect.poll(() => app.desk.windows.length).toBe(1);
     await app.page.evaluate(() => tessarine.ui.focus());
-    await soon(() => main(app)?.focused).toBe(true);
+    await expect.poll(() => main(app)?.focused).toBe(true);
   }
 
   app.window.minimize();
-  await soon(() => main(app)?.minimized).toBe(true);
+  await expect.poll(() => main(app)?.minimized).toBe(true);
   await ring();
   await (await app.other(/pill\.html/)).getByRole('button', { name: 'Decline' }).click();
-  await soon(() => told(app)).toEqual(['decline-call']);
+  await expect.poll(() => told(app)).toEqual(['decline-call']);
   expect(main(app)?.minimized).toBe(true);
   await ring();
   await (await app.other(/pill\.html/)).getByRole('button', { name: 'Answer' }).click();
-  await soon(() => told(app)).toEqual(['decline-call', 'answer-call']);
-  await soon(() => app.desk.windows).toMatchObject([{ minimized: false, focused: true }]);
+  await expect.poll(() => told(app)).toEqual(['decline-call', 'answer-call']);
+  await expect.poll(() => app.desk.windows).toMatchObject([{ minimized: false, focused: true }]);
 });
 
 test('a screen share runs its clock in the panel until it is stopped', async () => {
@@ -85,18 +82,18 @@ test('a screen share runs its clock in the panel until it is stopped', async () 
   await events(app);
   await app.page.evaluate(() => tessarine.ui.sharing(true));
   const panel = await app.other(/pill\.html/);
-  await soon(() => panel.locator('#text').textContent()).toBe('00:01');
+  await expect.poll(() => panel.locator('#text').textContent()).toBe('00:01');
   expect(await panel.locator('button:visible').allTextContents()).toEqual(['Call', 'Stop']);
   // An hour later, by the panel's own clock.
   await panel.evaluate(() => {
     const now = performance.now.bind(performance);
     performance.now = () => now() + 75 * 60_000;
   });
-  await soon(() => panel.locator('#text').textContent()).toMatch(/^75:0\d$/);
+  await expect.poll(() => panel.locator('#text').textContent()).toMatch(/^75:0\d$/);
 
   await panel.getByRole('button', { name: 'Call' }).click();
-  await soon(() => app.desk.windows).toMatchObject([{ minimized: false, focused: true }, {}]);
+  await expect.poll(() => app.desk.windows).toMatchObject([{ minimized: false, focused: true }, {}]);
   await panel.getByRole('button', { name: 'Stop' }).click();
-  await soon(() => told(app)).toEqual(['stop-sharing']);
-  await soon(() => app.desk.windows.length).toBe(1);
+  await expect.poll(() => told(app)).toEqual(['stop-sharing']);
+  await expect.poll(() => app.desk.windows.length).toBe(1);
 });

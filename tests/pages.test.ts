@@ -67,7 +67,7 @@ test('alerts come page by page, and each leads to what it tells of', async () =>
   expect(app.pageErrors).toEqual([]);
 });
 
-test('the user’s own settings', { timeout: 180_000 }, async () => {
+test('the user’s own settings', async () => {
   await using site = await siteWith('Olena');
   await using app = await startApp({ site, colorScheme: 'light' });
   const { page } = app;

@@ -41,7 +41,7 @@ async function choose(page: Page, buffer: Buffer): Promise<void> {
   await chooser.setFiles({ name: 'me.jpg', mimeType: 'image/jpeg', buffer });
 }
 
-test('a photo is cut by mouse, by keys and by fingers, and the colleague sees it', { timeout: 120_000 }, async () => {
+test('a photo is cut by mouse, by keys and by fingers, and the colleague sees it', async () => {
   const { site, app, page } = await olenaInPlans();
   await using his = await startApp({ site });
   await signIn(his.page, site, 'marcus');

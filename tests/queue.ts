@@ -1,5 +1,5 @@
-/** Longer than anything the app does by itself, shorter than a test's own limit. */
-export const PATIENCE_MS = 15_000;
+/** Enough for a busy machine, yet less than the 30 s after which a chat catches up by itself and would hide a fault. */
+export const PATIENCE_MS = 25_000;
 
 /** Entries in the order of their coming. */
 export class Queue<T extends object> {

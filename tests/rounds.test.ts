@@ -12,7 +12,7 @@ const video = (page: Page) => page.getByTestId('feed').locator('video');
 const player = (page: Page) =>
   video(page).evaluate(({ paused, muted, loop, played }: HTMLVideoElement) => ({ paused, muted, loop, moved: played.length > 0 }));
 
-test('a round plays silently once it is in view, and with sound once it is pressed', { timeout: 120_000 }, async () => {
+test('a round plays silently once it is in view, and with sound once it is pressed', async () => {
   const { app, page, marcus, chat, downloads } = await olenaInPlans();
   await page.keyboard.press('Escape');
   await marcus.file(chat, readFileSync(ROUND_FILE), ROUND);
@@ -62,7 +62,7 @@ test('rounds play in a thread, as its root and as an answer', async () => {
     .toEqual([true, true]);
 });
 
-test('the round recorder sends what camera and microphone give, and nothing that was cancelled', { timeout: 120_000 }, async () => {
+test('the round recorder sends what camera and microphone give, and nothing that was cancelled', async () => {
   const main = await withAnyRoute('rounds');
   const { app, page, marcus, chat, uploads } = await olenaInPlans({ main, platform: 'darwin', microphone: 'tests/fixtures/speech.wav' });
   await watchDevices(page);

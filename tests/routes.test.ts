@@ -36,7 +36,7 @@ const openUnoffered = (page: Page, name: string, params: object) =>
 test.each([
   ['en', 'light'],
   ['uk', 'dark'],
-] as const)('every screen of team chats opens in its region by keys alone (%s, %s)', { timeout: 180_000 }, async (locale, colorScheme) => {
+] as const)('every screen of team chats opens in its region by keys alone (%s, %s)', async (locale, colorScheme) => {
   await using team = await startTeam({ colorScheme }, locale);
   const { app, page, olena, marcus } = team;
   setLocale(locale);

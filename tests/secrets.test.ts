@@ -14,8 +14,6 @@ import { startTeam } from './team';
 
 declare const tessarine: DesktopBridge;
 
-// Every copy and every try costs an Argon2id of 256 MiB.
-const slow = { timeout: 180_000 };
 const WORDS = 'brass kettle 1871';
 const TEXT = 'The safe:  31, 7, 22\nСейф: потім назад 🔑';
 
@@ -66,7 +64,7 @@ async function chooseFile(page: Page, name: string, buffer: Buffer): Promise<voi
   await page.getByRole('button', { name }).waitFor();
 }
 
-test('a secret for three: one opens it, one guesses until it is gone, and the site learns nothing', slow, async () => {
+test('a secret for three: one opens it, one guesses until it is gone, and the site learns nothing', async () => {
   await using site = await office('Olena', 'Marcus', 'Priya', 'Taras', 'Vera');
   await using olena = await startApp({ site });
   await using marcus = await startApp({ site, time: Date.now() });
@@ -146,7 +144,7 @@ test('a secret for three: one opens it, one guesses until it is gone, and the si
   expect([...olena.pageErrors, ...marcus.pageErrors]).toEqual([]);
 });
 
-test('a secret file comes out byte for byte, both ways, and leaves no copy behind', slow, async () => {
+test('a secret file comes out byte for byte, both ways, and leaves no copy behind', async () => {
   await using site = await office('Olena', 'Marcus');
   await using app = await startApp({ site });
   const { page } = app;
@@ -218,7 +216,7 @@ test('a secret file comes out byte for byte, both ways, and leaves no copy behin
   expect(app.pageErrors).toEqual([]);
 });
 
-test('the form stays while it sends, sends once, and its password leaves the clipboard with the app', slow, async () => {
+test('the form stays while it sends, sends once, and its password leaves the clipboard with the app', async () => {
   await using site = await office('Olena', 'Marcus');
   await using app = await startApp({ site });
   const { page } = app;
@@ -256,7 +254,7 @@ test('the form stays while it sends, sends once, and its password leaves the cli
   await expect.poll(() => app.desk.clipboard).toBe('');
 });
 
-test('a card offers no more than its reader can do', slow, async () => {
+test('a card offers no more than its reader can do', async () => {
   await using team = await startTeam();
   const { site, page, marcus } = team;
   const chat = await marcus.newGroup('Keys', ['olena']);
@@ -272,7 +270,7 @@ test('a card offers no more than its reader can do', slow, async () => {
   expect([await buttons(page, 'Enter the password'), await buttons(page, 'Cancel')]).toEqual([0, 1]);
 });
 
-test('a lock in the middle loses neither the password nor the news of a failure', slow, async () => {
+test('a lock in the middle loses neither the password nor the news of a failure', async () => {
   await using site = await office('Olena', 'Marcus', 'Priya');
   await using app = await startApp({ site });
   const { page } = app;

@@ -1,12 +1,9 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { DesktopBridge } from '../desktop/src/bridge';
 import { startApp } from './app';
 import { inside, press, sees, signIn, siteWithOlena, unlock } from './person';
 
 declare const tessarine: DesktopBridge;
-
-// One story derives up to five keys at their real cost.
-vi.setConfig({ testTimeout: 180_000 });
 
 const LOCKED = 'Unlock your messages';
 

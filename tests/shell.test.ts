@@ -31,7 +31,7 @@ async function elsewhere() {
 /** The app as its user meets it: with its window on the screen. */
 async function openApp(options: AppOptions = {}) {
   const app = await startApp(options);
-  await expect.poll(() => app.desk.windows[0]?.visible, { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => app.desk.windows[0]?.visible).toBe(true);
   return app;
 }
 

@@ -1,10 +1,7 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { totpCode, totpStep } from '../standins/site/totp';
 import { startApp } from './app';
 import { inside, PASSWORD, press, recoveryCodes, sees, signIn, siteWithOlena, typeCode, typePassword, unlock } from './person';
-
-// One story derives up to five keys at their real cost.
-vi.setConfig({ testTimeout: 180_000 });
 
 test('a new colleague signs in, keeps her codes, and comes back with one touch', async () => {
   await using site = await siteWithOlena();

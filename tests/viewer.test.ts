@@ -1,16 +1,13 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { localUri } from '../mobile/src/desktop/files-address';
 import { openRoute, withAnyRoute } from './any-route';
 import { attach, decrypted, onDisk, openPlans, startChat, userPath } from './attachments/desk';
 import { MAX_BYTES, photo, video } from './attachments/samples';
 import { press, sees, unlock } from './person';
 import { olenaInPlans } from './recordings';
-
-// Many files, large ones and several unlocks take their time on a busy machine.
-vi.setConfig({ testTimeout: 180_000 });
 
 const tile = (page: Page, at: number) => page.getByTestId('feed').getByRole('button', { name: 'Photo', exact: true }).nth(at);
 const title = (page: Page, name: string) => page.getByRole('heading', { name, exact: true }).waitFor();
@@ -44,6 +41,8 @@ test('the viewer steps through an album, decrypts what it shows and leaves nothi
   await page.keyboard.press('ArrowRight');
   await title(page, '3 of 4');
   const player = page.locator('video');
+  // The largest file there is comes down first.
+  await player.waitFor({ timeout: 90_000 });
   const seeking = await player.evaluate(async (media: HTMLVideoElement) => {
     const happens = (event: string) => new Promise((done) => media.addEventListener(event, done, { once: true }));
     if (media.readyState === 0) await happens('loadedmetadata');

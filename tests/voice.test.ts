@@ -29,7 +29,7 @@ async function speak(page: Page, within: Page | Locator = page): Promise<void> {
   await page.mouse.up();
 }
 
-test('what is said into the microphone is what the colleague hears', { timeout: 120_000 }, async () => {
+test('what is said into the microphone is what the colleague hears', async () => {
   const { site, app, page, marcus, downloads } = await olenaInPlans({ microphone: SPEECH });
   await watchDevices(page);
   expect(await devicesOn(page)).toEqual([]);
@@ -73,56 +73,52 @@ test('what is said into the microphone is what the colleague hears', { timeout: 
   expect([...app.pageErrors, ...his.pageErrors]).toEqual([]);
 });
 
-test(
-  'a recording ends unsent by a slide, by Escape, with the window and with a lock; five minutes send it',
-  { timeout: 120_000 },
-  async () => {
-    const { app, page, marcus, uploads } = await olenaInPlans({ time: Date.now() });
-    await watchDevices(page);
-    const cancels: Record<string, (slide: (left: number) => Promise<void>) => Promise<unknown>> = {
-      async slide(slide) {
-        await slide(81);
-        await sees(page, 'Release to cancel');
-      },
-      escape: () => page.keyboard.press('Escape'),
-      async hide() {
-        app.window.minimize();
-        await status(page).waitFor({ state: 'detached' });
-        app.window.restore();
-      },
-      async lock() {
-        app.lockScreen();
-        await expect.poll(() => devicesOn(page)).toEqual([]);
-        await page.mouse.up();
-        await unlock(page);
-        await inside(page);
-        await openChat(page, 'Plans');
-      },
-    };
-    for (const [name, cancel] of Object.entries(cancels)) {
-      await cancel(await hold(page));
+test('a recording ends unsent by a slide, by Escape, with the window and with a lock; five minutes send it', async () => {
+  const { app, page, marcus, uploads } = await olenaInPlans({ time: Date.now() });
+  await watchDevices(page);
+  const cancels: Record<string, (slide: (left: number) => Promise<void>) => Promise<unknown>> = {
+    async slide(slide) {
+      await slide(81);
+      await sees(page, 'Release to cancel');
+    },
+    escape: () => page.keyboard.press('Escape'),
+    async hide() {
+      app.window.minimize();
+      await status(page).waitFor({ state: 'detached' });
+      app.window.restore();
+    },
+    async lock() {
+      app.lockScreen();
+      await expect.poll(() => devicesOn(page)).toEqual([]);
       await page.mouse.up();
-      await expect.poll(() => devicesOn(page), { message: name }).toEqual([]);
-    }
-
-    const slide = await hold(page);
-    await slide(200);
-    await slide(80);
+      await unlock(page);
+      await inside(page);
+      await openChat(page, 'Plans');
+    },
+  };
+  for (const [name, cancel] of Object.entries(cancels)) {
+    await cancel(await hold(page));
     await page.mouse.up();
-    await marcus.hear();
-    expect(uploads()).toBe(1);
+    await expect.poll(() => devicesOn(page), { message: name }).toEqual([]);
+  }
 
-    await page.getByLabel(HOLD).focus();
-    await page.keyboard.down(' ');
-    await recorded(page, 1);
-    await page.clock.fastForward('05:00');
-    expect((await marcus.hear()).payload).toMatchObject({ secs: 300 });
-    await page.keyboard.up(' ');
-    expect([uploads(), await devicesOn(page)]).toEqual([2, []]);
-  },
-);
+  const slide = await hold(page);
+  await slide(200);
+  await slide(80);
+  await page.mouse.up();
+  await marcus.hear();
+  expect(uploads()).toBe(1);
 
-test('a recording that could not be sent waits through a lock, and goes with the sign-in', { timeout: 120_000 }, async () => {
+  await page.getByLabel(HOLD).focus();
+  await page.keyboard.down(' ');
+  await recorded(page, 1);
+  await page.clock.fastForward('05:00');
+  expect((await marcus.hear()).payload).toMatchObject({ secs: 300 });
+  await page.keyboard.up(' ');
+  expect([uploads(), await devicesOn(page)]).toEqual([2, []]);
+});
+
+test('a recording that could not be sent waits through a lock, and goes with the sign-in', async () => {
   const { site, app, page, marcus, chat } = await olenaInPlans();
   const question = await marcus.say(chat, 'How is the pump?');
   const waiting = page.getByRole('group', { name: 'Voice message' });

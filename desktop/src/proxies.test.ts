@@ -240,7 +240,7 @@ test('refuses an answer above 100 MiB, declared or not, and passes one of just t
       send(100, declared);
       expect((await ask()).body).toHaveProperty('byteLength', 100 * MiB);
     }
-}, 120_000);
+});
 
 test('an answer that breaks off fails', async () => {
   answer = (req, res) => {

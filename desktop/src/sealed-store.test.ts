@@ -210,4 +210,4 @@ test('holds the old value or the new one after a hundred hard kills while writin
     }
   };
   await Promise.all([1, 2, 3, 4].map(lane));
-}, 120_000);
+});

@@ -16,7 +16,7 @@ const standin = await prepare('frames', {
 });
 afterAll(() => standin.close());
 
-test('a frame of another site gets no bridge, no file and no window', { timeout: 60_000 }, async () => {
+test('a frame of another site gets no bridge, no file and no window', async () => {
   const { end, output } = standin.run('frame');
   expect({ ...(await end), said: output().split('\n') }).toEqual({
     code: 0,

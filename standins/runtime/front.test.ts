@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { findChromium } from './chromium';
 import { startFront } from './front';
 
-test('the switches lead one host to the site, and only its certificate is trusted', { timeout: 60_000 }, async () => {
+test('the switches lead one host to the site, and only its certificate is trusted', async () => {
   const site = createServer((request, answer) => answer.end(`${request.headers.host}${request.url}`)).listen(0, '127.0.0.1');
   await once(site, 'listening');
   const front = await startFront((site.address() as AddressInfo).port);

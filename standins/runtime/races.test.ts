@@ -39,7 +39,7 @@ const cases: [what: string, name: string[], said: string][] = [
   ['quits with an alert open', ['alert'], 'quits'],
   ['a busy worker ends with the app', ['busyWorker'], 'quits'],
 ];
-test.concurrent.for(cases)('%s', { timeout: 60_000 }, async ([, name, said], { expect }) => {
+test.concurrent.for(cases)('%s', async ([, name, said], { expect }) => {
   const { output, end } = standin.run(...name);
   expect({ ...(await end), said: output() }).toEqual({ code: 0, left: 0, said });
 });
@@ -49,9 +49,9 @@ const ends: [what: string, end: (run: Run) => void, code: number | string][] = [
   ['the shell is killed', ({ process: child }) => child.kill('SIGKILL'), 'SIGKILL'],
   ['the test is gone', ({ process: child }) => child.disconnect(), 0],
 ];
-test.concurrent.for(ends)('nothing stays behind when %s', { timeout: 60_000 }, async ([, act, code], { expect }) => {
+test.concurrent.for(ends)('nothing stays behind when %s', async ([, act, code], { expect }) => {
   const started = standin.run('stay');
-  await expect.poll(started.output, { timeout: 40_000 }).toBe('stays');
+  await expect.poll(started.output).toBe('stays');
   act(started);
   expect(await started.end).toEqual({ code, left: 0 });
 });

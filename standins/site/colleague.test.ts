@@ -17,7 +17,7 @@ beforeAll(async () => {
   [anna, boris, vera] = await Promise.all(
     logins.map((login) => Colleague.signIn({ ...options, login, code: () => site.control.code(login) })),
   );
-}, 60_000);
+});
 afterAll(async () => {
   for (const one of [anna, boris, vera]) one?.close();
   await site.close();
@@ -80,7 +80,7 @@ test('a secret opens with its password alone', async () => {
   if (file.kind !== 'file') throw new Error('not a file');
   expect([file.manifest.name, await file.download()]).toEqual(['key.txt', bytes]);
   await expect(file.download()).rejects.toThrow();
-}, 30_000);
+});
 
 test('a colleague comes back after a lost connection and a lost session', async () => {
   const chat = await anna!.newDirect('boris');
@@ -93,4 +93,4 @@ test('a colleague comes back after a lost connection and a lost session', async 
   const repeated = setInterval(() => void anna!.say(chat, 'Hello again').catch(() => {}), 300);
   expect((await heard).sender_id).toBe(anna!.id);
   clearInterval(repeated);
-}, 20_000);
+});

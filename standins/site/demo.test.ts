@@ -23,7 +23,7 @@ const NOW = Math.floor(Date.now() / 1000);
 let state: State;
 beforeAll(async () => {
   state = await demoState(NOW);
-}, 120_000);
+});
 
 interface Opened {
   chat: Conversation;
@@ -76,7 +76,7 @@ test('the demo opens for its people, and says nothing to the site', async () => 
     expect([payload.name, Buffer.from(file).toString('latin1').startsWith(start)]).toEqual([payload.name, true]);
     expect(Buffer.from(message.stream!).includes(Buffer.from(file.subarray(0, 16)))).toBe(false);
   }
-}, 60_000);
+});
 
 test('the demo keeps its order at any hour and in any zone, and has lived until now', async () => {
   onTestFinished(() => void vi.unstubAllEnvs());
@@ -153,4 +153,4 @@ test('people of the demo answer what is meant for them', async () => {
   marcus.close();
   stop();
   await site.close();
-}, 60_000);
+});
