@@ -46,7 +46,9 @@ test('the app lives in one window and in the tray until it is told to quit', asy
 
   // The first start says hello, once.
   expect(await app.notices.next()).toMatchObject({ title: 'Tessarine', body: 'New messages will be announced here.' });
-  const changes = () => page.evaluate(() => (globalThis as { shown?: boolean[] }).shown?.filter((now, at, all) => now !== all[at - 1]));
+  // From a window that is shown: the news of that may still be on its way.
+  const changes = () =>
+    page.evaluate(() => (globalThis as { shown?: boolean[] }).shown?.filter((now, at, all) => now !== (all[at - 1] ?? true)));
   await page.evaluate(() => {
     const told: boolean[] = [];
     Object.assign(globalThis, { shown: told });
