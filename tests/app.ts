@@ -311,12 +311,15 @@ export class App {
     this.window.move({ width, height });
     await this.page.waitForFunction(([w, h]) => innerWidth === w && innerHeight === h, [width, height]);
   }
-  /** The page of another window, such as the floating panel, once it is there. */
+  private readonly others = new WeakSet<Page>();
+  /** The page of the next new window, such as the floating panel. Never an earlier one: a closed window's page lingers a moment. */
   async other(address: RegExp): Promise<Page> {
     const context = this.browser?.contexts()[0];
     for (const until = Date.now() + PATIENCE_MS; Date.now() < until; await pause(20)) {
-      const page = context?.pages().find((each) => each !== this.page && address.test(each.url()));
-      if (page) return page;
+      const page = context?.pages().find((each) => each !== this.page && !this.others.has(each) && address.test(each.url()));
+      if (!page) continue;
+      this.others.add(page);
+      return page;
     }
     throw new Error(`no window at ${address}`);
   }

@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { DesktopBridge } from '../desktop/src/bridge';
 import { type App, startApp } from './app';
@@ -15,6 +16,15 @@ const events = (app: App) =>
   });
 const told = (app: App) => app.page.evaluate(() => (globalThis as unknown as { told: unknown[] }).told);
 const main = (app: App) => app.desk.windows[0];
+
+/** Presses a button that closes its window, which may be gone before the click is confirmed. */
+async function pressLast(panel: Page, name: string): Promise<void> {
+  const button = panel.getByRole('button', { name });
+  await button.waitFor();
+  await button.click().catch((failure: unknown) => {
+    if (!panel.isClosed()) throw failure;
+  });
+}
 
 test('a click on a notice brings the window back and leads into the page', async () => {
   await using app = await quiet(await startApp());
@@ -68,11 +78,11 @@ test('a call rings above other windows while the main one is out of sight', asyn
   app.window.minimize();
   await expect.poll(() => main(app)?.minimized).toBe(true);
   await ring();
-  await (await app.other(/pill\.html/)).getByRole('button', { name: 'Decline' }).click();
+  await pressLast(await app.other(/pill\.html/), 'Decline');
   await expect.poll(() => told(app)).toEqual(['decline-call']);
   expect(main(app)?.minimized).toBe(true);
   await ring();
-  await (await app.other(/pill\.html/)).getByRole('button', { name: 'Answer' }).click();
+  await pressLast(await app.other(/pill\.html/), 'Answer');
   await expect.poll(() => told(app)).toEqual(['decline-call', 'answer-call']);
   await expect.poll(() => app.desk.windows).toMatchObject([{ minimized: false, focused: true }]);
 });
@@ -93,7 +103,7 @@ test('a screen share runs its clock in the panel until it is stopped', async () 
 
   await panel.getByRole('button', { name: 'Call' }).click();
   await expect.poll(() => app.desk.windows).toMatchObject([{ minimized: false, focused: true }, {}]);
-  await panel.getByRole('button', { name: 'Stop' }).click();
+  await pressLast(panel, 'Stop');
   await expect.poll(() => told(app)).toEqual(['stop-sharing']);
   await expect.poll(() => app.desk.windows.length).toBe(1);
 });
