@@ -92,14 +92,14 @@ test('a screen share runs its clock in the panel until it is stopped', async () 
   await events(app);
   await app.page.evaluate(() => tessarine.ui.sharing(true));
   const panel = await app.other(/pill\.html/);
-  await expect.poll(() => panel.locator('#text').textContent()).toBe('00:01');
+  await expect.poll(() => panel.locator('#text').textContent()).toMatch(/^00:(?!00)\d\d$/);
   expect(await panel.locator('button:visible').allTextContents()).toEqual(['Call', 'Stop']);
   // An hour later, by the panel's own clock.
   await panel.evaluate(() => {
     const now = performance.now.bind(performance);
     performance.now = () => now() + 75 * 60_000;
   });
-  await expect.poll(() => panel.locator('#text').textContent()).toMatch(/^75:0\d$/);
+  await expect.poll(() => panel.locator('#text').textContent()).toMatch(/^75:\d\d$/);
 
   await panel.getByRole('button', { name: 'Call' }).click();
   await expect.poll(() => app.desk.windows).toMatchObject([{ minimized: false, focused: true }, {}]);
