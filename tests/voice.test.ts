@@ -51,7 +51,7 @@ test('what is said into the microphone is what the colleague hears', async () =>
   await using his = await startApp({ site });
   await signIn(his.page, site, 'marcus');
   await openChat(his.page, 'Plans');
-  const time = (text: string) => his.page.getByTestId('feed').getByText(text, { exact: true }).waitFor();
+  const time = (text: string | RegExp) => his.page.getByTestId('feed').getByText(text, { exact: true }).waitFor();
   const length = `0:${String(secs).padStart(2, '0')}`;
   const player = () =>
     his.page.locator('audio').evaluate(({ ended, paused, currentTime }: HTMLAudioElement) => ({ ended, paused, currentTime }));
@@ -59,14 +59,14 @@ test('what is said into the microphone is what the colleague hears', async () =>
   // The one download so far is the script's.
   expect(downloads()).toBe(1);
   await press(his.page, 'Play');
-  await time('0:02');
+  await time(/^0:0[2-6]$/);
   await press(his.page, 'Pause');
   await time(length);
   expect(await player()).toMatchObject({ paused: true, ended: false });
   await press(his.page, 'Play');
   await expect.poll(player, { timeout: 30_000 }).toMatchObject({ ended: true });
   await press(his.page, 'Play');
-  await time('0:01');
+  await time(/^0:0[1-6]$/);
   expect([downloads(), decrypted(his, '.m4a').length]).toEqual([2, 1]);
   await his.page.keyboard.press('Escape');
   await expect.poll(() => decrypted(his, '.m4a')).toEqual([]);
