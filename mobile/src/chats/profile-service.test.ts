@@ -48,7 +48,8 @@ test('this computer forgets its Touch ID record with its own trusted device alon
 
 test('a session that has ended meanwhile is no failure', async () => {
   const profile = new ProfileService(organisation.people.anna.api);
-  expect(await profile.endSession('gone')).toEqual(await profile.sessions());
+  const [own] = await profile.sessions();
+  expect(await profile.endSession('gone')).toMatchObject([{ id: own!.id, current: true }]);
 });
 
 test('the chat for one’s own notes is made once', async () => {
