@@ -35,15 +35,26 @@ export class Person {
   conversation = (id: string, topic: string | null = null) => new Conversation(this.api, this.chats, id, this.id, null, topic);
   thread = (id: string, rootId: string) => new ThreadConversation(this.api, this.chats, id, this.id, null, rootId);
 
-  /** Passes the site's events on as they come; the result cuts the line. */
+  /** Passes the site's events on as they come; the result cuts the line, and no request follows from it later. */
   async listen(): Promise<() => void> {
     const socket = await this.raw.socket();
     await this.raw.join(socket, `private-user.${this.id}`);
+    let cut = false;
     const pass = async () => {
-      for (;;) this.chats.handleEvent((await socket.next('chat')).data);
+      for (;;) {
+        const { data } = await socket.next('chat');
+        // A closing socket still delivers what was on its way.
+        if (cut) return;
+        this.chats.handleEvent(data);
+      }
     };
     pass().catch(() => {});
-    return () => socket.close();
+    return () => {
+      cut = true;
+      socket.close();
+      // The list is read a moment after the last event: that would fall among the requests that a later test counts.
+      this.chats.reset();
+    };
   }
 }
 

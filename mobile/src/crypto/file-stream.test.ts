@@ -101,12 +101,14 @@ it('leaves neither keys nor plaintext behind', async () => {
 });
 
 it('gives way to the window while it works', async () => {
+  // Four pauses. The first may end before any turn is counted: that depends on where in the event loop the test begins.
+  const size = 5 * 1024 * 1024;
   let turns = 0;
   const count = () => void (turns++, (timer = setImmediate(count)));
   let timer = setImmediate(count);
-  const { key, stream } = await encryptFile(plain(4 * 1024 * 1024));
+  const { key, stream } = await encryptFile(plain(size));
   const whileWriting = turns;
-  await decryptFile(concat(...stream), key, 4 * 1024 * 1024);
+  await decryptFile(concat(...stream), key, size);
   clearImmediate(timer);
   expect(whileWriting).toBeGreaterThanOrEqual(3);
   expect(turns - whileWriting).toBeGreaterThanOrEqual(3);

@@ -106,7 +106,8 @@ it('changes words and time, under the key that the chat has now', async () => {
   const soon = new Date(Date.now() + 59_000);
   await expect(list.edit(first(), 'Too soon', soon)).rejects.toMatchObject({ code: 'schedule_range' });
   await list.edit(first(), '   ', soon);
-  const time = new Date(Math.ceil(Date.now() / 60_000) * 60_000 + 2 * HOUR * 1000);
+  // At noon: a date field can't tell apart the two hours that share a name when the clocks go back.
+  const time = new Date(new Date(inSeconds(48 * HOUR) * 1000).setHours(12, 0, 0, 0));
   await list.edit(first(), ' See https://b.example ', time);
   expect(first().payload).toEqual({ t: 'text', text: 'See https://b.example' });
   expect(first().row).toMatchObject({ epoch: 2, send_at: time.getTime() / 1000 });
