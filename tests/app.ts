@@ -14,7 +14,8 @@
  *     (await app.notices.next()).answer('click');
  *
  * What can be seen at any time is in `app.desk`: windows, menu, tray, badge, clipboard. It follows the app a moment
- * later: `await expect.poll(() => app.desk.badge).toBe('3')`.
+ * later: `await expect.poll(() => app.desk.badge).toBe('3')`. Answers and the system's acts reach the app on another way
+ * than what is done in the page, which may overtake them: `await app.caughtUp()` between the two.
  *
  * The system's side: `app.lockScreen()`, `app.suspend()`, `app.openLink(url)`, `app.startAgain(...args)`,
  * `app.menu('Settings', 'Settings')`, `app.tray('Quit')`, `app.window.close()`, `app.resize(width, height)`.
@@ -127,6 +128,7 @@ export class App {
   private shell: ChildProcess | undefined;
   private browser: Browser | undefined;
   private devtools = 0;
+  private readonly echoes = { asked: 0, heard: 0 };
   private certificate: Certificate | undefined;
   private processes = new Set<number>();
   private ended: Promise<number | string> = Promise.resolve(0);
@@ -201,7 +203,26 @@ export class App {
     this.order({ type: 'go' });
     // The address changes before the old document is gone: only the document itself tells.
     await page.waitForFunction(() => location.protocol !== 'about:' && document.readyState !== 'loading');
+    // The window shows itself and takes the focus with its first load, undoing what a test did to it before.
+    await this.told(() => this.main.loads > 0, 'the page did not load');
     if (size) await this.resize(size.width, size.height);
+  }
+
+  /** Waits for the report with which something holds. */
+  private async told(holds: () => boolean, failure: string): Promise<void> {
+    const signal = AbortSignal.timeout(PATIENCE_MS);
+    try {
+      while (!holds()) await once(this.shell!, 'message', { signal });
+    } catch (cause) {
+      throw new Error(`${failure}:\n${this.output}`, { cause });
+    }
+  }
+
+  /** Ends when the shell has taken all that it was told, and all that it reported before is here. */
+  async caughtUp(): Promise<void> {
+    const id = ++this.echoes.asked;
+    this.order({ type: 'echo', id });
+    await this.told(() => this.echoes.heard >= id, 'the app does not answer');
   }
 
   private async connect(): Promise<Page> {
@@ -219,18 +240,18 @@ export class App {
 
   /** The page's process dies. Ends when the app has brought the page back, which is a new `page`. */
   async crashPage(): Promise<void> {
+    const { loads } = this.main;
     const crashed = this.page.waitForEvent('crash');
     const session = await this.page.context().newCDPSession(this.page);
     session.send('Page.crash').catch(() => {});
     await crashed;
-    const loads = this.main.loads;
-    for (const until = Date.now() + PATIENCE_MS; this.main.loads === loads; await pause(20))
-      if (Date.now() > until) throw new Error(`the page did not come back:\n${this.output}`);
+    await this.told(() => this.main.loads > loads, 'the page did not come back');
     await this.connect();
   }
 
   private hear(report: Report): void {
     if (report.type === 'process') this.processes.add(report.pid);
+    if (report.type === 'echo') this.echoes.heard = report.id;
     if (report.type === 'desk') this.desk = { ...this.desk, ...report.change };
     if (report.type !== 'act') return;
     const { id, kind, detail } = report;
@@ -358,8 +379,12 @@ export class App {
   private async allGone(): Promise<void> {
     void this.browser?.close().catch(() => {});
     this.browser = undefined;
-    const left = (): number[] => [...this.processes].filter(alive);
-    for (const until = Date.now() + 5000; left().length && Date.now() < until;) await pause(20);
+    const left = (): number[] => {
+      // The number of one that has ended may soon be a stranger's.
+      for (const pid of this.processes) if (!alive(pid)) this.processes.delete(pid);
+      return [...this.processes];
+    };
+    for (const until = Date.now() + PATIENCE_MS; left().length && Date.now() < until;) await pause(20);
     const behind = left();
     for (const pid of behind) process.kill(pid, 'SIGKILL');
     if (behind.length) throw new Error(`the app left ${behind.length} of its processes behind`);

@@ -154,7 +154,11 @@ test('nothing leaves the app without a question, and nobody else gets in', async
   expect(question).toMatchObject({ message: 'Open this link in your browser?', buttons: ['Cancel', 'Open'] });
   // While it is open, a second link asks nothing.
   await page.locator('#there').click();
+  // The answer to a later call: by then the shell has heard of the click.
+  await page.evaluate(() => tessarine.files.roots());
   question.answer('Cancel');
+  await app.caughtUp();
+  expect(app.boxes.waiting).toEqual([]);
   await page.locator('#there').click();
   (await app.boxes.next()).answer('Open');
   expect(await app.links.next()).toEqual({ url: 'https://elsewhere.example/there' });
@@ -185,9 +189,10 @@ test('nothing leaves the app without a question, and nobody else gets in', async
   expect(await page.evaluate(evaluated)).toBe('EvalError');
 
   // A mini app's frame has no bridge, nor has the floating panel.
-  await page.evaluate(() =>
-    document.body.append(Object.assign(document.createElement('iframe'), { src: 'https://elsewhere.example/mini' })),
-  );
+  await page.evaluate(async () => {
+    const frame = Object.assign(document.createElement('iframe'), { src: 'https://elsewhere.example/mini' });
+    await new Promise((done) => document.body.appendChild(frame).addEventListener('load', done));
+  });
   await expect.poll(() => site.visits).toEqual(['/mini']);
   const bridge = () => typeof (globalThis as { tessarine?: unknown }).tessarine;
   await expect.poll(() => page.frames().length).toBe(2);

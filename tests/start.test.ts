@@ -33,7 +33,9 @@ test('keeps its cookies from run to run, and starts again after a power cut', as
   const seen: (string | undefined)[] = [];
   const site = createServer((request, answer) => {
     if (request.url === '/own') seen.push(request.headers.cookie);
-    answer.setHeader('set-cookie', 'session=s1; Path=/; Secure; HttpOnly; SameSite=Lax; Max-Age=600');
+    // Only once: the page's own requests would fetch a lost cookie anew.
+    if (request.url === '/own' && seen.length === 1)
+      answer.setHeader('set-cookie', 'session=s1; Path=/; Secure; HttpOnly; SameSite=Lax; Max-Age=600');
     answer.end('{}');
   }).listen(0, '127.0.0.1');
   await once(site, 'listening');

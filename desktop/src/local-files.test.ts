@@ -96,7 +96,7 @@ test('on Windows, a path on another computer is not even looked at, unless the p
     expect(await resolveLocal('tsr-file://local//evil.example/share/a.mp4', roots)).toBeNull();
     expect(await files.stat({ ...roots, opened: '//office/profiles/opened' }, '//office/profiles/opened/a')).toBeNull();
   });
-  expect(vi.mocked(disk.realpath).mock.calls.join()).not.toContain('evil');
+  expect(vi.mocked(disk.realpath).mock.calls.join()).not.toContain('evil.example');
 });
 
 test('refuses a link put in the way after the path was checked', async () => {

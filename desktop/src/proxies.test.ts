@@ -172,19 +172,19 @@ test('tells how far an upload got on the wire, piece by piece', async () => {
   expect((await site({ method: 'POST', url: SITE, body: new Uint8Array() }, (fraction) => fractions.push(fraction))).body).toBe('0');
   expect(fractions).toEqual([]);
 
-  let whenHalf = 0;
+  let atQuarter = 0;
   answer = async (req, res) => {
     let length = 0;
     for await (const part of req) {
       length += (part as Buffer).length;
-      if (length < 50 * MiB) whenHalf = fractions.at(-1) ?? 0;
+      if (length < 25 * MiB) atQuarter = fractions.at(-1) ?? 0;
     }
     res.end();
   };
   await site({ method: 'POST', url: SITE, body: new ArrayBuffer(100 * MiB) }, (fraction) => fractions.push(fraction));
-  expect(whenHalf).toBeGreaterThan(0.4);
-  // What stands in the system's own buffers counts as sent.
-  expect(whenHalf).toBeLessThan(0.7);
+  expect(atQuarter).toBeGreaterThan(0.2);
+  // What stands in the system's own buffers counts as sent, and Linux lets them grow to 36 MiB.
+  expect(atQuarter).toBeLessThan(0.7);
 });
 
 test('hands a redirect back; an upload fails on one', async () => {

@@ -160,7 +160,8 @@ export class Chromium extends EventEmitter {
     this.waiting.clear();
     return new Promise((done) => {
       if (this.process.exitCode !== null || this.process.signalCode !== null || !this.pid) return done();
-      const forced = setTimeout(() => this.process.kill('SIGKILL'), 5000);
+      // Only against one that hangs: it writes its cookies on the way out, and a busy disk takes its time.
+      const forced = setTimeout(() => this.process.kill('SIGKILL'), 20_000);
       this.process.on('exit', () => {
         clearTimeout(forced);
         done();

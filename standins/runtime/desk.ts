@@ -67,6 +67,7 @@ export type ActKind = keyof Acts;
 export type Report =
   | { type: 'started'; devtools: number }
   | { type: 'process'; pid: number }
+  | { type: 'echo'; id: number }
   | { type: 'desk'; change: Partial<Desk> }
   | { type: 'act'; kind: ActKind; detail: Acts[ActKind]; id: number }
   | { type: 'gone'; id: number };
@@ -74,6 +75,7 @@ export type Report =
 /** From the test to the stand-in. */
 export type Order =
   | { type: 'go' }
+  | { type: 'echo'; id: number }
   | { type: 'answer'; id: number; answer: unknown }
   | { type: 'quit' }
   | { type: 'emit'; on: 'app' | 'powerMonitor'; event: string; args: unknown[] }

@@ -55,6 +55,7 @@ export function withdraw(id: number): void {
 }
 
 const listeners: { [K in Order['type']]?: (order: Extract<Order, { type: K }>) => void } = {
+  echo: report,
   answer: ({ id, answer }) => {
     const hear = open.get(id);
     open.delete(id);
