@@ -48,6 +48,7 @@ test('a team chat is found, filtered, pinned and archived', async () => {
   expect(all.slice(0, 4)).toEqual(['Tessarine', 'Studio', 'Олена Ткаченко', 'Mill House']);
 
   await page.keyboard.press('Control+K');
+  await page.getByLabel('Search chats').and(page.locator(':focus')).waitFor();
   await page.keyboard.type('ОЛЕНА');
   await expect.poll(() => shown(page)).toEqual(['Tessarine', 'Олена Ткаченко']);
   await page.keyboard.type(' nobody');
@@ -65,6 +66,8 @@ test('a team chat is found, filtered, pinned and archived', async () => {
   // Another source in between forgets the folder, and the keys follow the list at once.
   for (const key of ['Control+1', 'Control+2', 'Alt+ArrowDown']) await page.keyboard.press(key);
   await expect.poll(() => row(page, 'Studio').getAttribute('aria-current')).toBe('true');
+  // It takes the keyboard when it comes.
+  await page.getByLabel('Message', { exact: true }).waitFor();
   await press(page, 'After work');
 
   // By keys alone: the menu stands at its row, and the keyboard comes back there.
@@ -182,6 +185,11 @@ test('more colleagues are added to the search they belong to', async () => {
   const { page, site } = app;
   const field = page.getByLabel('Search contacts');
   const person = (name: string) => page.getByRole('button', { name, exact: true });
+  const names = () =>
+    page
+      .getByRole('navigation')
+      .getByText(/^Priya Nair$|^Temp/)
+      .allTextContents();
   const scrollTo = (name: string) => expect.poll(() => page.mouse.wheel(0, 400).then(() => person(name).count())).toBe(1);
   await press(page, 'Contacts');
   await field.fill('temp');
@@ -193,23 +201,16 @@ test('more colleagues are added to the search they belong to', async () => {
 
   // Pressed under the old results while a new search is on its way.
   await field.fill('temp1');
-  await person('Temp 20').waitFor({ state: 'detached' });
+  await expect.poll(names).toEqual(Array.from({ length: 10 }, (_, at) => `Temp 1${at}`));
   await field.fill('');
-  await person('Temp 10').waitFor({ state: 'detached' });
+  await person('Андрій Мельник').waitFor();
   site.control.rule({ path: 'q=priya&page=1', hold: 'search' });
   await field.fill('priya');
   await site.control.held('search');
   await scrollTo('Show more');
   await press(page, 'Show more');
   site.control.release('search');
-  await expect
-    .poll(() =>
-      page
-        .getByRole('navigation')
-        .getByText(/^Priya Nair$|^Temp/)
-        .allTextContents(),
-    )
-    .toEqual(['Priya Nair']);
+  await expect.poll(names).toEqual(['Priya Nair']);
   expect(app.pageErrors).toEqual([]);
 });
 
@@ -218,6 +219,8 @@ test('a mute ends, and a day does, without anything else happening', async () =>
   await using app = await openApp({ time: evening }, (state) => {
     const [lunch] = [...state.conversations.values()].filter(({ title }) => title?.startsWith('Обід'));
     lunch!.members.get(MARCUS)!.muted_until = evening / 1000 + 300;
+    // Soon after a real midnight the demo's last message would be of the day before.
+    lunch!.messages.at(-1)!.created_at = evening / 1000 - 60;
   });
   const { page } = app;
   await row(page, 'Обід').getByLabel('Muted').waitFor();
@@ -308,18 +311,17 @@ test('a reload that changes nothing draws no row again', async () => {
   const { page, site } = app;
   await row(page, 'Studio').waitFor();
   const chat = [...site.state.conversations.values()].find(({ title }) => title === 'Mill House')!;
-  const reload = async () => {
-    const since = site.control.log().at(-1)!.n;
-    site.control.event('marcus', 'chat', { conversation_id: chat.id, what: 'read', message_id: '', actor_id: MARCUS });
-    await expect.poll(() => site.control.log(since).filter(({ path }) => path === '/api/conversations').length).toBeGreaterThan(0);
-    // The answer has been read once its rows could have been drawn.
-    await page.evaluate(() => new Promise((done) => setTimeout(done, 300)));
+  const announce = () => site.control.event('marcus', 'chat', { conversation_id: chat.id, what: 'read', message_id: '', actor_id: MARCUS });
+  /** A new title on screen shows that the answers before it have been read. Yields how many rows were drawn by then. */
+  const rename = async (title: string) => {
+    chat.title = title;
+    announce();
+    await row(page, title).waitFor();
+    return Number(await page.evaluate('rowsDrawn'));
   };
-  await reload();
-  const drawn = await page.evaluate('rowsDrawn');
-  await reload();
-  expect(await page.evaluate('rowsDrawn')).toBe(drawn);
-  chat.title = 'Old Mill House';
-  await reload();
-  expect(await page.evaluate('rowsDrawn')).toBe(Number(drawn) + 1);
+  const drawn = await rename('Old Mill House');
+  const since = site.control.log().at(-1)!.n;
+  announce();
+  await expect.poll(() => site.control.log(since).some(({ path }) => path === '/api/conversations')).toBe(true);
+  expect(await rename('New Mill House')).toBe(drawn + 1);
 });

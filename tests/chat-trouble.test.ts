@@ -31,10 +31,16 @@ test('a chat key that changes between two messages goes unnoticed, and nothing i
   await bubble(page, 'Under the second key').waitFor();
   await shows(page, 'Members: 4');
 
-  // Of the third she learns from the site's refusal alone.
+  // Of the third she learns from the site's refusal alone, also when a question about the second is still on its way.
+  const second = await olena.line.detail(chat);
+  site.control.rule({ user: olena.id, path: `/${chat}$`, status: 200, body: second, times: 0 });
+  site.control.rule({ user: olena.id, method: 'POST', path: '/messages$', hold: 'refused' });
   site.control.realtime({ user: 'olena', mute: true });
   await marcus.removeMembers(chat, ['vera']);
   await write(page, 'Under the third key');
+  await site.control.held('refused');
+  site.control.clearRules();
+  site.control.release('refused');
   await bubble(page, 'Under the third key').waitFor();
   const posts = site.control.log().filter(({ user, method, path }) => user === olena.id && method === 'POST' && path.endsWith('/messages'));
   expect(posts.map(({ status }) => status)).toEqual([409, 200]);

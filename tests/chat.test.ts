@@ -62,7 +62,8 @@ test('two people write to each other, and nobody between them can read it', asyn
 
   const kept = JSON.stringify([...site.state.conversations.values()], (_, value) => (value instanceof Map ? [...value] : value));
   expect(kept).toContain('ciphertext');
-  for (const text of ['old friend', 'nearly', 'dead']) expect(kept).not.toContain(text);
+  // Each with a sign that no id or ciphertext has, or chance could spell it.
+  for (const text of ['old friend', '*nearly*', 'is dead']) expect(kept).not.toContain(text);
 
   await olena.restart();
   await unlock(olena.page);
@@ -123,6 +124,8 @@ test('a conversation with everything in it, seen by both', async () => {
   await page.keyboard.type('tonight');
   await page.keyboard.press('Enter');
   await expect.poll(last).toMatchObject({ payload: { text: 'See https://example.com/\ntonight', preview: { title: 'Example Domain' } } });
+  // Its coming moves the others from under the pointer.
+  await feed(page).getByText('tonight').waitFor();
 
   await choose('meet', '👍');
   await expect.poll(async () => (await marcus.read(chat))[0]).toMatchObject({ reactions: [{ emoji: '👍', count: 1 }] });

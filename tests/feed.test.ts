@@ -98,6 +98,7 @@ test('a chat of 10,000 messages opens at its newest, and the reader never loses 
   await page.getByLabel('Message', { exact: true }).fill('A\ntext\nof\nfive\nlines');
   await atEnd();
   await app.resize(1100, 600);
+  await atEnd();
   await olena.say(chat, 'Still here?');
   await feed(page).getByText('Still here?').waitFor();
   await atEnd();
@@ -154,10 +155,11 @@ test('what another client gets wrong costs one message and no time', async () =>
   const picture = { ...file, t: 'image', thumb: 'data:image/jpeg;base64,AAAA', w: 1, h: 1e12 };
   /** The site takes no such row, so one is changed before the app gets to see it. */
   const ofForeignEpoch = async () => {
-    site.control.realtime({ user: 'olena', mute: true });
+    // Not by keeping the event back: the read mark of the row before makes the app ask too.
+    site.control.rule({ method: 'GET', path: '/messages', status: 503, times: 0 });
     const id = await marcus.say(chat, 'Under a key of nobody');
     site.state.conversations.get(chat)!.messages.at(-1)!.epoch = 99;
-    site.control.realtime({ user: 'olena', mute: false });
+    site.control.clearRules();
     site.control.event('olena', 'chat', { conversation_id: chat, what: 'message', message_id: id, actor_id: marcus.id });
     return id;
   };

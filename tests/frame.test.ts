@@ -61,7 +61,8 @@ test('each width gives every region its place', async () => {
   ];
   for (const [width, expected] of widths) {
     await app.resize(width, 700);
-    expect({ width, ...(await places(page)) }).toEqual({ width, ...expected });
+    // The page has its size a frame before it hears of it.
+    await expect.poll(async () => ({ width, ...(await places(page)) })).toEqual({ width, ...expected });
   }
   await press(page, 'Close the panel');
   expect((await places(page)).pane).toEqual([320, 1280]);
@@ -106,7 +107,7 @@ test('each width gives every region its place', async () => {
   expect(await focused(page)).toBe('Note');
   await app.resize(600, 560);
   expect(await card.boundingBox()).toMatchObject({ x: 16, width: 568 });
-  expect((await page.getByRole('tablist').boundingBox())?.width).toBe(64);
+  await expect.poll(async () => (await page.getByRole('tablist').boundingBox())?.width).toBe(64);
   expect(app.pageErrors).toEqual([]);
 });
 
@@ -311,7 +312,7 @@ test('every page of the window can be drawn twice and in both themes without a c
     await expect.poll(() => rows.nth(at + 1).getAttribute('aria-current')).toBe('true');
     await page
       .locator(`[data-route=${route}]`)
-      .getByText(/^\d+:\d\d$|^\d+ \w{3,4}$/)
+      .getByText(/^\d+:\d\d$|^\d+ \w{3,4}( \d{4})?$/)
       .first()
       .waitFor();
     await bothThemes();

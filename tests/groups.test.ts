@@ -174,6 +174,7 @@ test("a chat's info: the safety code, what was sent, and the settings", async ()
   await menuItem(page, 'Mute forever').click();
   await button(info, 'Unmute').waitFor();
   await info.getByRole('switch', { name: 'Pin to the top' }).click();
+  await info.getByRole('switch', { name: 'Pin to the top', checked: true }).waitFor();
   await button(info, 'Archive').click();
   await button(info, 'Unarchive').waitFor();
   expect(await olena.line.detail(chat)).toMatchObject({ pinned: true, archived: true, muted_until: expect.any(Number) });
@@ -200,6 +201,8 @@ test('the pinned message: reached, changed, taken down and deleted', async () =>
 
   await openChat(page, 'Marcus');
   await expect.poll(() => bar.textContent()).toBe(`Pinned messageThe door code ${'x'.repeat(146)}`);
+  // The bar is there before the first page, from which the way to older ones begins.
+  await bubble(page, 'Message 69').waitFor();
   await bar.getByText('Pinned message').click();
   await bubble(page, 'door').waitFor();
   await button(bar, 'Unpin').click();

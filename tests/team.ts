@@ -1,5 +1,6 @@
 /** Olena at the window, and Marcus in code. */
 import type { Locator, Page } from 'playwright-core';
+import { expect } from 'vitest';
 import type { Locale } from '../mobile/src/i18n';
 import { Colleague } from '../standins/site/colleague';
 import { newKeyRecord } from '../standins/site/demo/seal';
@@ -35,7 +36,13 @@ export async function startTeam(options: AppOptions = {}, locale: Locale = 'en')
     const [olena, marcus] = [await colleague('olena'), await colleague('marcus')];
     const app = await startApp({ site, platform: 'win32', size: { width: 1440, height: 900 }, ...options });
     stops.push(() => app[Symbol.asyncDispose]());
+    // No event is replayed: what a test announces before the window listens is lost.
+    let listens = false;
+    app.page.on('websocket', (socket) =>
+      socket.on('framereceived', ({ payload }) => (listens ||= String(payload).includes('subscription_succeeded'))),
+    );
     await signIn(app.page, site);
+    await expect.poll(() => listens).toBe(true);
     return { site, app, page: app.page, olena, marcus, [Symbol.asyncDispose]: end };
   } catch (failure) {
     await end();
