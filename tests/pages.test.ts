@@ -43,6 +43,8 @@ test('alerts come page by page, and each leads to what it tells of', async () =>
   const news = ['The site moves', 'on Friday.', 'Nothing is asked of you.', 'See you after'];
   control.alert('olena', { type: 'system.message', body: news.join('\r\n') });
   for (let at = 0; at < 30; at++) control.alert('olena', { type: 'account.email_changed' });
+  // An alert about a person leads only to a chat that the list has already.
+  await page.getByTestId('chat-list').getByText('Just between us').waitFor();
 
   await settings(app, 'Notifications');
   const rows = card(page).getByTestId('news');
@@ -129,6 +131,7 @@ test('the user’s own settings', async () => {
   await sees(page, 'Ви ввійшли як Olena');
   expect(olena.locale).toBe('uk');
   await press(page, 'English');
+  await sees(page, 'Signed in as Olena');
 
   // All of it holds after a restart, and the new password opens the messages.
   await app.restart();
@@ -140,7 +143,8 @@ test('the user’s own settings', async () => {
   await press(app.page, 'Sign out');
   (await app.boxes.next()).answer('Sign out');
   await sees(app.page, 'Email or login');
-  expect([...site.state.sessions.values()].filter(({ step }) => step === 'signed_in')).toEqual([]);
+  // The window waits only two seconds for the site.
+  await expect.poll(() => [...site.state.sessions.values()].filter(({ step }) => step === 'signed_in')).toEqual([]);
   expect(app.pageErrors).toEqual([]);
 });
 

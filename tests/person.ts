@@ -32,6 +32,8 @@ export async function typeCode(page: Page, code: string): Promise<void> {
 }
 
 export async function unlock(page: Page, password = PASSWORD): Promise<void> {
+  // A lock takes a moment to reach the page, and what is there until then may be called "Password" too.
+  await page.getByRole('button', { name: 'Unlock', exact: true }).waitFor();
   await page.getByLabel('Password').fill(password);
   await press(page, 'Unlock');
 }

@@ -173,10 +173,12 @@ test('a refused microphone is told; a recording in a thread stays in it, with wh
   const thread = page.locator('[data-route=Thread]');
   await thread.getByText('Slate or tin?').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Reply', exact: true }).click();
+  const answering = thread.getByText('Reply: Marcus');
+  await answering.waitFor();
   await speak(page, thread);
   await thread.getByLabel('Play').waitFor();
   expect((await marcus.read(chat, `thread=${root}`)).at(-1)).toMatchObject({ thread_root_id: root, reply_to: answer });
-  await thread.getByText('Replying to').waitFor({ state: 'detached' });
+  await answering.waitFor({ state: 'detached' });
   expect(await thread.getByLabel('Message', { exact: true }).evaluate((field) => field === document.activeElement)).toBe(true);
 });
 
