@@ -199,11 +199,13 @@ test('the pinned message: reached, changed, taken down and deleted', async () =>
   const bar = page.getByTestId('pinned-bar');
   const hisPin = async () => (await marcus.line.detail(chat)).pinned_message?.id;
 
+  // The bar is there before the first page, from which the way to older ones begins.
+  site.control.rule({ user: team.olena.id, method: 'GET', path: '/messages$', hold: 'first' });
   await openChat(page, 'Marcus');
   await expect.poll(() => bar.textContent()).toBe(`Pinned messageThe door code ${'x'.repeat(146)}`);
-  // The bar is there before the first page, from which the way to older ones begins.
-  await bubble(page, 'Message 69').waitFor();
+  await site.control.held('first');
   await bar.getByText('Pinned message').click();
+  site.control.release('first');
   await bubble(page, 'door').waitFor();
   await button(bar, 'Unpin').click();
   await bar.waitFor({ state: 'detached' });

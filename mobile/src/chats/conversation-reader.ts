@@ -47,9 +47,11 @@ export class ConversationReader {
   /** The longest page seen: one that is shorter is the last. */
   #longest = 0;
   #asked = 0;
-  /** For each row, and for the read marks, which request spoke last: an answer that was overtaken changes nothing. */
+  /** For each row, the read marks, the detail and the pin, which request spoke last: an answer that was overtaken changes nothing. */
   readonly #spoke = new Map<string, number>();
   #marksFrom = 0;
+  #detailFrom = 0;
+  #pinFrom = 0;
   /** The last request made before the feed began anew: rows of those would stand beyond a hole. */
   #restarted = 0;
 
@@ -99,10 +101,13 @@ export class ConversationReader {
   }
 
   async refreshInfo(): Promise<void> {
+    const asked = ++this.#asked;
     const detail = await this.chats.detail(this.id, true);
     const key = await this.chats.chatKey(this.id, detail.epoch);
-    const ownPin = 'topic_id' in this.place();
-    this.info.set((old) => ({ detail, noKey: key === null, pinned: ownPin ? old.pinned : detail.pinned_message }));
+    if (asked < this.#detailFrom) return;
+    this.#detailFrom = asked;
+    const takesPin = !('topic_id' in this.place()) && this.#speaksOfPin(asked);
+    this.info.set((old) => ({ detail, noKey: key === null, pinned: takesPin ? detail.pinned_message : old.pinned }));
     await this.#openLocked();
   }
 
@@ -177,7 +182,7 @@ export class ConversationReader {
     if (readBy) this.#marksFrom = asked;
     this.feed.set((feed) => mergeMessages(feed, standing, { ...(takeMore && { more: page.more }), ...(readBy && { readBy }) }));
     const { pinned } = page;
-    if (latest && pinned !== undefined) this.info.set((old) => ({ ...old, pinned }));
+    if (latest && pinned !== undefined && this.#speaksOfPin(asked)) this.info.set((old) => ({ ...old, pinned }));
     await this.onPage(page);
   }
 
@@ -236,6 +241,11 @@ export class ConversationReader {
     const page = await this.api.get<MessagePage>(this.messagesPath(parameters), { poll });
     this.#longest = Math.max(this.#longest, page.messages.length);
     return [page, asked];
+  }
+
+  #speaksOfPin(asked: number): boolean {
+    this.#pinFrom = Math.max(this.#pinFrom, asked);
+    return asked === this.#pinFrom;
   }
 
   /** Rows whose key has come only now. */

@@ -5,6 +5,7 @@ import { type MessageFeed, readByOthers } from './feed';
 import { loadArchived, setArchived } from './chat-settings';
 import { timeline } from './feed-rows';
 import { forwardAuthor, forwardMessage } from './forward-message';
+import { setPin } from './message-actions';
 import { closePoll, pollView, sendPoll, vote } from './poll-votes';
 import type { MessageRow } from './records';
 import { threadLinkRoot } from './topic-rules';
@@ -141,6 +142,30 @@ it('reads any length of chat without a hole', async () => {
   await hers.loadNewer(true);
   expect(newest(hers.feed.get())!.payload).toMatchObject({ text: 'new' });
   expect(org.site.control.log(since)).toMatchObject([{ method: 'GET', headers: { 'x-poll': '1' } }]);
+});
+
+it('keeps the newer pin when the answers about an older one come late', async () => {
+  const { anna, boris } = org.people;
+  const id = await org.group(anna, boris);
+  const hers = anna.conversation(id);
+  await hers.open();
+  const pin = async (text: string) => {
+    await hers.sendText(text);
+    await setPin(anna.api, hers, newest(hers.feed.get())!.id);
+  };
+  await pin('old');
+  const { control } = org.site;
+  control.rule({ path: `/${id}$`, hold: 'detail' });
+  control.rule({ path: '/messages$', hold: 'page' });
+  const late = [hers.refreshInfo(), hers.loadLatest()];
+  await Promise.all([control.held('detail'), control.held('page')]);
+  await pin('new');
+  control.release('detail');
+  control.release('page');
+  await Promise.all(late);
+  const { pinned, detail } = hers.info.get();
+  const wanted = newest(hers.feed.get())!.id;
+  expect([pinned?.id, detail?.pinned_message?.id]).toEqual([wanted, wanted]);
 });
 
 it('shows what a broken or hostile client sends as the little that is sound in it', async () => {

@@ -81,6 +81,8 @@ export class OpenChat {
     const { conversation } = this;
     const isThere = () => conversation.feed.get().messages.some(({ id }) => id === messageId);
     try {
+      // The pinned bar is there before the first page is.
+      if (conversation.feed.get().messages.length === 0) await conversation.loadLatest();
       for (let pages = 0; pages < JUMP_PAGES && !isThere() && conversation.feed.get().more; pages++) {
         await conversation.loadOlder();
         if (!this.#open) return;
