@@ -1,10 +1,10 @@
 /** What the stories about voice and round messages share. */
-import { existsSync, readdirSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import { Colleague } from '../standins/site/colleague';
 import { addUser } from '../standins/site/state';
 import { startApp, type App, type AppOptions } from './app';
+import { filesIn } from './files-in';
 import { PASSWORD, signIn, siteWithOlena } from './person';
 
 /** Olena at the window, with the chat "Plans" open that Marcus has made. Everything ends with the test. */
@@ -35,8 +35,7 @@ export async function olenaInPlans(options: AppOptions = {}) {
 export const openChat = (page: Page, name: string): Promise<void> => page.getByTestId('chat-list').getByText(name).first().click();
 
 /** The decrypted files of this kind that lie on the disk. */
-export const decrypted = (app: App, ending: string): string[] =>
-  existsSync(app.profile) ? readdirSync(app.profile, { recursive: true, encoding: 'utf8' }).filter((name) => name.endsWith(ending)) : [];
+export const decrypted = (app: App, ending: string): string[] => filesIn(app.profile).filter((name) => name.endsWith(ending));
 
 /** From now on `devicesOn` knows what the page opens. */
 export const watchDevices = (page: Page): Promise<void> =>

@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { inspect } from 'node:util';
 import type { Page } from 'playwright-core';
@@ -9,6 +9,7 @@ import { Colleague } from '../standins/site/colleague';
 import { type RunningSite, startSite } from '../standins/site/server';
 import { addUser, emptyState } from '../standins/site/state';
 import { startApp } from './app';
+import { filesIn } from './files-in';
 import { PASSWORD, press, sees, signIn, unlock } from './person';
 import { startTeam } from './team';
 
@@ -44,8 +45,6 @@ const buttons = (page: Page, name: string) => page.getByRole('button', { name, e
 const cardOf = async (one: Colleague, chat: string) => (await one.read(chat)).findLast(({ kind }) => kind === 'secret')!.secret!;
 const sent = (site: RunningSite, to: string) => site.control.log().filter(({ method, path }) => method === 'POST' && path.endsWith(to));
 const digest = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex');
-const filesIn = (folder: string) =>
-  readdirSync(folder, { recursive: true, withFileTypes: true }).flatMap((entry) => (entry.isFile() ? [entry.name] : []));
 
 async function newSecret(page: Page): Promise<void> {
   await press(page, 'Attach');

@@ -17,7 +17,8 @@ const BEAT_MS = 30_000;
 export class ColleagueEars {
   #socket: SiteSocket | null = null;
   #closed = false;
-  readonly #joined = new Set<Id>();
+  /** Joined once: the site answers no second subscription, and two answers may be on their way at a time. */
+  readonly #joined = new Map<Id, Promise<unknown>>();
   readonly #unheard: Heard[] = [];
   readonly #waiting = new Set<() => void>();
   readonly #listeners = new Set<(message: Heard) => Promise<void>>();
@@ -94,9 +95,13 @@ export class ColleagueEars {
     const channel = `presence-conversation.${chat}`;
     const socket = this.#socket;
     if (!socket) throw new Error('There is no connection.');
-    if (!this.#joined.has(chat)) {
-      await this.line.join(socket, channel);
-      this.#joined.add(chat);
+    const joining = this.#joined.get(chat) ?? this.line.join(socket, channel);
+    this.#joined.set(chat, joining);
+    try {
+      await joining;
+    } catch (failure) {
+      this.#joined.delete(chat);
+      throw failure;
     }
     socket.say('client-typing', { id: this.line.user.id }, channel);
   }

@@ -25,6 +25,7 @@ afterAll(async () => {
 
 test('two people talk, and each reads what the other wrote', async () => {
   const chat = await anna!.newDirect('boris');
+  await Promise.all([boris!.typing(chat), boris!.typing(chat)]);
   const stop = boris!.answer(({ payload }) => (payload?.t === 'text' ? `${payload.text} to you too` : null));
   await anna!.say(chat, 'Good morning');
   expect((await anna!.hear()).payload).toEqual({ t: 'text', text: 'Good morning to you too' });
