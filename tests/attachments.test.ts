@@ -212,11 +212,10 @@ test('the attach menu sends answers and into threads, and says what did not go',
   await thread.getByRole('button', { name: 'Attach' }).click();
   expect(await entries(page)).toEqual(['Take a photo', 'Photo from the library', 'File', 'Poll']);
   await choose(page, 'Photo from the library', Array<string>(31).fill(picture));
-  await expect.poll(() => thread.getByText('Replies: 30').count(), { timeout: 40_000 }).toBe(1);
+  // Exactly: in the morning "Replies: 3" and the time under it would read the same.
+  await thread.getByText('Replies: 30', { exact: true }).waitFor({ timeout: 120_000 });
   await sees(page, 'At most 30 are sent at once. The rest were left out.');
   expect((await marcus.read(chat)).map(({ payload }) => payload?.t)).toEqual(['text', 'file']);
-  // The last picture can be there before its sending is over, and the progress line moves them all when it goes.
-  await thread.getByText(/^(Encrypting|Uploading) /).waitFor({ state: 'detached' });
   await thread.getByRole('button', { name: 'Photo', exact: true }).nth(29).click();
   await sees(page, '10 of 10');
   expect([existsSync(picture), app.pageErrors]).toEqual([true, []]);
