@@ -172,6 +172,8 @@ export class App {
     this.options = { ...this.options, ...options };
     this.output = '';
     this.pageErrors = [];
+    // After a kill they would still be those of the last run.
+    this.desk = { ...this.desk, windows: [] };
     for (const { waiting } of Object.values(this.queues)) waiting.length = 0;
     this.certificate = await (trusted ??= certificate());
     const [main, args] = this.command;
@@ -204,7 +206,7 @@ export class App {
     // The address changes before the old document is gone: only the document itself tells.
     await page.waitForFunction(() => location.protocol !== 'about:' && document.readyState !== 'loading');
     // The window shows itself and takes the focus with its first load, undoing what a test did to it before.
-    await this.told(() => this.main.loads > 0, 'the page did not load');
+    await this.told(() => Boolean(this.desk.windows[0]?.loads), 'the page did not load');
     if (size) await this.resize(size.width, size.height);
   }
 
