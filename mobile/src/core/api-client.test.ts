@@ -48,6 +48,14 @@ test('a post fetches its token once, and a stale one is healed unseen', async ()
   ]);
 });
 
+test('requests that lack a token at the same time wait for the same one', async () => {
+  const { api, asked } = client(nothing(), nothing(), nothing());
+  await Promise.all([api.post('/api/late'), api.post('/api/auth/login')]);
+  api.setCsrf(null);
+  await api.post('/api/next');
+  expect(asked.flatMap(({ call, token }) => (call.startsWith('POST') ? token : []))).toEqual(['t1', 't1', 't2']);
+});
+
 test('a refusal becomes one failure, and the session hears what concerns it', async () => {
   const cases: [Response[], { auth?: boolean }, object, string[]][] = [
     [[refuse(419), refuse(419)], {}, { status: 419, code: 'csrf' }, []],

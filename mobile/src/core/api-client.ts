@@ -73,6 +73,7 @@ export class ApiClient {
   realtime: RealtimeSettings | null = null;
   instagramEnabled = false;
   #csrf: string | null = null;
+  #refreshing: Promise<string> | null = null;
   readonly #options: ApiClientOptions;
   readonly #signedOut = new Set<(reason: SignedOutReason) => void>();
 
@@ -120,8 +121,15 @@ export class ApiClient {
     return this.#withCsrfRetry(() => this.#downloadOnce(this.#url(path), body));
   }
 
-  /** Reads a new token, and with it where realtime is and whether Instagram is on. */
-  async refreshCsrf(): Promise<string> {
+  /**
+   * Reads a new token, and with it where realtime is and whether Instagram is on. One request at a time: after a sign-out each
+   * begins a session, and the cookie of a late one would replace that of the sign-in under way.
+   */
+  refreshCsrf(): Promise<string> {
+    return (this.#refreshing ??= this.#readCsrf().finally(() => (this.#refreshing = null)));
+  }
+
+  async #readCsrf(): Promise<string> {
     const answer = await this.#send<CsrfAnswer>('GET', '/api/csrf', undefined, { auth: true }, false);
     const { realtime } = answer;
     this.#csrf = answer.csrf_token;
