@@ -347,8 +347,9 @@ export class App {
     throw new Error(`no window at ${address}`);
   }
   /** What the system says of "microphone", "camera" and "screen": "granted", "denied", "not-determined". */
-  setMediaAccess(media: Record<string, string>): void {
+  setMediaAccess(media: Record<string, string>): Promise<void> {
     this.order({ type: 'grant', media });
+    return this.caughtUp();
   }
 
   /** Waits for the app to end by itself; yields its exit code. */

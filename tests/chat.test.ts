@@ -162,7 +162,13 @@ test('a conversation with everything in it, seen by both', async () => {
 
   // Nobody has read what came to a hidden window.
   const readByOlena = () => [...site.state.conversations.get(chat)!.members.values()].at(-1)!.read.get('general');
+  const told = await page.evaluateHandle(() => {
+    const last = { shown: true };
+    addEventListener('message', ({ data }) => (last.shown = data.shown ?? last.shown));
+    return last;
+  });
   app.window.minimize();
+  await expect.poll(() => told.jsonValue()).toEqual({ shown: false });
   const unseen = await marcus.say(chat, 'Are you coming?');
   await bubble('Are you coming?').waitFor({ state: 'attached' });
   expect(readByOlena()).not.toBe(unseen);

@@ -71,7 +71,7 @@ test('the round recorder sends what camera and microphone give, and nothing that
     await press(page, 'Start recording');
     await page.getByText(/^Recording… 0:(0[2-9]|[1-5]\d)$/).waitFor();
   };
-  app.setMediaAccess({ camera: 'not-determined' });
+  await app.setMediaAccess({ camera: 'not-determined' });
   await open();
   (await app.mediaRequests.next()).answer(false);
   (await app.boxes.next()).answer('OK');

@@ -207,7 +207,7 @@ test('nothing leaves the app without a question, and nobody else gets in', async
 
 test('the microphone, the camera and a chosen screen are the page’s to use', async () => {
   await using app = await openApp({ platform: 'darwin' });
-  app.setMediaAccess({ microphone: 'granted', camera: 'not-determined', screen: 'granted' });
+  await app.setMediaAccess({ microphone: 'granted', camera: 'not-determined', screen: 'granted' });
   const tracks = (kind: 'getUserMedia' | 'getDisplayMedia', wish: MediaStreamConstraints) =>
     app.page.evaluate(
       async ([name, constraints]) => {

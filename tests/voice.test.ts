@@ -160,12 +160,12 @@ test('a recording that could not be sent waits through a lock, and goes with the
 
 test('a refused microphone is told; a recording in a thread stays in it, with what it answers', async () => {
   const { app, page, marcus, chat } = await olenaInPlans({ platform: 'darwin' });
-  app.setMediaAccess({ microphone: 'not-determined' });
+  await app.setMediaAccess({ microphone: 'not-determined' });
   await press(page, HOLD);
   (await app.mediaRequests.next()).answer(false);
   (await app.boxes.next()).answer('OK');
   await sees(page, 'Allow the microphone for Tessarine to record a voice message.');
-  app.setMediaAccess({ microphone: 'granted' });
+  await app.setMediaAccess({ microphone: 'granted' });
 
   const root = await marcus.say(chat, 'The roof');
   const answer = await marcus.say(chat, 'Slate or tin?', { thread: root });

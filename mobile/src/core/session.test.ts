@@ -120,6 +120,19 @@ test('a start finds out where the user stands', async () => {
   }
 });
 
+test('a second start cannot end after the first, when a sign-in has begun', async () => {
+  const { session, answers, stand } = world();
+  const late = later({ state: 'signed_out' });
+  const states = [{ state: 'signed_out' }, late.answer];
+  answers['/api/auth/state'] = () => states.shift()!;
+  const starts = [session.start(), session.start()];
+  await Promise.race(starts);
+  await session.signIn('olena', 'right');
+  late.arrive();
+  await Promise.all(starts);
+  expect(stand().phase).toBe('two_factor');
+});
+
 test('a first sign-in leads over the new codes and the Touch ID offer into the app', async () => {
   const { session, answers, asked, stand, items, handedOut } = world({ touchId: true });
   answers['/api/auth/state'] = { state: 'signed_out' };

@@ -38,6 +38,7 @@ const refusedAs = (code: string) => (failure: unknown) => {
 /** Who is signed in, and which screen leads on from here. */
 export class Session extends SessionEntry {
   readonly #keys: KeyService;
+  #starting: Promise<void> | null = null;
   /** The sign-out under way. */
   #leaving: Promise<void> | null = null;
 
@@ -52,8 +53,12 @@ export class Session extends SessionEntry {
     api.onSignedOut((reason) => this.#lost(reason));
   }
 
-  /** Finds out where the user stands, at the start and at each retry. */
-  async start(): Promise<void> {
+  /** Finds out where the user stands, at the start and at each retry. Once at a time: a late "signed out" would undo a sign-in. */
+  start(): Promise<void> {
+    return (this.#starting ??= this.#start().finally(() => (this.#starting = null)));
+  }
+
+  async #start(): Promise<void> {
     const since = this.begin();
     this.update({ phase: 'starting', notice: null });
     try {
