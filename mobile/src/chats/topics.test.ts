@@ -121,6 +121,18 @@ it('loads topics once for all who ask, and again after a failure', async () => {
   ]);
 });
 
+it('reports a change that the site has taken as done, also when the list cannot be read after it', async () => {
+  const { sent, api } = heldSite();
+  const store = new TopicStore(api, new ChatService(api, () => null), 'c');
+  const [refused, taken] = [store.remove('a'), store.remove('b')];
+  sent[0]!.fail();
+  await expect(refused).rejects.toMatchObject({ code: 'network' });
+  sent[1]!.answer({});
+  await expect.poll(() => sent.length).toBe(3);
+  sent[2]!.fail();
+  await expect(taken).resolves.toBeUndefined();
+});
+
 it('keeps folders as the site has them', async () => {
   const { sent, api } = heldSite();
   const store = new FolderStore(api);

@@ -133,6 +133,7 @@ export class TopicStore {
 
   async #change(topicId: string, action: string, body: object = {}): Promise<void> {
     await this.#api.post(`${this.#base}/${encodeURIComponent(topicId)}${action}`, body);
-    await this.load();
+    // The change stands whatever happens now, and its event or the returning line brings the list.
+    await this.load().catch(() => {});
   }
 }
