@@ -1,11 +1,12 @@
 /** Olena in a chat with Marcus, and what she does there with files. */
-import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { Colleague } from '../../standins/site/colleague';
 import { startSite } from '../../standins/site/server';
 import { addUser, emptyState } from '../../standins/site/state';
 import { type App, startApp } from '../app';
+import { filesIn } from '../files-in';
 import { PASSWORD, press, signIn } from '../person';
 
 export async function openPlans(page: Page): Promise<void> {
@@ -45,10 +46,7 @@ export function onDisk(app: App, name: string, bytes: Uint8Array | string): stri
 }
 
 /** The names of the readable files that the app has on the disk. */
-export function decrypted(app: App): string[] {
-  const folder = path.join(app.profile, 'opened', 'opened');
-  return existsSync(folder) ? readdirSync(folder).sort() : [];
-}
+export const decrypted = (app: App): string[] => filesIn(path.join(app.profile, 'opened', 'opened')).sort();
 
 /** Drags files from the desktop, or a text, as the system tells the browser of it. */
 export async function drag(page: Page, what: string[] | string) {

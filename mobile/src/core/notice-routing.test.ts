@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { PATIENCE_MS } from '../../../tests/queue';
 import {
   dismissNotificationAsync,
   getPresentedNotificationsAsync,
@@ -124,7 +125,7 @@ test('the badge adds every messenger, and a sign-out clears it with Telegram’s
   await scheduleNotificationAsync({ identifier: 'tg', content: { data: { tg_account: 'a' } } });
   await scheduleNotificationAsync({ identifier: 'ig', content: { data: { ig_key: 'k' } } });
   phase('signed_out');
-  await vi.waitFor(() => expect(log.at(-1)).toBe('dismissed tg'), 25_000);
+  await vi.waitFor(() => expect(log.at(-1)).toBe('dismissed tg'), PATIENCE_MS);
   expect(log.filter((entry) => typeof entry === 'string')).toEqual(['badge 3', 'badge 5', 'badge 0', 'dismissed tg']);
   expect(badgeCount(-4, [1])).toBe(1);
 });

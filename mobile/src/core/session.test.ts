@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { PATIENCE_MS } from '../../../tests/queue';
 import { ensureUserKey, sodiumReady, WrongKeyPassword, type UnlockedKey, type UserKeyRecord } from '../crypto';
 import { ApiClient } from './api-client';
 import type { ApiFailure } from './api-failure';
@@ -152,7 +153,7 @@ test('a first sign-in leads over the new codes and the Touch ID offer into the a
   await session.submitCode('123 456', 'setup');
   expect(session.state.get().recoveryCodes).toEqual(['one', 'two']);
   session.acknowledgeRecoveryCodes();
-  await vi.waitFor(() => expect(session.state.get().phase).toBe('offer_biometrics'), 25_000);
+  await vi.waitFor(() => expect(session.state.get().phase).toBe('offer_biometrics'), PATIENCE_MS);
   await session.enableBiometrics();
 
   expect(phases).toEqual(['starting', 'signed_out', 'two_factor_setup', 'recovery_codes', 'offer_biometrics', 'ready']);
@@ -203,12 +204,12 @@ test('a lock, a sign-out or a cancel wins over an operation that ends late', asy
     const made = world();
     const { answer: hold, arrive } = later(answer);
     const operation = begin(made, hold);
-    await vi.waitFor(() => expect(made.asked.at(-1)).toMatch(/keys\/me|2fa/), 25_000);
+    await vi.waitFor(() => expect(made.asked.at(-1)).toMatch(/keys\/me|2fa/), PATIENCE_MS);
     await new Promise(setImmediate);
     interrupt(made);
     arrive();
     await operation;
-    await vi.waitFor(() => expect([name, made.stand()]).toEqual([name, end]), 25_000);
+    await vi.waitFor(() => expect([name, made.stand()]).toEqual([name, end]), PATIENCE_MS);
     expect([name, made.asked.includes('/api/auth/logout')]).toEqual([name, loggedOut]);
     expect(made.handedOut.every((key) => key.secretKey[0] === 0)).toBe(true);
   }
