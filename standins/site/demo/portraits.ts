@@ -55,10 +55,10 @@ function hairInFront(style: Look['style']): Shape[] {
 }
 
 /** A person, from the shoulders up. */
-export function portrait(look: Look, seed: number): Uint8Array {
+export function portrait(look: Look, seed: number, size = 512): Uint8Array {
   const [back, skin, hair, clothes] = [look.background, look.skin, look.hair, look.clothes].map(colour) as [Colour, Colour, Colour, Colour];
   const shade = mix(skin, DARK, 0.16);
-  const picture = new Picture(512, 512, { left: 0.1, top: 0.04, scale: 0.8 }).sky(
+  const picture = new Picture(size, size, { left: 0.1, top: 0.04, scale: 0.8 }).sky(
     mix(back, colour('#ffffff'), 0.28),
     back,
     mix(back, DARK, 0.18),
