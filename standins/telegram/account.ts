@@ -40,7 +40,8 @@ export class Account {
 
   static async open(folder: string, files: string, key: string): Promise<Account> {
     for (const late = Date.now() + LOCK_MS; held.has(folder); await new Promise((done) => setTimeout(done, TRY_MS)))
-      if (Date.now() > late) throw new Refusal(400, `Can't lock file "${folder}/${STATE}", because it is already in use by current program`);
+      if (Date.now() > late)
+        throw new Refusal(400, `Can't lock file "${folder}/${STATE}", because it is already in use by current program`);
     const account = new Account(folder, files, keyOf(key));
     for (const each of [folder, files]) mkdirSync(each, { recursive: true });
     let stored: Buffer | undefined;

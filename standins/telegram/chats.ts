@@ -2,7 +2,18 @@ import type * as td from '../../mobile/src/tg-core/td';
 import type { Client } from './client';
 import { make } from './records';
 import { Refusal } from './refusal';
-import { type Chat, type Message, type Scope, type World, fromChat, fromUser, insertMessage, nextMessageId, placeOf, wholeMessage } from './world';
+import {
+  type Chat,
+  type Message,
+  type Scope,
+  type World,
+  fromChat,
+  fromUser,
+  insertMessage,
+  nextMessageId,
+  placeOf,
+  wholeMessage,
+} from './world';
 
 export const MAIN = make('chatListMain');
 export const ARCHIVE = make('chatListArchive');
@@ -22,16 +33,24 @@ export function chatOf(client: Client, id: number | undefined): Chat {
 function listsOf({ folders }: World, chat: Chat): td.ChatList[] {
   if (!chat.home) return [];
   const { id } = chat.record;
-  return [chat.home === 'main' ? MAIN : ARCHIVE, ...folders.filter(({ chats }) => chats.includes(id)).map((folder) => folderList(folder.id))];
+  return [
+    chat.home === 'main' ? MAIN : ARCHIVE,
+    ...folders.filter(({ chats }) => chats.includes(id)).map((folder) => folderList(folder.id)),
+  ];
 }
 
 const PINNED = 2_147_000_000;
 
 export function positionsOf(world: World, chat: Chat): td.chatPosition[] {
   const date = Math.max(chat.messages.at(-1)?.date ?? 0, chat.record.draft_message?.date ?? 0);
+  if (date === 0) return [];
   return listsOf(world, chat).map((list) => {
     const pin = chat.pins[listName(list)];
-    return make('chatPosition', { list, is_pinned: pin !== undefined, order: String(BigInt(pin === undefined ? date : PINNED + pin) << 32n) });
+    return make('chatPosition', {
+      list,
+      is_pinned: pin !== undefined,
+      order: String(BigInt(pin === undefined ? date : PINNED + pin) << 32n),
+    });
   });
 }
 
@@ -44,8 +63,7 @@ export function announceChat(client: Client, id: number): void {
   session.known.add(id);
   const { basicGroups, supergroups, secretChats } = client.world;
   const { type } = chat.record;
-  if (type['@type'] === 'chatTypeBasicGroup')
-    client.emit('updateBasicGroup', { basic_group: basicGroups.get(type.basic_group_id)! });
+  if (type['@type'] === 'chatTypeBasicGroup') client.emit('updateBasicGroup', { basic_group: basicGroups.get(type.basic_group_id)! });
   if (type['@type'] === 'chatTypeSupergroup') client.emit('updateSupergroup', { supergroup: supergroups.get(type.supergroup_id)! });
   if (type['@type'] === 'chatTypeSecret') client.emit('updateSecretChat', { secret_chat: secretChats.get(type.secret_chat_id)! });
   client.emit('updateNewChat', { chat: chat.record });
@@ -165,7 +183,9 @@ export function setUnread(client: Client, chat: Chat, lastRead: number): void {
 export function speakerOf({ record: { id, type } }: Chat, world: World): td.MessageSender {
   if (type['@type'] === 'chatTypePrivate' || type['@type'] === 'chatTypeSecret') return fromUser(type.user_id);
   if (type['@type'] === 'chatTypeSupergroup' && world.supergroups.get(type.supergroup_id)!.is_channel) return fromChat(id);
-  const last = world.chats.get(id)!.messages.findLast(({ is_outgoing, sender_id }) => !is_outgoing && sender_id['@type'] === 'messageSenderUser');
+  const last = world.chats
+    .get(id)!
+    .messages.findLast(({ is_outgoing, sender_id }) => !is_outgoing && sender_id['@type'] === 'messageSenderUser');
   return last?.sender_id ?? fromUser([...world.users.keys()].find((one) => one !== world.me)!);
 }
 

@@ -1,6 +1,6 @@
 import type * as td from '../../mobile/src/tg-core/td';
 import type { TdBareClient, TdBoundRecord } from '../../desktop/src/tdlib/binding';
-import { Account } from './account';
+import type { Account } from './account';
 import { announceChat } from './chats';
 import { answer } from './answer';
 import { make, type Part } from './records';
@@ -119,24 +119,21 @@ export class Client implements TdBareClient {
   invoke(request: object): Promise<TdBoundRecord> {
     if (this.closed) throw new Error('A closed client cannot be reused, create a new client');
     return new Promise((done, fail) => {
+      this.waiting.add(fail);
       const settle = (deliver: () => void) => {
         if (!this.waiting.delete(fail)) return;
         answers.add(deliver);
         this.put(deliver);
       };
-      this.waiting.add(fail);
-      setImmediate(() =>
-        answer(this, toLibrary(request)).then(
-          (result) => {
-            const json = this.json(result);
-            settle(() => done(toBinding(json)));
-          },
-          (failure: unknown) => {
-            if (!(failure instanceof Refusal)) console.error('The simulated Telegram library failed:', failure);
-            settle(() => fail(failure instanceof Refusal ? failure : new Refusal(500, String(failure))));
-          },
-        ),
-      );
+      setImmediate(async () => {
+        try {
+          const json = this.json(await answer(this, toLibrary(request)));
+          settle(() => done(toBinding(json)));
+        } catch (failure) {
+          if (!(failure instanceof Refusal)) console.error('The simulated Telegram library failed:', failure);
+          settle(() => fail(failure instanceof Refusal ? failure : new Refusal(500, String(failure))));
+        }
+      });
     });
   }
 

@@ -11,7 +11,9 @@ const require = createRequire(path.resolve('package.json'));
 /** The real library where npm installed it. */
 function real(): { binding: TdBinding; tdjson: string } | null {
   try {
-    const about = require.resolve(`@prebuilt-tdlib/${process.platform}-${process.arch}${process.platform === 'linux' ? '-glibc' : ''}/package.json`);
+    const about = require.resolve(
+      `@prebuilt-tdlib/${process.platform}-${process.arch}${process.platform === 'linux' ? '-glibc' : ''}/package.json`,
+    );
     const name = { darwin: 'libtdjson.dylib', win32: 'tdjson.dll' }[process.platform as string] ?? 'libtdjson.so';
     const tdjson = path.join(path.dirname(about), name);
     return existsSync(tdjson) ? { binding: require('tdl') as TdBinding, tdjson } : null;

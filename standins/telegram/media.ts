@@ -1,9 +1,11 @@
 import { createHash } from 'node:crypto';
 import { mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { crc32, deflateSync } from 'node:zlib';
 import { document, recording } from '../site/demo/documents';
-import { type Look, portrait } from '../site/demo/portraits';
-import { type SceneName, emblem, photograph } from '../site/demo/scenes';
+import type { Picture } from '../site/demo/picture';
+import { type Look, drawPortrait } from '../site/demo/portraits';
+import { type SceneName, drawEmblem, photograph } from '../site/demo/scenes';
 import { sourceStamp } from '../site/demo/stamp';
 
 /** How the bytes of a file are come by, as plain data. */
@@ -29,16 +31,38 @@ const DRAWN = path.join('.cache', 'telegram');
 
 const heightOf = ({ kind, width }: Drawn) => (kind === 'photo' ? Math.round(width / 1.5) : width);
 
-function draw(source: Drawn, quality?: number): Uint8Array {
-  if (source.kind === 'portrait') return portrait(source.look, source.seed, source.width);
-  if (source.kind === 'emblem') return emblem(source.scene, source.seed, source.width);
-  return photograph(source.scene, source.seed, source.width).jpeg(quality);
+function draw(source: Drawn): Picture {
+  if (source.kind === 'portrait') return drawPortrait(source.look, source.seed, source.width);
+  if (source.kind === 'emblem') return drawEmblem(source.scene, source.seed, source.width);
+  return photograph(source.scene, source.seed, source.width);
 }
 
-/** A tiny picture to show while the real one is on its way. */
+function png({ width, height, data }: { width: number; height: number; data: Uint8ClampedArray }): Buffer {
+  const chunk = (type: string, body: Buffer) => {
+    const named = Buffer.concat([Buffer.from(type), body]);
+    const [length, sum] = [Buffer.alloc(4), Buffer.alloc(4)];
+    length.writeUInt32BE(body.length);
+    sum.writeUInt32BE(crc32(named));
+    return Buffer.concat([length, named, sum]);
+  };
+  const head = Buffer.alloc(13);
+  head.writeUInt32BE(width, 0);
+  head.writeUInt32BE(height, 4);
+  head.set([8, 6], 8);
+  // Each row starts with its filter type: none.
+  const rows = Array.from({ length: height }, (_, y) => Buffer.from([0, ...data.subarray(y * width * 4, (y + 1) * width * 4)]));
+  const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
+  return Buffer.concat([signature, chunk('IHDR', head), chunk('IDAT', deflateSync(Buffer.concat(rows))), chunk('IEND', Buffer.alloc(0))]);
+}
+
+/**
+ * A tiny picture to show while the real one is on its way. Telegram's are JPEGs; browsers look at the bytes alone, and
+ * these are made a hundred times faster.
+ */
 export function miniature(source: Drawn): { width: number; height: number; data: string } {
   const small = { ...source, width: 36 };
-  return { width: 36, height: heightOf(small), data: Buffer.from(draw(small, 60)).toString('base64') };
+  const [width, height, data] = [36, heightOf(small), draw(small).rgba()];
+  return { width, height, data: png({ width, height, data }).toString('base64') };
 }
 
 /** Known before the picture is drawn: readers overlook what fills it up to this. */
@@ -66,15 +90,22 @@ let stamp: string | undefined;
 /** Drawing takes a moment, so each picture is drawn once for all accounts and runs. */
 function drawn(source: Drawn): Uint8Array {
   stamp ??= sourceStamp('standins/telegram/media.ts');
-  const file = path.join(DRAWN, `${createHash('sha256').update(stamp + JSON.stringify(source)).digest('hex').slice(0, 24)}.jpg`);
+  const file = path.join(
+    DRAWN,
+    `${createHash('sha256')
+      .update(stamp + JSON.stringify(source))
+      .digest('hex')
+      .slice(0, 24)}.jpg`,
+  );
   try {
     return readFileSync(file);
   } catch {
     // Not drawn yet.
   }
   const size = drawnSize(source);
-  let picture = draw(source);
-  for (let quality = 70; picture.length > size && quality > 10; quality -= 20) picture = draw(source, quality);
+  const drawing = draw(source);
+  let picture = drawing.jpeg();
+  for (let quality = 70; picture.length > size && quality > 10; quality -= 20) picture = drawing.jpeg(quality);
   const bytes = Buffer.alloc(size);
   bytes.set(picture.subarray(0, size));
   mkdirSync(DRAWN, { recursive: true });

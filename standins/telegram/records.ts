@@ -69,7 +69,8 @@ export function make<K extends keyof Records>(type: K, part: Part<K> = {}): Reco
     if (given !== undefined) made[name] = given;
     else if (!optional) made[name] = nothing(type, name, kind);
   }
-  for (const name in part) if (!known.some(([field]) => field === name)) throw new Error(`${type} has no field ${name}`);
+  for (const name in part)
+    if (name !== '@type' && !known.some(([field]) => field === name)) throw new Error(`${type} has no field ${name}`);
   return made as unknown as Records[K];
 }
 export const ok = make('ok');

@@ -335,9 +335,11 @@ export function photograph(scene: SceneName, seed: number, width = 720): Picture
 }
 
 /** The middle of a scene, for the picture of a group. */
-export function emblem(scene: SceneName, seed: number, size = 512): Uint8Array {
+export function drawEmblem(scene: SceneName, seed: number, size = 512): Picture {
   const random = createRandom(seed + 17);
   const picture = new Picture(size, size, { left: 0.32, top: 0.06, scale: 0.86 });
   SCENES[scene](picture, random);
-  return picture.develop(random).jpeg(80);
+  return picture.develop(random);
 }
+
+export const emblem = (scene: SceneName, seed: number): Uint8Array => drawEmblem(scene, seed).jpeg(80);

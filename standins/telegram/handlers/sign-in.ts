@@ -41,8 +41,7 @@ const waitForPassword = (client: Client): void =>
 /** What a client hears once it is signed in, at first and at every later start. */
 function welcome(client: Client): void {
   const { world } = client;
-  const option = (name: string, value: string) =>
-    client.emit('updateOption', { name, value: make('optionValueString', { value }) });
+  const option = (name: string, value: string) => client.emit('updateOption', { name, value: make('optionValueString', { value }) });
   client.emit('updateOption', { name: 'my_id', value: make('optionValueInteger', { value: String(world.me) }) });
   option('animation_search_bot_username', 'gif');
   option('t_me_url', 'https://t.me/');
