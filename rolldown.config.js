@@ -38,6 +38,12 @@ export const standinBuilds = [
     output: { dir: at('standins/dist'), format: 'cjs', entryFileNames: '[name].cjs', chunkFileNames: '[name].cjs', sourcemap: true },
   },
   {
+    input: { telegram: at('standins/telegram/worker.ts') },
+    platform: 'node',
+    external: [/^[^./]/],
+    output: { dir: at('standins/dist'), format: 'cjs', entryFileNames: '[name].cjs', sourcemap: true },
+  },
+  {
     input: { site: at('standins/site/main.ts') },
     platform: 'node',
     external: [/^[^./]/],
