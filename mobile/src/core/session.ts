@@ -15,7 +15,7 @@ import { ApiFailure } from './api-failure';
 import type { BiometricRecord, BiometricStore } from './biometric-store';
 import { SessionEntry } from './session-entry';
 import type { Beginning } from './session-lock';
-import type { CodeMode, SessionState, SessionUser } from './session-state';
+import type { CodeMode, SessionUser } from './session-state';
 import { savedLogoutMark, type LogoutMark } from './site-login';
 
 export type * from './session-state';
