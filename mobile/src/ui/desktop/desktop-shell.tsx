@@ -15,7 +15,7 @@ import { desktopNav, dispatchUnhandled } from './pane';
 import { PanelHost } from './panel';
 import { screenNamed, screensOf } from './registry';
 import { openChatOf } from './routes';
-import { resetShell, setOpenChat, setScreens } from './shell-store';
+import { comeBack, resetShell, setOpenChat, setScreens } from './shell-store';
 import { SettingsHost } from './settings/settings-modal';
 import { isMac } from './shortcuts';
 import { SidebarColumn } from './sidebar/sidebar-column';
@@ -26,7 +26,11 @@ function wireWindow(onNavigationReady: () => void): () => void {
   setScreens((name) => screenNamed(name)?.region);
   const stops = [
     resetShell,
-    navigationRef.subscribe(() => setOpenChat(openChatOf(navigationRef.routes()))),
+    navigationRef.subscribe(() => {
+      const routes = navigationRef.routes();
+      comeBack(routes.map(({ key }) => key));
+      setOpenChat(openChatOf(routes));
+    }),
     bindNav(desktopNav(navigationRef)),
     // The rows' last lines were put into words when the list was read.
     currentLocale.subscribe(() => void services().chats.refreshList(true)),

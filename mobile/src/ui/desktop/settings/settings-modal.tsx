@@ -1,10 +1,11 @@
-import type { KeyboardEvent } from 'react';
+import { useLayoutEffect, type KeyboardEvent } from 'react';
 import { services } from '../../../core/services';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { FocusLayer } from '../../focus-layer';
 import { Icon } from '../../icon';
 import { Pressable, Text, View } from '../../kit';
+import { closeMenus } from '../../menus';
 import { rowStyle, useTheme } from '../../theme';
 import { ICON_SIZE, RADIUS, SIZE, TYPE } from '../../tokens';
 import { useStore } from '../../use-store';
@@ -27,6 +28,7 @@ export function SettingsHost() {
 function SettingsModal({ route }: { route: RouteRef }) {
   useLocale();
   const { scrim, line, panel, shadow } = useTheme();
+  useLayoutEffect(closeMenus, []);
   return (
     <FocusLayer
       role="dialog"
@@ -117,7 +119,7 @@ function Sections({ selected }: { selected: string | null }) {
             title={narrow ? t(label) : undefined}
             onPress={() => (name === 'TgAccounts' ? void addTelegram() : openSettings({ name }))}
             style={({ hovered, focused }) => ({
-              ...rowStyle(focused, accent),
+              ...rowStyle(focused, current ? onAccent : accent),
               justifyContent: narrow ? 'center' : 'flex-start',
               gap: 10,
               height: 40,
