@@ -288,13 +288,14 @@ test('a chat keeps what was typed, its info follows, and each region opens what 
   expect(await title(page)).toEqual(['Ben']);
 
   // Where the panel lies over the pane, it steps aside for what it opens there, and comes back.
-  await page.setViewportSize({ width: 1000, height: 760 });
+  await app.resize(1000, 760);
   await panel.getByRole('button', { name: 'Open the topics' }).click();
   await panel.waitFor({ state: 'hidden' });
   expect(await title(page)).toEqual(['Topics']);
   await page.keyboard.press('Escape');
   await panel.getByText('ChatInfo {"id":"Ben"}').waitFor();
   expect(await title(page)).toEqual(['Ben']);
+  await app.resize(1280, 800);
 
   // One screen fails, everything around it goes on.
   await press(page, 'Fail');
