@@ -66,6 +66,8 @@ export class WebContents extends EventEmitter {
   private sessionId = '';
   private targetId = '';
   private frameId = '';
+  /** Of the screen that shows it; 0 for this machine's own. */
+  pixelRatio = 0;
 
   constructor(
     private readonly owner: Owner,
@@ -102,6 +104,11 @@ export class WebContents extends EventEmitter {
 
   cdp<T = unknown>(method: string, params: Params = {}): Promise<T> {
     return this.chromium.send<T>(method, params, this.sessionId);
+  }
+
+  /** What else the browser tells of this page; to be asked for before it is there. */
+  hear(event: string, hear: (params: Params) => void): void {
+    this.events[event] = hear;
   }
 
   private async attach(preload: string | undefined): Promise<void> {
@@ -147,7 +154,7 @@ export class WebContents extends EventEmitter {
   async resize(): Promise<void> {
     if (settings.person) return;
     const { width, height } = this.owner.view().bounds;
-    await this.cdp('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false });
+    await this.cdp('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: this.pixelRatio, mobile: false });
   }
 
   private readonly events: Record<string, (params: Params) => void> = {
