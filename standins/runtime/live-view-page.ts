@@ -17,7 +17,8 @@ const STYLE = `
   dialog:focus { outline: 0 }
   dialog strong { font-weight: 600 }
   dialog input:not([type=file]) { width: 100%; margin-top: 12px; padding: 7px 9px; border: 1px solid #bbb; border-radius: 7px }
-  dialog input[type=file] { margin-top: 12px; max-width: 100% }
+  dialog label { display: block; margin-top: 12px }
+  dialog input[type=file] { max-width: 100% }
   dialog footer { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; margin-top: 16px }
   dialog.menu { margin: 0; right: auto; bottom: auto; width: max-content; min-width: 170px; padding: 5px; border-radius: 9px }
   dialog.menu::backdrop { background: none }
@@ -124,13 +125,18 @@ function view(): void {
       const field = make('input', '', { value: path, ariaLabel: text, spellcheck: false });
       const done = (): void => answer(field.value);
       field.onkeydown = (event) => {
-        if (event.key === 'Enter') done();
+        if (event.key !== 'Enter') return;
+        // It would go on into the window, which has the keys from now on.
+        event.preventDefault();
+        done();
       };
       dialog.append(field);
       if (upload) {
-        const files = make('input', '', { type: 'file', multiple: text.includes(';'), ariaLabel: 'Or take them from this browser' });
+        const files = make('input', '', { type: 'file', multiple: text.includes(';'), ariaLabel: 'From this browser' });
         files.onchange = async () => (field.value = (await sendFiles(files.files!)).join(';'));
-        dialog.append(files);
+        const label = make('label', 'Or from the machine of this browser: ');
+        label.append(files);
+        dialog.append(label);
       }
       footer.append(make('button', 'Cancel', { onclick: () => answer(null) }), make('button', 'OK', { onclick: done }));
     }
