@@ -82,6 +82,7 @@ function view(): void {
       const pen = canvas.getContext('2d')!;
       pen.clearRect(0, 0, canvas.width, canvas.height);
       pen.drawImage(picture, 0, 0);
+      state.hidden = !canvas.hidden;
     }
     picture.close();
   };

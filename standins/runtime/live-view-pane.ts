@@ -2,7 +2,7 @@
 import type { Params } from './chromium';
 import type { WebContents } from './web-contents';
 
-/** After so long without a new picture, or before the next one, it stands still: then it is drawn as sharp as the viewer's screen. */
+/** After so long without a new picture the page stands still: then it is drawn as sharply as the viewer's screen can. */
 const STILL_MS = 150;
 const TELL = 'standinView';
 
@@ -50,7 +50,10 @@ export class Pane {
   private last = '';
   private unanswered: number[] = [];
   private ratio = 1;
+  /** When the last picture came. */
   private at = 0;
+  private shown = 0;
+  private photographing = false;
   private still: NodeJS.Timeout | undefined;
   private casting = false;
 
@@ -117,25 +120,36 @@ export class Pane {
     for (const sessionId of this.unanswered.splice(0)) this.input('Page.screencastFrameAck', { sessionId });
   }
 
+  private show(data: string): void {
+    this.shown++;
+    this.host.picture(Buffer.from(data, 'base64'));
+  }
+
   private frame(data: string, sessionId: number): void {
     this.unanswered.push(sessionId);
     // A photograph of the page makes it send the same picture once more.
     if (data === this.last) return this.taken();
     this.last = data;
-    if (this.ratio === 1) return this.host.picture(Buffer.from(data, 'base64'));
+    if (this.ratio === 1) return this.show(data);
     // These pictures know no ratio: they do for what moves.
-    const moves = Date.now() - this.at < STILL_MS;
+    const moves = this.photographing || Date.now() - this.at < STILL_MS;
     this.at = Date.now();
-    if (moves) this.host.picture(Buffer.from(data, 'base64'));
+    if (moves) this.show(data);
     else this.taken();
     clearTimeout(this.still);
     this.still = setTimeout(() => void this.photograph().catch(() => {}), moves ? STILL_MS : 0);
   }
 
   private async photograph(): Promise<void> {
-    const from = this.at;
-    const { data } = await this.contents.cdp<{ data: string }>('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true });
-    if (from === this.at && this.casting) this.host.picture(Buffer.from(data, 'base64'));
+    const before = this.shown;
+    this.photographing = true;
+    try {
+      const { data } = await this.contents.cdp<{ data: string }>('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true });
+      // Else something moved meanwhile, and the next one is due.
+      if (before === this.shown && this.casting) this.show(data);
+    } finally {
+      this.photographing = false;
+    }
   }
 
   /** The system's own file window shows on no picture. */
