@@ -2,8 +2,6 @@
 import type { Params } from './chromium';
 import type { WebContents } from './web-contents';
 
-/** After so long without a new picture the page stands still: then it is drawn as sharply as the viewer's screen can. */
-const STILL_MS = 150;
 const TELL = 'standinView';
 
 interface Host {
@@ -47,15 +45,7 @@ function watch(tell: string): void {
 }
 
 export class Pane {
-  private last = '';
   private unanswered: number[] = [];
-  private ratio = 1;
-  /** When the last picture came. */
-  private at = 0;
-  private shown = 0;
-  private photographing = false;
-  private still: NodeJS.Timeout | undefined;
-  private casting = false;
 
   constructor(
     private readonly contents: WebContents,
@@ -96,23 +86,13 @@ export class Pane {
   async start(): Promise<void> {
     if (!this.host.watched()) return;
     await this.contents.attached;
-    this.last = '';
-    this.casting = true;
     await this.contents.cdp('Page.stopScreencast').catch(() => {});
     // Of this page's flat surfaces a lossless picture is smaller, and made in half the time.
     await this.contents.cdp('Page.startScreencast', { format: 'png' }).catch(() => {});
   }
 
   rest(): void {
-    this.casting = false;
-    clearTimeout(this.still);
     this.input('Page.stopScreencast', {});
-  }
-
-  sharpen(ratio: number): void {
-    if (ratio === this.ratio) return;
-    this.ratio = this.contents.pixelRatio = ratio;
-    this.contents.resize().catch(() => {});
   }
 
   /** Somebody has drawn the last picture: Chromium may make the next one. It counts, and stops at two without an answer. */
@@ -120,36 +100,9 @@ export class Pane {
     for (const sessionId of this.unanswered.splice(0)) this.input('Page.screencastFrameAck', { sessionId });
   }
 
-  private show(data: string): void {
-    this.shown++;
-    this.host.picture(Buffer.from(data, 'base64'));
-  }
-
   private frame(data: string, sessionId: number): void {
     this.unanswered.push(sessionId);
-    // A photograph of the page makes it send the same picture once more.
-    if (data === this.last) return this.taken();
-    this.last = data;
-    if (this.ratio === 1) return this.show(data);
-    // These pictures know no ratio: they do for what moves.
-    const moves = this.photographing || Date.now() - this.at < STILL_MS;
-    this.at = Date.now();
-    if (moves) this.show(data);
-    else this.taken();
-    clearTimeout(this.still);
-    this.still = setTimeout(() => void this.photograph().catch(() => {}), moves ? STILL_MS : 0);
-  }
-
-  private async photograph(): Promise<void> {
-    const before = this.shown;
-    this.photographing = true;
-    try {
-      const { data } = await this.contents.cdp<{ data: string }>('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true });
-      // Else something moved meanwhile, and the next one is due.
-      if (before === this.shown && this.casting) this.show(data);
-    } finally {
-      this.photographing = false;
-    }
+    this.host.picture(Buffer.from(data, 'base64'));
   }
 
   /** The system's own file window shows on no picture. */

@@ -11,12 +11,13 @@ import { pipeline } from 'node:stream/promises';
 import { WebSocketServer } from 'ws';
 import type { WebSocket } from 'ws';
 import { app } from './app';
+import { setPixelRatio } from './browser';
 import { BrowserWindow } from './browser-window';
 import type { ActKind, Acts, MenuEntry } from './desk';
 import { viewPage } from './live-view-page';
 import { Pane } from './live-view-pane';
 import { Menu } from './menus';
-import { answerTo, setPerson, show } from './native';
+import { answerTo, setPerson, show, watched } from './native';
 import type { Person } from './native';
 import { WORK_AREA } from './screen';
 
@@ -92,8 +93,10 @@ function draw(id: number, picture: Buffer): void {
 }
 
 const seenWindows = (): BrowserWindow[] => BrowserWindow.getAllWindows().filter((window) => window.isVisible() && !window.isMinimized());
-const layOut = (to?: Iterable<Viewer>): void =>
-  tell({ type: 'panes', panes: seenWindows().map((window) => ({ id: window.id, ...window.getBounds() })) }, to);
+function layOut(to?: Iterable<Viewer>): void {
+  // Until then it is starting, not hidden.
+  if (main()?.view().loads) tell({ type: 'panes', panes: seenWindows().map((window) => ({ id: window.id, ...window.getBounds() })) }, to);
+}
 
 /** The first window fills the viewer; the others float above it, where the shell puts them. */
 const main = (): BrowserWindow | undefined => BrowserWindow.getAllWindows()[0];
@@ -160,12 +163,12 @@ const person: Person = {
   },
 };
 
-function resize(width: number, height: number, ratio: number): void {
+/** Chromium draws for one ratio of pixels all its life: it starts with the first viewer, and for that one's screen. */
+let knowRatio: (ratio: number) => void = () => {};
+
+function resize(width: number, height: number): void {
   Object.assign(WORK_AREA, { x: 0, y: 0, width, height });
-  const window = main();
-  if (!window) return;
-  panes.get(window.id)?.sharpen(ratio);
-  window.setBounds(WORK_AREA);
+  main()?.setBounds(WORK_AREA);
 }
 
 function take(from: Viewer, message: FromViewer): void {
@@ -174,8 +177,10 @@ function take(from: Viewer, message: FromViewer): void {
     from.ready = true;
     for (const pane of panes.values()) pane.taken();
     send(from);
-  } else if (message.type === 'size') resize(message.width, message.height, message.ratio);
-  else if (message.type === 'focus') main()?.[message.focused ? 'focus' : 'blur']();
+  } else if (message.type === 'size') {
+    knowRatio(message.ratio);
+    resize(message.width, message.height);
+  } else if (message.type === 'focus') main()?.[message.focused ? 'focus' : 'blur']();
   else if (message.type === 'show') {
     main()?.restore();
     main()?.show();
@@ -274,6 +279,7 @@ function showLive(window: BrowserWindow): void {
   });
   panes.set(id, pane);
   for (const event of ['show', 'hide', 'minimize', 'restore', 'resize', 'move']) window.on(event, () => layOut());
+  webContents.on('did-finish-load', () => layOut());
   window.on('closed', () => {
     panes.delete(id);
     layOut();
@@ -282,6 +288,8 @@ function showLive(window: BrowserWindow): void {
 
 export function startLiveView(): void {
   setPerson(person);
+  // A test has its own page to look at from the start.
+  if (!watched()) setPixelRatio(new Promise((known) => (knowRatio = known)));
   app.once('browser-window-created', serveViewers);
   app.on('browser-window-created', (_event, window: BrowserWindow) => showLive(window));
   // A second start makes no window.

@@ -66,8 +66,6 @@ export class WebContents extends EventEmitter {
   private sessionId = '';
   private targetId = '';
   private frameId = '';
-  /** Of the screen that shows it; 0 for this machine's own. */
-  pixelRatio = 0;
 
   constructor(
     private readonly owner: Owner,
@@ -154,7 +152,7 @@ export class WebContents extends EventEmitter {
   async resize(): Promise<void> {
     if (settings.person) return;
     const { width, height } = this.owner.view().bounds;
-    await this.cdp('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: this.pixelRatio, mobile: false });
+    await this.cdp('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false });
   }
 
   private readonly events: Record<string, (params: Params) => void> = {
