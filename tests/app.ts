@@ -54,6 +54,8 @@ export interface AppOptions {
   touchId?: boolean;
   /** A WAV file that the microphone hears, again and again. */
   microphone?: string;
+  /** Any browser shows the windows, at an address in the output; whoever looks there answers the system's questions. */
+  view?: boolean;
   /** The size of the page as the test wants it from the start. */
   size?: { width: number; height: number };
   colorScheme?: 'light' | 'dark';
@@ -157,6 +159,7 @@ export class App {
       touchId,
       microphone: this.options.microphone && path.resolve(this.options.microphone),
       hold: !windowless,
+      view: this.options.view,
       certificate: this.certificate,
     } as Settings;
     const { VITEST: _vitest, NODE_OPTIONS: _options, ...rest } = process.env;
