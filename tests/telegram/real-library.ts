@@ -76,7 +76,7 @@ export class RealWorker {
   private readonly ended: Promise<unknown[]>;
 
   constructor() {
-    const program = path.resolve('desktop/dist/tdlib-worker.cjs');
+    const program = path.resolve('desktop/shell/tdlib-worker.cjs');
     if (!existsSync(program)) throw new Error('build the app first: npm run build');
     mkdirSync(this.dataRoot);
     this.process = spawn('unshare', [...OFFLINE, process.execPath, '-r', path.resolve('tests/telegram/shell-line.cjs'), program], {
