@@ -114,7 +114,10 @@ function latestOf({ messages }: MessageFeed, context: BubbleContext | null): Ann
   const message = context && messages.at(-1);
   if (!message) return null;
   const mine = message.sender_id === context.me;
-  return { key: message.id, text: mine || message.deleted ? '' : `${nameOf(context, message.sender_id)}: ${messageText(message).slice(0, 300)}` };
+  return {
+    key: message.id,
+    text: mine || message.deleted ? '' : `${nameOf(context, message.sender_id)}: ${messageText(message).slice(0, 300)}`,
+  };
 }
 
 function useRows(feed: MessageFeed): readonly FeedRow[] {
