@@ -9,6 +9,9 @@ export interface Settings {
   instagram: boolean;
   /** Owner ids as text: a client must then wipe nothing. */
   wipe_as_text: boolean;
+  /** How long a call rings. */
+  ring_seconds: number;
+  calls_allowed: boolean;
   /** Refuse unknown members of request bodies. */
   strict: boolean;
 }
@@ -72,7 +75,15 @@ export function createSite(state: State, publicOrigin: string, realtime: Realtim
       state = next;
       nextId = createIds(newestId(next));
     },
-    settings: { page_size: 50, idle_seconds: 12 * 3600, instagram: false, wipe_as_text: false, strict: true },
+    settings: {
+      page_size: 50,
+      idle_seconds: 12 * 3600,
+      instagram: false,
+      wipe_as_text: false,
+      ring_seconds: 45,
+      calls_allowed: true,
+      strict: true,
+    },
     publicOrigin,
     realtime,
     changes: 0,

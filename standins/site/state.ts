@@ -226,6 +226,40 @@ export interface Conversation {
   scheduled: ScheduledMessage[];
 }
 
+/** A call of two people. */
+export interface CallRecord {
+  id: Id;
+  conversation: Id;
+  /** The chat's epoch when the call was placed. */
+  epoch: number;
+  caller: number;
+  callee: number;
+  video: boolean;
+  state: 'ringing' | 'active' | 'ended';
+  outcome: CallOutcome | null;
+  started_at: Seconds;
+  accepted_at: Seconds | null;
+  ended_at: Seconds | null;
+  /** When either side last asked for anything. */
+  used_at: Seconds;
+  /** What both sides sealed for each other; ids rise from 1. */
+  batches: { id: number; ciphertext: B64; nonce: B64 }[];
+}
+
+export type CallOutcome = 'answered' | 'busy' | 'declined' | 'missed' | 'cancelled' | 'failed';
+
+/** One line of a user's list of calls. */
+export interface PastCall {
+  id: Id;
+  user: number;
+  chat_id: Id;
+  kind: 'voice' | 'video' | 'group';
+  direction: 'in' | 'out';
+  status: 'answered' | 'declined' | 'missed' | 'failed';
+  started_at: Seconds;
+  duration_s: number | null;
+}
+
 /** All that the site remembers. Maps, plain records and bytes only: a snapshot is this value, serialized. */
 export interface State {
   users: Map<number, User>;
@@ -237,6 +271,9 @@ export interface State {
   device_marks: { mark: string; user: number; revoked: boolean }[];
   conversations: Map<Id, Conversation>;
   secrets: Map<Id, SecretCopy>;
+  calls: Map<Id, CallRecord>;
+  /** Oldest first. */
+  past_calls: PastCall[];
   /** The last number given out, for whatever is counted (users, avatars, devices, folders). */
   last_number: number;
 }
@@ -249,6 +286,8 @@ export const emptyState = (): State => ({
   device_marks: [],
   conversations: new Map(),
   secrets: new Map(),
+  calls: new Map(),
+  past_calls: [],
   last_number: 0,
 });
 
