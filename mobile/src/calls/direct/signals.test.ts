@@ -27,13 +27,14 @@ test('a batch opens for its call and its sender alone', async () => {
   const batch: CallSignal[] = [{ video: 'screen' }, { ice: null }];
   const sealed = await sealSignal(key, CALL, 7, batch);
   const other = await callKey(chatKey, `${CALL.slice(0, -1)}m`);
+  const noBatch = await sealSignal(key, CALL, 7, { video: null } as never);
   const opened = await Promise.all([
     openSignal(key, CALL, 7, sealed),
     openSignal(key, CALL, 8, sealed),
     openSignal(key, `${CALL.slice(0, -1)}m`, 7, sealed),
     openSignal(other, CALL, 7, sealed),
     openSignal(key, CALL, 7, { ...sealed, nonce: 'no base64!' }),
-    openSignal(key, CALL, 7, await sealSignal(key, CALL, 7, { video: null } as never)),
+    openSignal(key, CALL, 7, noBatch),
   ]);
   expect(opened).toEqual([batch, null, null, null, null, null]);
 });
