@@ -2,6 +2,8 @@ import type { MediaStreamTrack, RTCRtpTransceiver } from 'werift';
 import type { CallSignal } from '../../mobile/src/calls/direct/signals';
 
 export interface Echo {
+  /** "connected" and so on, as a browser names it. */
+  state(): string;
   /** Makes the first offer, as the side that rang does. */
   offer(): Promise<void>;
   take(signal: CallSignal): Promise<void>;
@@ -49,6 +51,7 @@ export async function startEcho(send: (signal: CallSignal) => void): Promise<Ech
   }
 
   return {
+    state: () => link.connectionState,
     async offer() {
       for (const kind of ['audio', 'video'] as const) await openLine(link.addTransceiver(kind, { direction: 'sendrecv' }));
       await link.setLocalDescription(await link.createOffer());

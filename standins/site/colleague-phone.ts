@@ -1,7 +1,7 @@
 import { callKey } from '../../mobile/src/calls/direct/keys';
 import { type CallSignal, openSignal, sealSignal, type StoredSignal } from '../../mobile/src/calls/direct/signals';
 import { type Echo, startEcho } from './colleague-echo';
-import type { ColleagueLine } from './colleague-line';
+import { type ColleagueLine, Refused } from './colleague-line';
 import type { Id } from './state';
 import type { ServerCall } from './wire';
 
@@ -21,23 +21,36 @@ interface Talk {
   looking: Promise<void>;
 }
 
+/** Nobody rings any more. */
+const gone = (failure: unknown): null => {
+  if (failure instanceof Refused && failure.code === 'call_gone') return null;
+  throw failure;
+};
+
 /** A colleague's phone: takes or refuses calls, and in a call sends back what it hears and sees. */
 export class ColleaguePhone {
   /** What happens to whoever rings. */
-  reception: () => Reception = () => 'ignore';
+  reception: () => Reception | Promise<Reception> = () => 'ignore';
   /** Stands between the two ends, as whoever runs the site could. */
   alter: (sdp: string) => string = (sdp) => sdp;
   #talk: Promise<Talk> | null = null;
+  #echo: Echo | null = null;
 
   constructor(private readonly line: ColleagueLine) {}
+
+  /** How the media's own way stands. */
+  get link(): string {
+    return this.#echo?.state() ?? 'new';
+  }
 
   async take({ what, call_id }: CallEvent): Promise<void> {
     const path = `/api/calls/${call_id}`;
     if (what === 'ring') {
-      const reception = this.reception();
+      const reception = await this.reception();
       if (reception === 'ignore') return;
       if (reception === 'decline') return void (await this.line.post(`${path}/end`));
-      this.#begin((await this.line.post<{ call: ServerCall }>(`${path}/accept`)).call);
+      const taken = await this.line.post<{ call: ServerCall }>(`${path}/accept`).catch(gone);
+      if (taken) this.#begin(taken.call);
     } else if (what === 'accepted' && !this.#talk) {
       const { call } = await this.line.get<{ call: ServerCall }>(path);
       // Another device of the same person may have taken it.
@@ -72,7 +85,7 @@ export class ColleaguePhone {
       // The call may be over by now.
       sent = sent.catch(() => {});
     };
-    const echo = await startEcho(send);
+    const echo = (this.#echo = await startEcho(send));
     if (call.outgoing) await echo.offer();
     return { call, key, echo, after: 0, looking: Promise.resolve() };
   }

@@ -102,11 +102,14 @@ export function CallScreen({ unlock }: { unlock: ReactNode }) {
         }}
       >
         {!picture && <Peer {...call.peer} />}
-        <Text aria-live={phase === 'connected' ? 'off' : 'polite'} style={{ fontSize: 14, color: MEDIA.textSecondary, fontVariantNumeric: 'tabular-nums' }}>
+        <Text
+          aria-live={phase === 'connected' ? 'off' : 'polite'}
+          style={{ fontSize: 14, color: MEDIA.textSecondary, fontVariantNumeric: 'tabular-nums' }}
+        >
           {statusOf(state)}
         </Text>
         {emoji.length > 0 && (
-          <Text title={t('call_emoji_hint')} aria-description={t('call_emoji_hint')} style={{ fontSize: 28, lineHeight: '36px' }}>
+          <Text title={t('call_emoji_hint')} style={{ fontSize: 28, lineHeight: '36px' }}>
             {emoji.join(' ')}
           </Text>
         )}
