@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { SiteClient } from './client';
-import { bytes, ids, type SmallSite, startSmallSite } from './fixture';
+import { bytes, ids, PASSWORD, type SmallSite, startSmallSite } from './fixture';
 
 let site: SmallSite;
 beforeAll(async () => {
@@ -98,4 +98,38 @@ test('nobody else learns of a call, and what comes too late is refused', async (
   expect(await refused(boris, path)).toBe('404 not_found');
   site.control.changeUser('boris', { disabled: true });
   expect(await refused(anna, `/api/conversations/${ids.direct}/calls`, { video: true })).toBe('409 peer_unavailable');
+});
+
+test('a group call lives as long as somebody stays in it', async () => {
+  const { anna, boris, vera } = site;
+  site.control.changeUser('boris', { disabled: false });
+  await boris.signIn('boris', PASSWORD, () => site.control.code('boris'));
+  const path = `/api/conversations/${ids.group}/group-call`;
+  expect((await anna.post(path)).body.error).toBe('group_calls_off');
+  site.control.change({ group_calls: true, max_in_call: 1 });
+  const status = async () => (await boris.get(path)).body;
+  expect(await status()).toEqual({ call: null, enabled: true });
+  const { call, url, token } = (await anna.post(path)).body;
+  expect([url, token.split('.')]).toEqual(['wss://chat.tessarine.example', [expect.any(String), expect.any(String), expect.any(String)]]);
+  expect((await boris.post(path)).body.error).toBe('call_full');
+  expect((await vera.get(path)).body.error).toBe('not_found');
+  site.control.change({ max_in_call: 32 });
+  expect((await boris.post(path)).body.call.id).toBe(call.id);
+  await boris.post(`/api/group-calls/${call.id}/hand`, { up: true });
+  expect((await status()).call.members).toEqual([
+    { id: 1, hand: false },
+    { id: 2, hand: true },
+  ]);
+  site.control.moveClock(40);
+  expect((await boris.post(`/api/group-calls/${call.id}/stay`)).body).toEqual({ in_call: true });
+  site.control.moveClock(30);
+  expect((await status()).call.members).toEqual([{ id: 2, hand: true }]);
+  expect((await anna.post(`/api/group-calls/${call.id}/stay`)).body).toEqual({ in_call: false });
+  await boris.post(`/api/group-calls/${call.id}/leave`);
+  expect(await status()).toEqual({ call: null, enabled: true });
+  const last = async (who: SiteClient) => (await who.get('/api/calls/history')).body.data[0];
+  expect([await last(anna), await last(boris)]).toMatchObject([
+    { kind: 'group', direction: 'out', status: 'answered', duration_s: 70 },
+    { kind: 'group', direction: 'in' },
+  ]);
 });

@@ -41,6 +41,10 @@ export function callOf(site: Site, id: Id, user: User): CallRecord {
 
 const callsOn = (site: Site, user: number) => [...site.state.calls.values()].filter((call) => isOn(call) && partiesOf(call).includes(user));
 
+/** In a call or waiting for one to be answered, on whatever device. */
+export const isTalking = (site: Site, user: number): boolean =>
+  callsOn(site, user).some(({ state, caller }) => state === 'active' || caller === user);
+
 /** The newest call that is on, also one that rings. */
 export const currentCall = (site: Site, user: number): CallRecord | null => callsOn(site, user).at(-1) ?? null;
 
@@ -54,7 +58,7 @@ export function placeCall(site: Site, { chat, user }: Standing, video: boolean):
   if (!peer) throw new Refusal('direct_only');
   if (!site.settings.calls_allowed) throw new Refusal('calls_not_allowed');
   // Who is only being rung may call somebody all the same.
-  if (callsOn(site, user.id).some(({ state, caller }) => state === 'active' || caller === user.id)) throw new Refusal('already_in_call');
+  if (isTalking(site, user.id)) throw new Refusal('already_in_call');
   if (!isActive(peer) || !peer.key) throw new Refusal('peer_unavailable');
   const now = site.now();
   const isBusy = currentCall(site, peer.id) !== null;

@@ -38,6 +38,9 @@ const STATUS = {
   call_gone: 409,
   calls_not_allowed: 403,
   direct_only: 422,
+  group_only: 422,
+  group_calls_off: 403,
+  call_full: 409,
 } as const;
 
 export type RefusalCode = keyof typeof STATUS;

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { createIds } from './ids';
 import type { Realtime } from './realtime';
 import type { AlertRecord, Conversation, Id, Seconds, SessionRecord, State } from './state';
@@ -12,6 +13,12 @@ export interface Settings {
   /** How long a call rings. */
   ring_seconds: number;
   calls_allowed: boolean;
+  group_calls: boolean;
+  /** How long a member of a group call may be silent. */
+  stay_seconds: number;
+  max_in_call: number;
+  /** False: every member is told that the call went on without them. */
+  in_call: boolean;
   /** Refuse unknown members of request bodies. */
   strict: boolean;
 }
@@ -35,6 +42,8 @@ export interface Site {
   state: State;
   readonly settings: Settings;
   readonly publicOrigin: string;
+  /** Under which the media server takes access tokens. */
+  readonly mediaSecret: string;
   readonly realtime: Realtime;
   /** Rises with every change, so that a copy of the state knows when it is old. */
   changes: number;
@@ -82,9 +91,14 @@ export function createSite(state: State, publicOrigin: string, realtime: Realtim
       wipe_as_text: false,
       ring_seconds: 45,
       calls_allowed: true,
+      group_calls: false,
+      stay_seconds: 60,
+      max_in_call: 32,
+      in_call: true,
       strict: true,
     },
     publicOrigin,
+    mediaSecret: randomBytes(32).toString('base64url'),
     realtime,
     changes: 0,
     now: () => Math.floor(milliseconds() / 1000),

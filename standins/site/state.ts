@@ -248,6 +248,19 @@ export interface CallRecord {
 
 export type CallOutcome = 'answered' | 'busy' | 'declined' | 'missed' | 'cancelled' | 'failed';
 
+/** The call that is on in a group. Ends when the last member leaves. */
+export interface GroupCallRecord {
+  id: Id;
+  conversation: Id;
+  /** The chat's epoch when the call began. */
+  epoch: number;
+  created_at: Seconds;
+  started_by: number;
+  /** People, not devices; `stayed_at` is their last sign of life. */
+  members: Map<number, { hand: boolean; stayed_at: Seconds }>;
+  took_part: number[];
+}
+
 /** One line of a user's list of calls. */
 export interface PastCall {
   id: Id;
@@ -272,6 +285,7 @@ export interface State {
   conversations: Map<Id, Conversation>;
   secrets: Map<Id, SecretCopy>;
   calls: Map<Id, CallRecord>;
+  group_calls: Map<Id, GroupCallRecord>;
   /** Oldest first. */
   past_calls: PastCall[];
   /** The last number given out, for whatever is counted (users, avatars, devices, folders). */
@@ -287,6 +301,7 @@ export const emptyState = (): State => ({
   conversations: new Map(),
   secrets: new Map(),
   calls: new Map(),
+  group_calls: new Map(),
   past_calls: [],
   last_number: 0,
 });

@@ -161,3 +161,11 @@ export interface ServerCall {
   peer: { id: number | null; name: string | null };
   ice_servers: { urls: string | string[]; username?: string; credential?: string }[];
 }
+
+export interface ServerGroupCall {
+  id: Id;
+  conversation_id: Id;
+  epoch: number;
+  members: { id: number; hand: boolean }[];
+  created_at: Seconds;
+}
