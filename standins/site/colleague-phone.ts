@@ -35,6 +35,8 @@ export class ColleaguePhone {
   alter: (sdp: string) => string = (sdp) => sdp;
   #talk: Promise<Talk> | null = null;
   #echo: Echo | null = null;
+  /** The person may have other devices, whose calls are not this one's. */
+  #placed: ServerCall | null = null;
 
   constructor(private readonly line: ColleagueLine) {}
 
@@ -51,17 +53,15 @@ export class ColleaguePhone {
       if (reception === 'decline') return void (await this.line.post(`${path}/end`));
       const taken = await this.line.post<{ call: ServerCall }>(`${path}/accept`).catch(gone);
       if (taken) this.#begin(taken.call);
-    } else if (what === 'accepted' && !this.#talk) {
-      const { call } = await this.line.get<{ call: ServerCall }>(path);
-      // Another device of the same person may have taken it.
-      if (call.outgoing) this.#begin(call);
-    } else if (what === 'ended') await this.#close(call_id);
+    } else if (what === 'accepted' && this.#placed?.id === call_id) this.#begin(this.#placed);
+    else if (what === 'ended') await this.#close(call_id);
     else if (what === 'signal') await this.#look(call_id);
   }
 
   /** Rings the other person of a direct chat. */
   async call(chat: Id, video = false): Promise<ServerCall> {
-    return (await this.line.post<{ call: ServerCall }>(`/api/conversations/${chat}/calls`, { video })).call;
+    const { call } = await this.line.post<{ call: ServerCall }>(`/api/conversations/${chat}/calls`, { video });
+    return (this.#placed = call);
   }
 
   hangUp = (call: Pick<ServerCall, 'id'>): Promise<unknown> => this.line.post(`/api/calls/${call.id}/end`);

@@ -46,8 +46,15 @@ function useSeconds(running: boolean): void {
   }, [running]);
 }
 
-/** The call with a colleague, over whatever it is laid on; nothing while there is none. `unlock` opens the user's key. */
-export function CallScreen({ unlock }: { unlock: ReactNode }) {
+export interface CallScreenProps {
+  /** The ways to open the user's key. */
+  unlock: ReactNode;
+  /** The app is locked, and the card covers the lock screen. */
+  locked?: boolean;
+}
+
+/** The call with a colleague, over whatever it is laid on; nothing while there is none. */
+export function CallScreen({ unlock, locked = false }: CallScreenProps) {
   useLocale();
   const { calls } = services();
   const state = useStore(calls.state, (call) => call);
@@ -113,7 +120,7 @@ export function CallScreen({ unlock }: { unlock: ReactNode }) {
             {emoji.join(' ')}
           </Text>
         )}
-        {phase !== 'ended' && unlock && <UnlockPanel>{unlock}</UnlockPanel>}
+        {phase !== 'ended' && (state.waitingForKey || (locked && phase !== 'incoming')) && <UnlockPanel>{unlock}</UnlockPanel>}
         <Controls state={state} />
       </View>
     </View>
