@@ -4,7 +4,7 @@ import { services } from '../../core/services';
 import { useEscapeLayer } from '../escape-layers';
 import { FocusLayer } from '../focus-layer';
 import { useStore } from '../use-store';
-import { closePanel, closeSettings, shell } from './shell-store';
+import { closeSettings, putPanelAside, shell } from './shell-store';
 import { UnlockActions } from './sign-in/unlock-screen';
 
 const useCallPhase = () => useStore(services().calls.state, ({ phase }) => phase);
@@ -21,7 +21,7 @@ export function useWayForCalls(panelBeside: boolean): void {
   const before = useRef(phase);
   const isOn = phase !== 'idle';
   useLayoutEffect(() => {
-    if (isOn && !panelBeside && shell.get().panel) closePanel();
+    if (isOn && !panelBeside) putPanelAside();
   }, [isOn]);
   useLayoutEffect(() => {
     // Who answers wants to see the call.
