@@ -6,7 +6,7 @@ const shell = (name, external) => ({
   input: { [name]: at(`desktop/src/${name}.ts`) },
   platform: 'node',
   external,
-  output: { dir: at('desktop/shell'), format: 'cjs', entryFileNames: '[name].cjs', sourcemap: true },
+  output: { dir: at('desktop/shell'), format: 'cjs', entryFileNames: '[name].cjs', chunkFileNames: '[name].cjs', sourcemap: true },
 });
 
 // The pill's page has no module loader: its script is a plain one.
@@ -25,6 +25,7 @@ export const standinBuilds = [
       runtime: at('standins/runtime/register.ts'),
       utility: at('standins/runtime/utility.ts'),
       front: at('standins/runtime/front.ts'),
+      installed: at('standins/runtime/installed.ts'),
     },
     platform: 'node',
     external: [/^[^./]/],

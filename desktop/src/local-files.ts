@@ -144,3 +144,6 @@ export async function closeCache(roots: FileRoots): Promise<void> {
   await Promise.allSettled(writing);
   await clearOpened(roots, []);
 }
+
+/** The app goes on after all: an update was refused at the last moment. */
+export const reopenCache = (roots: FileRoots): void => void closedCaches.delete(roots.opened);
