@@ -1,22 +1,9 @@
 // One run of the packager. Where the desktop runtime of the wanted system is missing, a stand-in takes its place.
-import { chmodSync, copyFileSync, existsSync, mkdirSync } from 'node:fs';
-import path from 'node:path';
-import sevenZip from '7zip-bin';
 import { Arch, build, Platform } from 'electron-builder';
+import { archiver } from './archiver.js';
 import { packer } from './packer.js';
 
 const SYSTEMS = { darwin: Platform.MAC, win32: Platform.WINDOWS, linux: Platform.LINUX };
-
-/** The archiver comes without the right to run. */
-function archiver() {
-  const copy = path.resolve('.cache/tools/7za');
-  if (!existsSync(copy)) {
-    mkdirSync(path.dirname(copy), { recursive: true });
-    copyFileSync(sevenZip.path7za, copy);
-    chmodSync(copy, 0o755);
-  }
-  return copy;
-}
 
 /**
  * Packs the project in `root` into `output`. `archs` are processors ("x64", "arm64"): all of a macOS release belong into one run,

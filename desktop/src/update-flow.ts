@@ -92,11 +92,10 @@ export function createFlow(options: FlowOptions): UpdateFlow {
 
   const reports: ClientReports = {
     available(feed) {
-      const required = atStart;
-      atStart = false;
-      void offer(feed, required)
-        .catch((error: unknown) => log('Update failed', error))
-        .finally(() => (manual = false));
+      const [required, asked] = [atStart, manual];
+      // At once: the user may ask again while this question is open.
+      atStart = manual = false;
+      offer(feed, required, asked).catch((error: unknown) => log('Update failed', error));
     },
     none() {
       if (manual) notice(t('upToDate', { version: options.version }));
@@ -112,9 +111,9 @@ export function createFlow(options: FlowOptions): UpdateFlow {
   };
   let client = options.createClient(reports);
 
-  async function offer(feed: Feed, required: boolean): Promise<void> {
+  async function offer(feed: Feed, required: boolean, asked: boolean): Promise<void> {
     const { version } = feed;
-    if (installing || (!manual && !required && version === offeredVersion)) return;
+    if (installing || (!asked && !required && version === offeredVersion)) return;
     offeredVersion = version;
     const byHand = how === 'page';
     const detail = byHand ? t('updateManualText') : t('updateText', { current: options.version });

@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
+import { archiver } from '../../desktop/scripts/archiver.js';
 import { type App, startApp } from '../app';
 import { PATIENCE_MS } from '../queue';
 import { type Releases, TOOLS } from './releases';
@@ -26,7 +27,7 @@ export class Computer {
     const home = path.join(this.folder, 'home');
     return {
       TESSARINE_SYSTEM: this.folder,
-      TESSARINE_7ZA: path.resolve('.cache/tools/7za'),
+      TESSARINE_7ZA: archiver(),
       HOME: home,
       LOCALAPPDATA: path.join(home, 'local'),
     };
