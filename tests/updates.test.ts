@@ -1,5 +1,5 @@
 import { generateKeyPairSync, sign } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import type { RequestListener } from 'node:http';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -20,6 +20,8 @@ const releases = {} as { darwin: Releases; win32: Releases };
 let site: RunningSite;
 let served: Releases;
 let tampering: Tampering = {};
+/** Bytes of release files that the site has sent. */
+let sent = 0;
 beforeAll(async () => {
   // The packager reads the environment that it runs in: one after the other.
   releases.darwin = await makeReleases('darwin');
@@ -28,6 +30,8 @@ beforeAll(async () => {
     state: emptyState(),
     serve(request, answer) {
       const { pathname } = new URL(request.url!, 'http://site');
+      const before = request.socket.bytesWritten;
+      if (/\.(exe|zip)$/.test(pathname)) answer.on('close', () => (sent += request.socket.bytesWritten - before));
       const other = pathname.startsWith('/desktop/') && tampering[path.basename(pathname)];
       if (other) other(request, answer);
       return Boolean(other) || serveStatic({ images: '', releases: served.folder })(request, answer);
@@ -116,8 +120,11 @@ test.each(ways)('by $name the signed release installs and nothing else', async (
   // The system itself says no, at the last moment. The app lives on with all that a quit would have taken.
   tampering = {};
   computer.refuses(true);
+  sent = 0;
   asks();
   await fails('refused');
+  // Windows has kept the old installer, and fetches only what is new.
+  if (platform === 'win32') expect(sent > 0 && sent).toBeLessThan(statSync(`${served.folder}/${file}`).size / 2);
   expect(existsSync(await app.page.evaluate(() => tessarine.files.write('opened', 'plan.pdf', new Uint8Array(8))))).toBe(true);
   app.window.close();
   await expect.poll(() => app.desk.windows[0]).toMatchObject({ visible: false });

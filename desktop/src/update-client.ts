@@ -1,4 +1,5 @@
 // The auto-update client. What it downloads is named by the signed list, never by the feed.
+import { existsSync } from 'node:fs';
 import { gunzipSync } from 'node:zlib';
 import { app, autoUpdater as systemUpdater } from 'electron';
 import type { ClientRequest, IncomingMessage } from 'electron';
@@ -51,6 +52,7 @@ function bound({ httpExecutor: http }: Inside, most: (path: string) => number): 
 export function createClient(folder: ReleaseFolder, reports: ClientReports): UpdateClient {
   const client = process.platform === 'darwin' ? new MacUpdater() : new NsisUpdater();
   let approved: NamedFile | null = null;
+  let downloaded = '';
   let live = true;
 
   class SignedFeed extends GenericProvider {
@@ -91,9 +93,13 @@ export function createClient(folder: ReleaseFolder, reports: ClientReports): Upd
     check: () => void client.checkForUpdates().catch(() => {}),
     async download(file) {
       approved = file;
-      await client.downloadUpdate();
+      [downloaded = ''] = await client.downloadUpdate();
     },
-    quitAndInstall: (silent, startAfterwards) => client.quitAndInstall(silent, startAfterwards),
+    quitAndInstall(silent, startAfterwards) {
+      // A virus scanner may have taken it meanwhile. The client would end the app without a word.
+      if (!existsSync(downloaded)) throw new Error('the downloaded file is gone');
+      client.quitAndInstall(silent, startAfterwards);
+    },
     dispose() {
       live = false;
       // The next client would install twice.

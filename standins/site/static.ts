@@ -1,4 +1,5 @@
 // What the site serves to anybody's browser: its small pages, its pictures and the release folder.
+import { randomUUID } from 'node:crypto';
 import { createReadStream, type Stats, statSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import path from 'node:path';
@@ -27,13 +28,29 @@ const PAGES: Readonly<Record<string, string>> = {
   '/password/reset': 'The new password is chosen here.',
 };
 
-/** The bytes that are asked for: all of them, or the one range that fits. */
-function rangeOf(header: string | undefined, size: number): { start: number; end: number } | null {
-  const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? [];
-  if (!from && !to) return null;
-  const start = from ? Number(from) : Math.max(0, size - Number(to));
-  const end = from && to ? Math.min(Number(to), size - 1) : size - 1;
-  return start <= end ? { start, end } : null;
+interface Range {
+  start: number;
+  end: number;
+}
+
+/** The parts that are asked for, or none: then the file goes out whole. */
+function rangesOf(header: string | undefined, size: number): Range[] {
+  const asked = /^bytes=([\d, -]+)$/.exec(header ?? '')?.[1]?.split(',') ?? [];
+  const ranges = asked.map((part) => {
+    const [from = '', to = ''] = part.trim().split('-');
+    const start = from ? Number(from) : size - Number(to);
+    return { start, end: from && to ? Math.min(Number(to), size - 1) : size - 1 };
+  });
+  return ranges.every(({ start, end }) => start >= 0 && start <= end) ? ranges : [];
+}
+
+/** What an update client asks for that has most of the file already. */
+async function* parts(file: string, ranges: Range[], size: number, boundary: string): AsyncGenerator<Uint8Array | string> {
+  for (const [at, { start, end }] of ranges.entries()) {
+    yield `${at ? '\r\n' : ''}--${boundary}\r\nContent-Range: bytes ${start}-${end}/${size}\r\n\r\n`;
+    yield* createReadStream(file, { start, end });
+  }
+  yield `\r\n--${boundary}--\r\n`;
 }
 
 export interface StaticFolders {
@@ -74,15 +91,24 @@ export function serveStatic({ images, releases }: StaticFolders) {
       response.writeHead(404, SECURITY).end();
       return true;
     }
-    const range = rangeOf(request.headers.range, status.size);
-    const { start, end } = range ?? { start: 0, end: status.size - 1 };
-    response.writeHead(range ? 206 : 200, {
+    const ranges = rangesOf(request.headers.range, status.size);
+    const headers = {
       ...SECURITY,
       'content-type': TYPES[path.extname(file)] ?? 'application/octet-stream',
-      'content-length': end - start + 1,
       'cache-control': FRESH.test(path.basename(file)) ? 'no-store' : 'max-age=3600',
       'accept-ranges': 'bytes',
-      ...(range && { 'content-range': `bytes ${start}-${end}/${status.size}` }),
+    };
+    if (ranges.length > 1) {
+      const boundary = randomUUID();
+      response.writeHead(206, { ...headers, 'content-type': `multipart/byteranges; boundary=${boundary}` });
+      pipeline(parts(file, ranges, status.size, boundary), response, () => {});
+      return true;
+    }
+    const { start, end } = ranges[0] ?? { start: 0, end: status.size - 1 };
+    response.writeHead(ranges.length ? 206 : 200, {
+      ...headers,
+      'content-length': end - start + 1,
+      ...(ranges.length && { 'content-range': `bytes ${start}-${end}/${status.size}` }),
     });
     if (request.method === 'HEAD' || status.size === 0) response.end();
     else pipeline(createReadStream(file, { start, end }), response, () => {});
