@@ -12,6 +12,9 @@ declare module '*/pack.js' {
 declare module '*/archiver.js' {
   export function archiver(): string;
 }
+declare module '*/download-page.js' {
+  export function downloadPage(version: string, files: Record<string, { size: number }>): Record<string, string>;
+}
 declare module '*/publish.js' {
   export function publish(release: { root: string; target?: string; key?: string; warn?: (text: string) => void }): Promise<string>;
 }
