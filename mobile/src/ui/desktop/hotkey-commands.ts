@@ -1,10 +1,11 @@
-import { services } from '../../app/services';
+import { services } from '../../core/services';
 import type { Hotkey } from './hotkeys';
 import { clearPane, openChatInPane } from './pane';
-import { focusSearchField, paneCommands, sourceOrder } from './pane-commands';
+import { paneCommands } from '../pane-commands';
+import { focusSearchField, sourceOrder } from './sidebar-state';
 import { chatKey } from './routes';
 import { closePanel, closeSettings, neighbourChat, selectSource, setView, shell, type SourceKey } from './shell-store';
-import type { StackRef } from './stack-ref';
+import type { StackRef } from '../stack-ref';
 import { runEscape } from '../escape-layers';
 
 /**
@@ -19,7 +20,8 @@ export function handleHotkey(pane: StackRef, hotkey: Hotkey): boolean {
       focusSearchField();
       return true;
     case 'searchInChat':
-      if (!shell.get().openChat) return false;
+      // Under another screen nobody would see the field.
+      if (chatKey(pane.getCurrentRoute()?.name ?? '') === null) return false;
       closeSettings();
       paneCommands.emit('searchInChat');
       return true;
@@ -43,10 +45,10 @@ export function handleHotkey(pane: StackRef, hotkey: Hotkey): boolean {
 
 /** What Escape closes while no layer claims it: one thing at each press, the topmost first. */
 export function escapeFallback(pane: StackRef): boolean {
-  const { settings, panel, openChat } = shell.get();
+  const { settings, panel, aside, openChat } = shell.get();
   const route = pane.getCurrentRoute();
   if (settings) closeSettings();
-  else if (panel) closePanel();
+  else if (panel && aside === null) closePanel();
   else if (route && route.name !== 'Chats' && chatKey(route.name) === null && pane.canGoBack()) pane.goBack();
   else if (openChat) clearPane(pane);
   else return false;

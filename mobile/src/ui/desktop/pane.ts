@@ -1,8 +1,9 @@
-import type { Nav, RouteRef } from './nav';
-import { railExpanded } from './pane-commands';
-import { chatRoute, infoRoute, targetOf, type ShellRegion } from './routes';
-import { closePanel, closeSettings, openPanel, openSettings, screenExists, setView, togglePanel } from './shell-store';
-import type { Action, StackRef } from './stack-ref';
+import type { Nav, RouteRef } from '../nav';
+import { railExpanded } from './sidebar-state';
+import type { ShellRegion } from '../stack';
+import { chatKey, chatRoute, infoRoute } from './routes';
+import { closePanel, closeSettings, openPanel, openSettings, screenExists, setView, stepAside, targetOf, togglePanel } from './shell-store';
+import type { Action, StackRef } from '../stack-ref';
 
 /** The chat alone in the pane. One that is open already stays as it is, with what was typed into it. */
 export function openChatInPane(pane: StackRef, { name, params }: RouteRef): void {
@@ -30,8 +31,10 @@ export function dispatchUnhandled({ type, payload }: Action, from: ShellRegion, 
   if (region === from) return false;
   if (from === 'settings') closeSettings();
   const params = payload?.params;
-  if (region === 'pane') pane.navigate(name, params);
-  else if (region === 'panel') openPanel({ name, params });
+  if (region === 'pane') {
+    pane.navigate(name, params);
+    if (from === 'panel' && chatKey(name) === null) stepAside(pane.getCurrentRoute()?.key);
+  } else if (region === 'panel') openPanel({ name, params });
   else openSettings({ name, params });
   return true;
 }

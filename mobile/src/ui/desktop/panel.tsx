@@ -12,7 +12,8 @@ import { TreeHost } from './tree-host';
 export function PanelHost({ beside }: { beside: boolean }) {
   const { panel, line, shadow } = useTheme();
   const route = useStore(shell, (state) => state.panel);
-  const shown = route !== null;
+  const isAside = useStore(shell, (state) => state.aside !== null);
+  const shown = route !== null && (beside || !isAside);
   const box = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     if (!shown || beside) return;
@@ -28,6 +29,7 @@ export function PanelHost({ beside }: { beside: boolean }) {
       data-testid="right-panel"
       style={{
         flex: 'none',
+        ...(!shown && { display: 'none' }),
         width: SIZE.panel.width,
         // In the narrowest windows too, the rail stays whole.
         maxWidth: `calc(100% - ${SIZE.sidebar.rail}px)`,

@@ -7,10 +7,10 @@ import { TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import { Wallpaper } from '../../../ui/wallpaper';
 import { AlbumBody, MessageBody, MessageBubble, nameOf, replyLine } from '../../bubbles';
-import { readByOthers, repliedTo, visible } from '../../feed';
-import { entryId, entryItems, timeline, type TimelineEntry } from '../../feed-rows';
-import type { BubbleContext } from '../../message-actions';
-import type { MessageRow } from '../../records';
+import { readByOthers, repliedTo, visible } from '../../conversation/feed';
+import { entryId, entryItems, timeline, type TimelineEntry } from '../../conversation/feed-rows';
+import type { BubbleContext } from '../../messages/message-actions';
+import type { MessageRow } from '../../messages/records';
 import type { OpenThread } from './open-thread';
 
 export interface OpenMenu {
@@ -48,6 +48,7 @@ export function ThreadMessages({ thread, root, context, onMenu }: ThreadMessages
       <MessageBubble
         message={message}
         mine={mine}
+        name={mine ? t('preview_you') : nameOf(context, message.sender_id)}
         author={mine || message.sender_id === null ? null : nameOf(context, message.sender_id)}
         reply={isRoot ? null : replyLine(context, message, repliedTo(feed, message))}
         read={!isRoot && readByOthers(feed, items.at(-1)!)}
