@@ -19,6 +19,10 @@ type UpdatePart<K extends td.AnyUpdate['@type']> = Part<K>;
 const toBinding = (json: string): TdBoundRecord => JSON.parse(json.replaceAll('"@type":', '"_":')) as TdBoundRecord;
 const toLibrary = (request: object): object => JSON.parse(JSON.stringify(request).replaceAll('"_":', '"@type":')) as object;
 
+/** Updates that tell of nothing that is kept. */
+const PASSING =
+  /^update(AuthorizationState|ConnectionState|Option|ChatAction|UnreadChatCount|NotificationGroup|Call|NewChat|User|Supergroup|BasicGroup)$/;
+
 /** One client of the simulated library: its events, their order and its errors are those of the real binding. */
 export class Client implements TdBareClient {
   authorization: td.AuthorizationState = make('authorizationStateWaitTdlibParameters');
@@ -95,7 +99,7 @@ export class Client implements TdBareClient {
     this.put(() => {
       if (!this.closed || type === 'updateAuthorizationState') this.tell(json);
     });
-    if (this.isReady) this.account?.change();
+    if (this.isReady && !PASSING.test(type)) this.account?.change();
   }
   private tell(json: string): void {
     for (const listener of this.listeners.update) listener(toBinding(json));

@@ -3,7 +3,17 @@ import { arrive, secondsNow, tellLast } from './chats';
 import type { Client } from './client';
 import { upload } from './files';
 import { make } from './records';
-import { SERVER, type Chat, type Message, type StoredFile, fromUser, insertMessage, nextMessageId, wholeMessage } from './world';
+import {
+  SERVER,
+  type Chat,
+  type Message,
+  type StoredFile,
+  findMessage,
+  fromUser,
+  insertMessage,
+  nextMessageId,
+  wholeMessage,
+} from './world';
 
 export const SEND_MS = 40;
 /** How long somebody who is there takes to read. */
@@ -60,7 +70,21 @@ function succeed(client: Client, chat: Chat, pending: Message): void {
   tellLast(client, chat);
   if (isThere(client, chat)) client.later(READ_MS, () => readByOthers(client, chat));
   if (chat.record.id === client.world.me) readByOthers(client, chat);
+  countComment(client, chat, sent);
   for (const listener of listeners) listener(client, chat, sent);
+}
+
+/** A comment counts for the post that it stands under. */
+function countComment(client: Client, chat: Chat, { id, topic_id, sender_id }: Message): void {
+  if (topic_id?.['@type'] !== 'messageTopicThread') return;
+  const source = findMessage(chat, topic_id.message_thread_id)?.forward_info?.source;
+  const post = source && findMessage(client.world.chats.get(source.chat_id), source.message_id);
+  const info = post?.interaction_info?.reply_info;
+  if (!post?.interaction_info || !info) return;
+  info.reply_count++;
+  info.last_message_id = id;
+  info.recent_replier_ids = [...info.recent_replier_ids, sender_id].slice(-3);
+  client.emit('updateMessageInteractionInfo', { chat_id: post.chat_id, message_id: post.id, interaction_info: post.interaction_info });
 }
 
 function fail(client: Client, chat: Chat, pending: Message): void {

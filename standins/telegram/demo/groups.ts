@@ -241,6 +241,6 @@ export function tellGroups(world: World, now: number): void {
   const id = (title: string) => [...world.chats.values()].find(({ record }) => record.title === title)!.record.id;
   world.folders.push(
     { id: 2, name: 'Family', icon: 'Home', chats: [idOf('mira'), id('Reeds and roots')] },
-    { id: 3, name: 'Outdoors', icon: 'Nature', chats: [id('Hill walkers'), id('Allotments'), idOf('gwen'), idOf('hanna')] },
+    { id: 3, name: 'Outdoors', icon: 'Travel', chats: [id('Hill walkers'), id('Allotments'), idOf('gwen'), idOf('hanna')] },
   );
 }
