@@ -37,6 +37,17 @@ const COMMANDS: Readonly<Record<string, Command>> = {
         arrive(client, chat, photoContent(client.world, scene, seed() + at, at === 0 ? rest : ''), { media_album_id });
     },
   },
+  once: {
+    takes: 'CHAT [5]',
+    about: 'a photo to be seen once, or for so many seconds',
+    act(client, words) {
+      const { chat, rest } = named(client, words);
+      const self_destruct_type = Number(rest)
+        ? make('messageSelfDestructTypeTimer', { self_destruct_time: Number(rest) })
+        : make('messageSelfDestructTypeImmediately');
+      arrive(client, chat, photoContent(client.world, 'cat', seed(), '', { is_secret: true }), { self_destruct_type, can_be_saved: false });
+    },
+  },
   video: {
     takes: 'CHAT [TEXT]',
     about: 'a video',

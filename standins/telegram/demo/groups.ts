@@ -167,6 +167,14 @@ function leedsInPictures(world: World, now: number): void {
   long(everyBlock(world), true, 30);
   long(canalWalk(world), false, 28);
   const posts = tell(world, { chat: channel, now, asChat: true }, talk.LEEDS);
+  const [sun] = world.customEmoji;
+  // Beside the usual ones: a drawn emoji, and one that was paid for.
+  posts
+    .at(-1)!
+    .interaction_info!.reactions!.reactions.push(
+      make('messageReaction', { type: make('reactionTypeCustomEmoji', { custom_emoji_id: sun!.id }), total_count: 2 }),
+      make('messageReaction', { type: make('reactionTypePaid'), total_count: 12 }),
+    );
   const commented = posts.filter(({ media_album_id }) => !media_album_id).slice(-talk.COMMENTS.length);
   for (const [at, post] of commented.entries()) {
     const copy = {
