@@ -1,13 +1,13 @@
 import type * as td from '../../mobile/src/tg-core/td';
 import { arrive, chatOf, secondsNow, speakerOf, tellLast } from './chats';
 import type { Client } from './client';
-import { addPrivate } from './demo/chats';
 import { textContent } from './contents';
+import { addPrivate } from './demo/chats';
 import { setSecretState } from './handlers/secret';
 import { make } from './records';
 import { FIRST, SERVER, type Chat, type Message, fromUser } from './world';
 
-/** The chat whose title begins a text, and what follows it; without one, the first person's. */
+/** The chat that a text begins with, by its title, the beginning of it or its id, and what follows. */
 export function named(client: Client, words: string): { chat: Chat; rest: string } {
   const [, id] = /^(-?\d{4,})\b/.exec(words) ?? [];
   if (id) return { chat: chatOf(client, Number(id)), rest: words.slice(id.length).trim() };

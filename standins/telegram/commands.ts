@@ -1,3 +1,4 @@
+import { acts, answerSecret, brings, crowd, fill, lastOf, named, seed, setPresence } from './acts';
 import { arrive, secondsNow, setUnread, speakerOf, tellUnread } from './chats';
 import { endCall, ring } from './calls';
 import type { Client } from './client';
@@ -11,7 +12,6 @@ import { readByOthers, resumeSending } from './sending';
 import { stickerNamed } from './stickers';
 import { addRule, release, takeLog } from './switches';
 
-import { acts, answerSecret, brings, crowd, fill, lastOf, named, seed, setPresence } from './acts';
 interface Command {
   /** What comes after the name. */
   takes: string;
@@ -79,9 +79,10 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     about: 'a reaction to your newest message, or to the newest one',
     act(client, words) {
       const { chat, rest } = named(client, words);
-      const sender = speakerOf(chat, client.world);
+      const speaker = speakerOf(chat, client.world);
+      const sender = 'user_id' in speaker ? speaker.user_id : [...client.world.users.values()].find(({ is_contact }) => is_contact)!.id;
       const message = chat.messages.some(({ is_outgoing }) => is_outgoing) ? lastOf(chat, true) : lastOf(chat);
-      react(client, message, make('reactionTypeEmoji', { emoji: rest || '❤️' }), 'user_id' in sender ? sender.user_id : 0, true);
+      react(client, message, make('reactionTypeEmoji', { emoji: rest || '❤️' }), sender, true);
     },
   },
   edit: {
@@ -223,7 +224,7 @@ const help = (): string =>
 export async function command(client: Client, line: string): Promise<string> {
   const [, wait, rest = line] = /^\/in (\d+(?:\.\d+)?) (.*)$/s.exec(line.trim()) ?? [];
   if (wait) {
-    client.later(Number(wait) * 1000, () => void command(client, rest));
+    client.later(Number(wait) * 1000, () => void command(client, rest).catch(() => {}));
     return `In ${wait} s.`;
   }
   const [, name = '', words = ''] = /^\/(\w+)\s*(.*)$/s.exec(rest.trim()) ?? [];

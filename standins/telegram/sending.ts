@@ -88,7 +88,7 @@ function countComment(client: Client, chat: Chat, { id, topic_id, sender_id }: M
 }
 
 function fail(client: Client, chat: Chat, pending: Message): void {
-  const error = make('error', { code: 400, message: 'USER_IS_BLOCKED' });
+  const error = make('error', { code: 400, message: 'PEER_FLOOD' });
   const failed: Message = { ...pending, id: freeId(chat), sending_state: make('messageSendingStateFailed', { error, can_retry: true }) };
   replace(chat, pending, failed);
   client.emit('updateMessageSendFailed', { message: wholeMessage(failed), old_message_id: pending.id, error });
@@ -97,16 +97,16 @@ function fail(client: Client, chat: Chat, pending: Message): void {
 
 /** Sends what waits: its files first. Offline it waits on. */
 export function finish(client: Client, chat: Chat, pending: Message): void {
-  const end = () => {
+  const end = (isWhole = true) => {
     if (!client.session.online) return;
-    if (wordsOf(pending).includes(FAILING)) fail(client, chat, pending);
+    if (!isWhole || wordsOf(pending).includes(FAILING)) fail(client, chat, pending);
     else succeed(client, chat, pending);
   };
   if (!client.session.online) return;
   const files = filesIn(client, pending.content).filter(({ uploaded }) => uploaded !== undefined);
   if (files.length > 0) upload(client, files, end);
   else if (client.session.early) end();
-  else client.later(SEND_MS, end);
+  else client.later(SEND_MS, () => end());
 }
 
 /** Whatever was on its way when the connection or the client ended. */
