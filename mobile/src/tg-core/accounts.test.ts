@@ -95,9 +95,9 @@ function computer() {
         return task();
       };
     const methods: TgStore = {
-      get: (key) => use(() => items.get(key) ?? null)(),
-      set: (key, text) => use(() => void items.set(key, text))(),
-      remove: (key) => use(() => void items.delete(key))(),
+      get: (key) => reach(() => items.get(key) ?? null)(),
+      set: (key, text) => reach(() => void items.set(key, text))(),
+      remove: (key) => reach(() => void items.delete(key))(),
     };
     return { ...methods, items, locked };
   };

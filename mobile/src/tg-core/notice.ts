@@ -28,8 +28,19 @@ function bodyOf({ kind, preview, showPreview }: TgNotice): string {
   return showPreview && preview ? previewText(preview) : t('tg_notify_new_message');
 }
 
+let last: Promise<unknown> = Promise.resolve();
+/** Showing a notice takes a moment: what takes it away again must not overtake it. */
+export const inTurn = (task: () => Promise<unknown>): Promise<void> => {
+  const turn = last.then(task).then(
+    () => {},
+    () => {},
+  );
+  last = turn;
+  return turn;
+};
+
 /** With several accounts the title names the one that it came to. */
-export async function presentTelegram(notice: TgNotice, account: string | null): Promise<void> {
+export function presentTelegram(notice: TgNotice, account: string | null): Promise<void> {
   const { id, title, silent, chatId } = notice;
   const content = {
     title: account === null ? title || t('tg_notify_channel') : `${title} · ${t('tg_notify_title', { account })}`,
@@ -37,10 +48,10 @@ export async function presentTelegram(notice: TgNotice, account: string | null):
     ...(!silent && { sound: 'default' }),
     data: { tg_account: notice.account, ...(chatId !== 0 && { tg_chat: chatId }) },
   };
-  await scheduleNotificationAsync({ identifier: id, content, trigger: { channelId: 'telegram' } }).catch(() => {});
+  return inTurn(() => scheduleNotificationAsync({ identifier: id, content, trigger: { channelId: 'telegram' } }));
 }
 
-export const removeTelegram = (id: string): Promise<void> => dismissNotificationAsync(id).catch(() => {});
+export const removeTelegram = (id: string): Promise<void> => inTurn(() => dismissNotificationAsync(id));
 
 /** The own name as a label, once there are several accounts to tell apart. */
 export const ownLabel = (accounts: TgAccounts, account: TgAccount): string | null =>

@@ -1,9 +1,9 @@
-import { getPresentedNotificationsAsync } from '../desktop/notifications';
+import { dismissNotificationAsync, getPresentedNotificationsAsync } from '../desktop/notifications';
 import type { TgAccount } from './account';
 import type { TgAccounts } from './accounts';
 import { callShownFor } from './call-notice';
 import { isGroup, shortName } from './chat-row';
-import { ownLabel, presentTelegram, removeTelegram, type NoticePort, type TgNotice } from './notice';
+import { inTurn, ownLabel, presentTelegram, removeTelegram, type NoticePort, type TgNotice } from './notice';
 import { messagePreview, type TgPreview } from './preview';
 import type * as td from './td';
 import type { TdUpdate } from './td-client';
@@ -61,11 +61,12 @@ export class NotificationCenter {
   }
 }
 
-async function dismissNoticesOf(account: string): Promise<void> {
-  for (const { request } of await getPresentedNotificationsAsync()) {
-    if (request.content.data['tg_account'] === account) await removeTelegram(request.identifier);
-  }
-}
+const dismissNoticesOf = (account: string): Promise<void> =>
+  inTurn(async () => {
+    for (const { request } of await getPresentedNotificationsAsync()) {
+      if (request.content.data['tg_account'] === account) await dismissNotificationAsync(request.identifier);
+    }
+  });
 
 /** Shows the notices of every account that opens from now on. An account that is gone takes its notices along. */
 export function attachNotifications(accounts: TgAccounts): () => void {
@@ -77,11 +78,10 @@ export function attachNotifications(accounts: TgAccounts): () => void {
 
   const open = (account: TgAccount) => {
     drop(account.key);
-    const center: NotificationCenter = new NotificationCenter(account, {
-      async show(notice) {
+    const center = new NotificationCenter(account, {
+      show(notice) {
         if (notice.kind === 'call' && callShownFor(notice.account, notice.chatId)) return;
-        await presentTelegram(notice, ownLabel(accounts, account));
-        if (!centers.has(account.key)) await removeTelegram(notice.id);
+        void presentTelegram(notice, ownLabel(accounts, account));
       },
       remove: (id) => void removeTelegram(id),
     });
