@@ -87,7 +87,7 @@ function computer() {
   const store = () => {
     const items = new Map<string, string>();
     const locked = { on: false };
-    const use =
+    const reach =
       <T>(task: () => T) =>
       async () => {
         await null;
