@@ -90,7 +90,7 @@ function computer() {
     const reach =
       <T>(task: () => T) =>
       async () => {
-        await null;
+        await Promise.resolve();
         if (locked.on) throw new Error('locked');
         return task();
       };

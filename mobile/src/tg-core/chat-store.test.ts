@@ -59,19 +59,19 @@ test('only what has changed is a new row, and a burst is told once', async () =>
   add(4, { type: make('chatTypeBasicGroup'), positions: [position('4')], last_message: text('hi', { sender_id: byUser(7) }) });
   const told = vi.fn();
   store.revision.subscribe(told);
-  await null;
+  await Promise.resolve();
   expect(told).toHaveBeenCalledTimes(1);
   const before = store.rows('main');
   expect(before[0]!.preview).toMatchObject({ sender: 'Ann', text: 'hi' });
 
   user(8, 'Nobody here');
   apply(make('updateUserStatus', { user_id: 7 }));
-  await null;
+  await Promise.resolve();
   expect([told.mock.calls.length, store.rows('main') === before]).toEqual([1, true]);
 
   apply(make('updateChatReadInbox', { chat_id: 2, unread_count: 5 }));
   user(7, 'Anna');
-  await null;
+  await Promise.resolve();
   const after = store.rows('main');
   expect(after.map((row, at) => row === before[at])).toEqual([false, true, false, true]);
   expect([told.mock.calls.length, after[0]!.preview!.sender, after[2]!.unread]).toEqual([2, 'Anna', 5]);

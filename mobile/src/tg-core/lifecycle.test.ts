@@ -14,7 +14,7 @@ function telegram() {
   const failing = { on: false };
   const run = (line: string) => async () => {
     log.push(line);
-    await null;
+    await Promise.resolve();
     if (failing.on) throw new Error('no client');
   };
   const state = createStore({ phase: 'signed_out' });
