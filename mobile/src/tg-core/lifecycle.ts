@@ -11,7 +11,7 @@ export const RECOVERY_STABLE_MS = 300_000;
 const LATE_WORD_MS = 1000;
 
 export interface TelegramLifecycleOptions {
-  session: { state: Store<{ phase: string }>; user(): { id: number } | null };
+  session: { state: Pick<Store<{ phase: string }>, 'get' | 'subscribe'>; user(): { id: number } | null };
   accounts: TgAccounts;
   hub: TdHub;
   /** Whether the window is shown. */
