@@ -3,9 +3,7 @@ import { accountWorld } from './demo';
 
 test('the demo account ends now and nobody speaks without being there', () => {
   const now = 1_800_000_000;
-  const t = performance.now();
   const world = accountWorld('marcus', now);
-  console.log(performance.now() - t, world.chats.size);
   for (const { record, messages } of world.chats.values()) {
     expect(
       messages.map(({ date }) => date),
