@@ -6,12 +6,12 @@ import type { MessagePortMain, UtilityProcess } from 'electron';
 import type { TelegramConfig } from '../bridge';
 import type { EventChannel } from '../channels';
 import { isRecord } from '../lib';
+import { PICKED_TTL_MS } from './path-guard';
 import type { HostMessage } from './wire';
 
 export const SERVICE_NAME = 'Tessarine TDLib';
 /** From "quit" to the kill. */
 export const QUIT_GRACE_MS = 3000;
-export const PICKED_TTL_MS = 10 * 60 * 1000;
 export const PORT_CHANNEL = 'telegram:port' satisfies EventChannel;
 export const LOST_CHANNEL = 'telegram:lost' satisfies EventChannel;
 

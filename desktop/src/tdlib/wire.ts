@@ -39,9 +39,11 @@ export function batchFromWorker(items: readonly string[]): string[][] {
   return batches;
 }
 
-/** The binding names an object's type "_", the library and the page "@type". */
+/** The binding names an object's type "_", the library and the page "@type". Every update passes here, so it is a plain loop. */
 export function toTdlibShape(value: unknown): unknown {
+  if (typeof value !== 'object' || value === null) return value;
   if (Array.isArray(value)) return value.map(toTdlibShape);
-  if (!isJsonRecord(value)) return value;
-  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name === '_' ? '@type' : name, toTdlibShape(member)]));
+  const shaped: JsonRecord = {};
+  for (const name in value) shaped[name === '_' ? '@type' : name] = toTdlibShape((value as JsonRecord)[name]);
+  return shaped;
 }

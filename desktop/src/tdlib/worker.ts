@@ -1,6 +1,6 @@
 // The worker process: runs one client of the Telegram library for each that the page asks for, and trusts nothing it is sent.
 import type { TdBareClient, TdBinding } from './binding';
-import { isAllowedExecute, refusal } from './guard';
+import { isAllowedExecute, refusal, tooDeep } from './guard';
 import { createPathGuard } from './path-guard';
 import { batchFromWorker, isJsonRecord, MAX_BATCH, parseFromPage, toTdlibShape } from './wire';
 import type { FromWorker, JsonRecord } from './wire';
@@ -96,7 +96,7 @@ export function createWorker(deps: WorkerDeps) {
   }
 
   function put(object: unknown, tags: JsonRecord): void {
-    queue.push(JSON.stringify({ ...(toTdlibShape(object) as JsonRecord), ...tags }));
+    queue.push(JSON.stringify(Object.assign(toTdlibShape(object) as JsonRecord, tags)));
     if (queue.length >= MAX_BATCH) flush();
     else if (!flushDue) {
       flushDue = true;
@@ -110,11 +110,16 @@ export function createWorker(deps: WorkerDeps) {
   function create(n: number): void {
     if (clients.size >= MAX_CLIENTS) {
       say('too many clients');
-      post({ t: 'created', n, error: 'Too many clients' });
-      return;
+      return post({ t: 'created', n, error: 'Too many clients' });
+    }
+    let client: TdBareClient;
+    try {
+      client = binding.createBareClient();
+    } catch {
+      // The library doesn't load on this machine.
+      return post({ t: 'created', n, error: 'No client' });
     }
     const id = ++lastId;
-    const client = binding.createBareClient();
     const record: ClientRecord = { client, live: true };
     clients.set(id, record);
     open.add(client);
@@ -142,7 +147,8 @@ export function createWorker(deps: WorkerDeps) {
 
   function send(id: number, json: string): void {
     const record = parseRecord(json);
-    if (!record) return say('bad message');
+    // What it wants back must fit into an answer.
+    if (!record || tooDeep(record['@extra'])) return say('bad message');
     const { '@extra': extra, '@client_id': _, ...request } = record;
     const tags: JsonRecord = Object.hasOwn(record, '@extra') ? { '@extra': extra, '@client_id': id } : { '@client_id': id };
     const answer = (object: unknown) => put(object, tags);
