@@ -6,13 +6,13 @@ const shell = (name, external, source = name) => ({
   input: { [name]: at(`desktop/src/${source}.ts`) },
   platform: 'node',
   external,
-  output: { dir: at('desktop/dist'), format: 'cjs', entryFileNames: '[name].cjs', sourcemap: true },
+  output: { dir: at('desktop/shell'), format: 'cjs', entryFileNames: '[name].cjs', sourcemap: true },
 });
 
 // The pill's page has no module loader: its script is a plain one.
 const pillPage = {
   input: { 'pill-page': at('desktop/src/pill-page.ts') },
-  output: { dir: at('desktop/dist'), format: 'iife', entryFileNames: '[name].js' },
+  output: { dir: at('desktop/shell'), format: 'iife', entryFileNames: '[name].js' },
 };
 
 // A sandboxed bridge script can load nothing but `electron`: each becomes one file.
