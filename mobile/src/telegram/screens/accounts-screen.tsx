@@ -72,7 +72,8 @@ interface AccountCardProps {
 function AccountCard({ view: { key, name, phone, step }, accounts, onRemove }: AccountCardProps) {
   const { text, muted, line, hover, accent } = useTheme();
   const navigation = useNavigation();
-  const active = useStore(accounts.active, (shown) => shown === key);
+  const several = useAccountViews().length > 1;
+  const active = useStore(accounts.active, (shown) => shown === key) && several;
   const ready = step === 'ready';
   const title = name || t('tg_accounts_unfinished');
   const open = () => (ready ? accounts.switchTo(key) : navigation.navigate('TgSignIn', { account: key }));
