@@ -30,7 +30,8 @@ async function startWith(worker: string): Promise<App> {
 const reading = (app: App): Promise<{ took: number; longest: number }> =>
   app.page.evaluate(async () => {
     const port = await new Promise<MessagePort>((done) => {
-      addEventListener('message', ({ ports }) => ports[0] && done(ports[0]), { once: true });
+      // Other messages of the shell bring no port.
+      addEventListener('message', ({ ports }) => ports[0] && done(ports[0]));
       tessarine.telegram.requestPort();
     });
     let longest = 0;
