@@ -33,6 +33,7 @@ import type { Browser, Page } from 'playwright-core';
 import { certificate } from '../standins/runtime/certificate';
 import type { ActKind, Acts, Bounds, Desk, Order, Report, WindowView } from '../standins/runtime/desk';
 import { SETTINGS } from '../standins/runtime/settings';
+import { freeze } from './freeze';
 import { PATIENCE_MS, Queue } from './queue';
 import type { Certificate, Settings } from '../standins/runtime/settings';
 
@@ -54,6 +55,8 @@ export interface AppOptions {
   touchId?: boolean;
   /** A WAV file that the microphone hears, again and again. */
   microphone?: string;
+  /** Any browser shows the windows, at an address in the output; whoever looks there answers the system's questions. */
+  view?: boolean;
   /** The size of the page as the test wants it from the start. */
   size?: { width: number; height: number };
   colorScheme?: 'light' | 'dark';
@@ -160,6 +163,7 @@ export class App {
       touchId,
       microphone: this.options.microphone && path.resolve(this.options.microphone),
       hold: !windowless,
+      view: this.options.view,
       certificate: this.certificate,
     } as Settings;
     const { VITEST: _vitest, NODE_OPTIONS: _options, ...rest } = process.env;
@@ -357,6 +361,11 @@ export class App {
   setMediaAccess(media: Record<string, string>): Promise<void> {
     this.order({ type: 'grant', media });
     return this.caughtUp();
+  }
+
+  /** Cuts the app off as a closed laptop does. Ask nothing of its page until it is thawed. */
+  freeze(): { thaw(): void } {
+    return freeze(this.processes);
   }
 
   /** Waits for the app to end by itself; yields its exit code. */
