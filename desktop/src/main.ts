@@ -11,6 +11,7 @@ import { applicationMenu } from './menus';
 import { lockDown, openOutside } from './navigation';
 import { attach, show as showNotice } from './notify';
 import { attachPill } from './pill';
+import { postsSent } from './posts';
 import { fileRoots, settleProfile } from './profile';
 import { createQuitPasses } from './quit';
 import { registerSchemes } from './renderer-protocol';
@@ -89,7 +90,14 @@ async function start(): Promise<void> {
 
 function listen(): void {
   const leaveNothing = () => closeCache(fileRoots()).finally(clearCopied);
-  const quitPass = createQuitPasses({ isInstallingUpdate, clearOpened: leaveNothing, running, stopWorker, quit: () => app.quit() });
+  const quitPass = createQuitPasses({
+    isInstallingUpdate,
+    postsSent,
+    clearOpened: leaveNothing,
+    running,
+    stopWorker,
+    quit: () => app.quit(),
+  });
   app.on('second-instance', (_, args) => {
     showWindow();
     openLink(linkIn(args));

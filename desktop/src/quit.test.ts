@@ -17,6 +17,7 @@ function runtime({ worker = false, installing = false, failing = false } = {}) {
   };
   const pass = createQuitPasses({
     isInstallingUpdate: () => installing,
+    postsSent: () => step('send'),
     clearOpened: () => step('empty'),
     running: () => worker,
     stopWorker: async () => {
@@ -31,15 +32,16 @@ function runtime({ worker = false, installing = false, failing = false } = {}) {
   return { log, quit, finish, stopped: () => (worker = false) };
 }
 
-test('the decrypted files go first, then the worker, then what came meanwhile, then the app', async () => {
+test('what was written goes first, then the decrypted files, then the worker, then what came meanwhile, then the app', async () => {
   for (const failing of [false, true]) {
     const app = runtime({ worker: true, failing });
     app.quit();
     await app.finish();
+    await app.finish();
     app.stopped();
     await app.finish();
     await app.finish();
-    expect(app.log).toEqual(['empty', 'held', 'stop', 'held', 'empty', 'ended']);
+    expect(app.log).toEqual(['send', 'held', 'empty', 'stop', 'held', 'empty', 'ended']);
   }
 });
 
@@ -47,9 +49,10 @@ test('asking twice does not skip the wipe', async () => {
   const app = runtime();
   app.quit();
   app.quit();
-  expect(app.log).toEqual(['empty', 'held', 'held']);
+  expect(app.log).toEqual(['send', 'held', 'held']);
   await app.finish();
-  expect(app.log.slice(3)).toEqual(['ended']);
+  await app.finish();
+  expect(app.log.slice(3)).toEqual(['empty', 'ended']);
 });
 
 test('an installer is never kept waiting', () => {

@@ -1,5 +1,7 @@
 interface QuitSteps {
   isInstallingUpdate(): boolean;
+  /** What the user has just written is out. */
+  postsSent(): Promise<void>;
   clearOpened(): Promise<void>;
   /** Whether a TDLib worker runs. */
   running(): boolean;
@@ -9,15 +11,16 @@ interface QuitSteps {
 }
 
 /**
- * Holds a quit back until the decrypted files are gone and TDLib has closed its databases.
+ * Holds a quit back until what was written is out, the decrypted files are gone and TDLib has closed its databases.
  * Each step ends in a new request, which the next step judges.
  */
-export function createQuitPasses({ isInstallingUpdate, clearOpened, running, stopWorker, quit }: QuitSteps) {
+export function createQuitPasses({ isInstallingUpdate, postsSent, clearOpened, running, stopWorker, quit }: QuitSteps) {
   let opened: 'full' | 'emptying' | 'empty' = 'full';
   let stopping = false;
   async function emptyOpened() {
     opened = 'emptying';
     // A failure must not keep the app open for ever.
+    await postsSent().catch(() => {});
     await clearOpened().catch(() => {});
     opened = 'empty';
     quit();
