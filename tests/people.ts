@@ -1,6 +1,7 @@
 import sodium from 'libsodium-wrappers-sumo';
 import { ChatService } from '../mobile/src/chats/chat-service';
 import { Conversation } from '../mobile/src/chats/conversation';
+import { Outbox } from '../mobile/src/chats/outbox/outbox';
 import { ThreadConversation } from '../mobile/src/chats/thread-conversation';
 import { ApiClient } from '../mobile/src/core/api-client';
 import type { Store } from '../mobile/src/core/store';
@@ -14,6 +15,7 @@ import { addUser, emptyState } from '../standins/site/state';
 export class Person {
   readonly api: ApiClient;
   readonly chats: ChatService;
+  readonly outbox: Outbox;
   unlocked = true;
 
   constructor(
@@ -29,7 +31,9 @@ export class Person {
     });
     this.api.setCsrf(raw.csrf);
     const { publicKey, privateKey } = keys;
-    this.chats = new ChatService(this.api, () => (this.unlocked ? { userId: id, publicKey, secretKey: privateKey.slice() } : null));
+    const unlockedKey = () => (this.unlocked ? { userId: id, publicKey, secretKey: privateKey.slice() } : null);
+    this.chats = new ChatService(this.api, unlockedKey);
+    this.outbox = new Outbox({ api: this.api, chats: this.chats, me: id, files: null, unlockedKey });
   }
 
   conversation = (id: string, topic: string | null = null) => new Conversation(this.api, this.chats, id, this.id, null, topic);
