@@ -56,7 +56,7 @@ async function openApp(program, port) {
     return spawn(program, [...switches(SITE), '.', ...args], { stdio: 'inherit', env });
   }
   const settings = JSON.stringify({ person: true, sites: { [`${SITE}:443`]: port } });
-  return spawn(process.execPath, ['-r', './standins/dist/runtime.cjs', 'desktop/dist/main.cjs', ...args], {
+  return spawn(process.execPath, ['-r', './standins/dist/runtime.cjs', 'desktop/shell/main.cjs', ...args], {
     stdio: 'inherit',
     env: { ...process.env, TESSARINE_STANDIN: settings },
   });

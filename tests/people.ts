@@ -1,8 +1,8 @@
 import sodium from 'libsodium-wrappers-sumo';
-import { ChatService } from '../mobile/src/chats/chat-service';
-import { Conversation } from '../mobile/src/chats/conversation';
+import { ChatService } from '../mobile/src/chats/list/chat-service';
+import { Conversation } from '../mobile/src/chats/conversation/conversation';
 import { Outbox } from '../mobile/src/chats/outbox/outbox';
-import { ThreadConversation } from '../mobile/src/chats/thread-conversation';
+import { ThreadConversation } from '../mobile/src/chats/conversation/thread-conversation';
 import { ApiClient } from '../mobile/src/core/api-client';
 import type { Store } from '../mobile/src/core/store';
 import { newChatKey, sealForAll, sodiumReady, type UnlockedKey } from '../mobile/src/crypto';

@@ -59,6 +59,7 @@ export interface PickedFile {
 export type StoreScope = 'secret' | 'plain';
 
 export interface StoreRead {
+  /** Null when there is none. A value that can't be read fails the call. */
   value: string | null;
   /** True only when the Touch ID prompt was not passed. */
   refused: boolean;

@@ -13,7 +13,7 @@ import { attach, show as showNotice } from './notify';
 import { attachPill } from './pill';
 import { postsSent } from './posts';
 import { fileRoots, settleProfile } from './profile';
-import { createQuitPasses } from './quit';
+import { createQuit } from './quit';
 import { registerSchemes } from './renderer-protocol';
 import { load, save } from './settings';
 import { running, stopWorker } from './tdlib/host';
@@ -65,6 +65,14 @@ function wipeAtOnce(): void {
   }
 }
 
+const quit = createQuit({
+  // What waits for the page or the network goes first: the later steps take its files away.
+  steps: [postsSent, stopWorker, () => closeCache(fileRoots()), clearCopied],
+  isInstallingUpdate,
+  running,
+  quit: () => app.quit(),
+});
+
 async function start(): Promise<void> {
   migrate(app.getPath('userData'));
   setLocale(app.getLocale());
@@ -89,15 +97,6 @@ async function start(): Promise<void> {
 }
 
 function listen(): void {
-  const leaveNothing = () => closeCache(fileRoots()).finally(clearCopied);
-  const quitPass = createQuitPasses({
-    isInstallingUpdate,
-    postsSent,
-    clearOpened: leaveNothing,
-    running,
-    stopWorker,
-    quit: () => app.quit(),
-  });
   app.on('second-instance', (_, args) => {
     showWindow();
     openLink(linkIn(args));
@@ -110,7 +109,7 @@ function listen(): void {
   app.on('activate', showWindow);
   app.on('before-quit', (event) => {
     quitting = true;
-    quitPass(event);
+    quit.pass(event);
   });
   // The app lives on in the tray.
   app.on('window-all-closed', () => {});

@@ -1,6 +1,6 @@
 import { ApiFailure } from '../../core/api-failure';
-import type { ChatService } from '../chat-service';
-import type { FileService } from '../conversation';
+import type { ChatService } from '../list/chat-service';
+import type { FileService } from '../conversation/conversation';
 import type { FilesApi } from '../site-api';
 import type { Edits } from './edits';
 import type { Entry, WrittenFile } from './entry';

@@ -1,5 +1,5 @@
 import { createStore, type Store } from '../../core/store';
-import type { MessageRow } from '../records';
+import type { MessageRow } from '../messages/records';
 import { type ComposeContext, type Entry, type Spot, spotKey, type WritingPlace, type WrittenText } from './entry';
 import type { Outbox, Posting } from './outbox';
 

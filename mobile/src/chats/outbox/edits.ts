@@ -1,6 +1,6 @@
 import { ApiFailure } from '../../core/api-failure';
 import type { TextPayload } from '../../crypto';
-import type { MessageRow } from '../records';
+import type { MessageRow } from '../messages/records';
 import type { WrittenText } from './entry';
 import { editedPayload } from './requests';
 

@@ -1,7 +1,7 @@
 import type { MessagePayload } from '../../crypto';
-import type { AttachmentOptions, OutgoingFile } from '../attachments';
-import type { LinkPreview, Place } from '../payload';
-import type { MessageRow } from '../records';
+import type { AttachmentOptions, OutgoingFile } from '../sending/attachments';
+import type { LinkPreview, Place } from '../messages/payload';
+import type { MessageRow } from '../messages/records';
 
 /** A chat, one of its topics, or a thread. */
 export interface Spot {

@@ -1,4 +1,4 @@
-import type { MessagePage, SealedMessage } from '../records';
+import type { MessagePage, SealedMessage } from '../messages/records';
 import type { SiteApi } from '../site-api';
 import type { Spot } from './entry';
 import { chatPath } from './requests';

@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { becomes, type Organisation, type Person, startOrganisation } from '../../../../tests/people';
-import type { Conversation } from '../conversation';
-import type { MessageRow } from '../records';
+import type { Conversation } from '../conversation/conversation';
+import type { MessageRow } from '../messages/records';
 import type { ComposeContext, Content } from './entry';
 
 let org: Organisation<'anna' | 'boris'>;

@@ -1,7 +1,7 @@
 import { ApiFailure } from '../../core/api-failure';
 import { createStore, type Store } from '../../core/store';
 import { t } from '../../i18n';
-import type { ChatService } from '../chat-service';
+import type { ChatService } from '../list/chat-service';
 import { Delivery, type DeliveryDesk, type Sent } from './delivery';
 import { Draft } from './draft';
 import { Edits } from './edits';

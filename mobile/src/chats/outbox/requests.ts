@@ -1,11 +1,11 @@
 import { ApiFailure } from '../../core/api-failure';
 import { type EncryptedPayload, encryptPayload, type MessagePayload, type TextPayload } from '../../crypto';
-import type { ChatService } from '../chat-service';
-import { firstLink, validPreview } from '../links';
-import { mentionedIn } from '../mentions';
-import { fitEdit, forwardRequest, messageBody, textPayload } from '../payload';
-import type { ConversationDetail } from '../records';
-import { threadCopy } from '../topic-rules';
+import type { ChatService } from '../list/chat-service';
+import { firstLink, validPreview } from '../messages/links';
+import { mentionedIn } from '../messages/mentions';
+import { fitEdit, forwardRequest, messageBody, textPayload } from '../messages/payload';
+import type { ConversationDetail } from '../messages/records';
+import { threadCopy } from '../topics/topic-rules';
 import type { Content, Entry, WrittenFile, WrittenText } from './entry';
 
 /** Ready to go: what leaves this computer, and no word more. */

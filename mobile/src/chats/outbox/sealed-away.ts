@@ -1,5 +1,5 @@
 import { MAX_FILE_BYTES } from '../../core/limits';
-import type { FileService } from '../conversation';
+import type { FileService } from '../conversation/conversation';
 import type { DraftState } from './draft';
 import { type Content, type Entry, isRecording, type Spot } from './entry';
 import { type LendKey, OwnSeal } from './own-seal';

@@ -1,10 +1,10 @@
 import { ApiFailure } from '../../core/api-failure';
 import { MAX_FILE_BYTES } from '../../core/limits';
 import { encryptFile, FILE_SECRET_CONTENT_TYPE, fileFrame, isImageType, releaseStream, wipe } from '../../crypto';
-import type { OutgoingFile } from '../attachments';
-import type { ChatService } from '../chat-service';
-import type { FileService } from '../conversation';
-import { attachmentPayload, fileMeta, type Thumbnail } from '../payload';
+import type { OutgoingFile } from '../sending/attachments';
+import type { ChatService } from '../list/chat-service';
+import type { FileService } from '../conversation/conversation';
+import { attachmentPayload, fileMeta, type Thumbnail } from '../messages/payload';
 import type { FilesApi } from '../site-api';
 import type { Entry, WrittenFile } from './entry';
 import { chatPath, isStale, seal } from './requests';
