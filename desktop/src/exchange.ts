@@ -10,7 +10,7 @@ export interface Outgoing {
   headers: [name: string, value: string][];
   body?: Buffer | undefined;
   /** Sends the body in pieces of this size, each once the one before is on its way, and tells how far it got. */
-  pieces?: { size: number; onProgress?: ((fraction: number) => void) | undefined };
+  pieces?: { size: number; onProgress?: ((fraction: number) => void) | undefined } | undefined;
   maxAnswer: number;
 }
 

@@ -225,12 +225,12 @@ export class Outbox {
   #run(line: string): void {
     if (this.#running.has(line)) return;
     const work = async () => {
+      await null;
       for (let entry = this.#next(line); entry; entry = this.#next(line)) await this.#deliver(entry.key);
+      // At once: whatever is written from here on needs a new run.
+      this.#running.delete(line);
     };
-    this.#running.set(
-      line,
-      work().finally(() => this.#running.delete(line)),
-    );
+    this.#running.set(line, work());
   }
 
   /** The first that waits in the line. Behind a lock only what is sealed can go, and nothing overtakes. */
