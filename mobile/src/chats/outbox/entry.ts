@@ -84,6 +84,8 @@ export interface Entry {
   readonly failure?: unknown;
   /** The message's id, once the site has taken it. */
   readonly id?: string;
+  /** The site keeps it until its time. */
+  readonly scheduled?: boolean;
 }
 
 /** Of a recording there is no other copy. */

@@ -267,7 +267,7 @@ export class Outbox {
   #arrived(key: string, sent: Sent): void {
     if (this.#closed) return;
     this.#keys.set(sent.id, key);
-    this.#change(key, { step: 'sent', id: sent.id });
+    this.#change(key, { step: 'sent', ...sent });
     const entry = this.entry(key)!;
     this.#journeys.get(key)!.resolve(sent);
     // What follows from it needs its words.
