@@ -106,6 +106,9 @@ export interface TitleBarTheme {
   symbol: string;
 }
 
+/** How an answer travels to the bridge script. The runtime writes a handler's failure into the log, and it may name decrypted files. */
+export type Answered = { value: unknown } | { failure: string };
+
 /** Takes the listener out again; calling it twice does no harm. */
 export type Remover = () => void;
 

@@ -55,6 +55,11 @@ export class Account {
     } catch {
       throw new Refusal(401, 'Wrong database encryption key');
     }
+    // What was on its way when the last client ended begins anew.
+    for (const file of account.world?.files.values() ?? []) {
+      delete file.downloaded;
+      if (file.uploaded !== undefined) file.uploaded = 0;
+    }
     held.add(folder);
     return account;
   }

@@ -31,19 +31,19 @@ export function thumbnailOf(world: World, scene: SceneName, seed: number): td.th
   return make('thumbnail', { format: make('thumbnailFormatJpeg'), width: 320, height: 213, file });
 }
 
-/** The loudness of a recording, 100 values of 5 bits each. */
+/** Levels of 5 bits each, the lowest bit first. */
+function packLevels(levels: readonly number[]): string {
+  const bytes = Buffer.alloc(Math.ceil((levels.length * 5) / 8));
+  for (const [at, level] of levels.entries())
+    for (let bit = 0; bit < 5; bit++) if ((level >> bit) & 1) bytes[(at * 5 + bit) >> 3]! |= 1 << ((at * 5 + bit) & 7);
+  return bytes.toString('base64');
+}
+
+/** The loudness of a recording, as people pause and go on. */
 export function waveform(seed: number): string {
   const random = createRandom(seed);
-  const bits = Array.from({ length: 100 }, (_, at) => {
-    const loud = Math.min(31, Math.round((0.35 + 0.65 * Math.abs(Math.sin(at / (4 + (seed % 5))))) * (8 + random.next() * 23)));
-    return loud.toString(2).padStart(5, '0');
-  }).join('');
-  return Buffer.from(
-    bits
-      .padEnd(504, '0')
-      .match(/.{8}/g)!
-      .map((byte) => Number.parseInt(byte, 2)),
-  ).toString('base64');
+  const loudness = (at: number) => (0.3 + 0.7 * Math.abs(Math.sin(at / (4 + (seed % 5))))) * (8 + random.next() * 23);
+  return packLevels(Array.from({ length: 100 }, (_, at) => Math.min(31, Math.round(loudness(at)))));
 }
 
 export const textContent = (words: string, more: Part<'messageText'> = {}): td.messageText =>
@@ -110,6 +110,17 @@ export function animationOf(world: World, name = 'tea'): td.animation {
     animation: fileFrom(world, 'animations', `${name}_${numberIn(world)}.mp4`, { kind: 'made', name: `${name}.mp4` }),
   });
 }
+
+export const audioOf = (world: World): td.audio =>
+  make('audio', {
+    duration: 32,
+    title: 'Nine Stiles Home',
+    performer: 'The Patient Kettles',
+    file_name: 'Nine Stiles Home.ogg',
+    mime_type: 'audio/ogg',
+    album_cover_minithumbnail: mini({ kind: 'emblem', scene: 'harbour', seed: 6, width: 36 }),
+    audio: fileFrom(world, 'music', `nine_stiles_home_${numberIn(world)}.ogg`, { kind: 'made', name: 'tune.ogg' }),
+  });
 
 const MIME: Readonly<Record<string, string>> = { csv: 'text/csv', pdf: 'application/pdf', txt: 'text/plain', gpx: 'application/gpx+xml' };
 

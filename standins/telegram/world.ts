@@ -47,6 +47,18 @@ export interface StoredFile {
   place: string;
   source: Source;
   path?: string | undefined;
+  /** How much of it has come or gone, while it is on its way. */
+  downloaded?: number | undefined;
+  uploaded?: number | undefined;
+}
+
+/** An entry of the downloads screen. */
+export interface Download {
+  file: number;
+  chat: number;
+  message: number;
+  added: number;
+  paused: boolean;
 }
 
 export interface StickerSet {
@@ -65,6 +77,7 @@ export interface World {
   secretChats: Map<number, td.secretChat>;
   chats: Map<number, Chat>;
   files: Map<number, StoredFile>;
+  downloads: Download[];
   folders: Folder[];
   scopes: Record<Scope, td.scopeNotificationSettings>;
   stickerSets: StickerSet[];
@@ -92,6 +105,7 @@ export const emptyWorld = (me: td.user): World => ({
   secretChats: new Map(),
   chats: new Map(),
   files: new Map(),
+  downloads: [],
   folders: [],
   scopes: { private: scope(), group: scope(), channel: scope() },
   stickerSets: [],
@@ -123,29 +137,31 @@ export function addFile(world: World, file: Omit<StoredFile, 'id'>): td.file {
   return fileStub(id);
 }
 
-export function fileRecord(world: World, id: number, changes: { local?: Part<'localFile'>; remote?: Part<'remoteFile'> } = {}): td.file {
+export function fileRecord(world: World, id: number): td.file {
   const file = world.files.get(id);
   if (!file) throw new Error(`There is no file ${id}`);
-  const done = file.path !== undefined;
+  const { size, path, downloaded, uploaded } = file;
+  const isHere = path !== undefined;
+  const here = isHere ? size : (downloaded ?? 0);
   return make('file', {
     id,
-    size: file.size,
-    expected_size: file.size,
+    size,
+    expected_size: size,
     local: make('localFile', {
-      path: file.path ?? '',
+      path: path ?? '',
       can_be_downloaded: true,
-      can_be_deleted: done,
-      is_downloading_completed: done,
-      downloaded_prefix_size: done ? file.size : 0,
-      downloaded_size: done ? file.size : 0,
-      ...changes.local,
+      can_be_deleted: isHere,
+      is_downloading_active: downloaded !== undefined,
+      is_downloading_completed: isHere,
+      downloaded_prefix_size: here,
+      downloaded_size: here,
     }),
     remote: make('remoteFile', {
       id: `file-${id}`,
       unique_id: `unique-${id}`,
-      is_uploading_completed: true,
-      uploaded_size: file.size,
-      ...changes.remote,
+      is_uploading_active: uploaded !== undefined,
+      is_uploading_completed: uploaded === undefined,
+      uploaded_size: uploaded ?? size,
     }),
   });
 }
@@ -158,7 +174,13 @@ export function insertMessage(chat: Chat, message: Message): void {
   chat.messages.splice(at, 0, message);
 }
 
-export const nextMessageId = (chat: Chat): number => (Math.floor((chat.messages.at(-1)?.id ?? 0) / SERVER) + 1) * SERVER;
+/** The first message of a chat: room for older ones is left before it. */
+export const FIRST = 300_000;
+
+export const nextMessageId = (chat: Chat): number => {
+  const last = chat.messages.at(-1)?.id;
+  return (last === undefined ? FIRST : Math.floor(last / SERVER) + 1) * SERVER;
+};
 
 /** The place of the newest message that is not after the given one, or -1. */
 export function placeOf(messages: readonly Message[], id: number): number {

@@ -1,8 +1,9 @@
 import { addStickerSets } from '../stickers';
 import { type World, emptyWorld } from '../world';
 import { make } from '../records';
-import { addBasicGroup, addPrivate, addSupergroup, muted, username } from './chats';
+import { addBasicGroup, addPrivate, addSupergroup, muted, readUpTo, username } from './chats';
 import { FRIENDS, MARCUS, addPerson } from './people';
+import { tellEverything } from './everything';
 import { tell } from './script';
 import * as talk from './talk';
 
@@ -48,6 +49,14 @@ function marcusWorld(now: number): World {
     { notification_settings: muted },
   );
   tell(world, { chat: walkers, now }, talk.WALKERS);
+  const everything = addSupergroup(
+    world,
+    { id: 1_410_005, is_channel: true, member_count: 1, status: make('chatMemberStatusCreator', { is_member: true }) },
+    'One of everything',
+    { kind: 'emblem', scene: 'paint', seed: 3, width: 160 },
+  );
+  tellEverything(world, everything, now);
+  readUpTo(everything);
   const old = addBasicGroup(world, { id: 410_003, member_count: 2 }, 'Old flat hunt');
   tell(world, { chat: old, now }, talk.FLAT_HUNT);
   old.home = 'archive';

@@ -168,7 +168,7 @@ export function tell(world: World, { chat, now, asChat = false }: Told, script: 
       }),
     };
     const info: Part<'messageInteractionInfo'> = {
-      ...(asChat && { view_count: 120 + (id / 2 ** 20) * 37, forward_count: (id / 2 ** 20) % 9 }),
+      ...(asChat && { view_count: 1200 + (id % 977) * 3, forward_count: id % 9 }),
       ...(reactions.length > 0 && {
         reactions: reactionsOf(
           reactions.map(([emoji, people]) => [emoji, people.map(idOf)]),

@@ -5,6 +5,7 @@ import type { Client } from '../client';
 import { type AccountName, accountWorld } from '../demo';
 import { make, ok } from '../records';
 import { Refusal } from '../refusal';
+import { resumeSending } from '../sending';
 import type { Handlers } from './handler';
 
 const CODE = '11111';
@@ -66,6 +67,7 @@ function welcome(client: Client): void {
     client.emit('updateScopeNotificationSettings', { scope: make(scope), notification_settings: settings });
   tellUnread(client);
   client.emit('updateConnectionState', { state: make('connectionStateReady') });
+  resumeSending(client);
 }
 
 function signIn(client: Client): void {
