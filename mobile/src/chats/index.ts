@@ -35,4 +35,3 @@ export * from './stores';
 export * from './conversation/thread-conversation';
 export * from './topics/topic-rules';
 export * from './topics/topics';
-export * from './sending/unsent';

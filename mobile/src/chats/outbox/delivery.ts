@@ -3,7 +3,7 @@ import type { ChatService } from '../list/chat-service';
 import type { FileService } from '../conversation/conversation';
 import type { FilesApi } from '../site-api';
 import type { Edits } from './edits';
-import type { Entry, WrittenFile } from './entry';
+import type { Entry, Scheduled, WrittenFile } from './entry';
 import { findSent } from './lost-answers';
 import { chatPath, isStale, payloadOf, requestOf, seal, type SealedRequest } from './requests';
 import { uploadFile } from './upload';
@@ -43,7 +43,7 @@ export class Delivery {
   readonly #hooks: DeliveryHooks;
   #sealing: Promise<SealedRequest> | null = null;
   /** What stands in the site's list of scheduled messages has to leave it first. */
-  #scheduled: { id: string; nonce: string | null } | null;
+  #scheduled: Scheduled | null;
   readonly edits: string | null;
   readonly #later: boolean;
 
@@ -57,7 +57,7 @@ export class Delivery {
     this.unclear = earlier !== undefined;
     this.edits = content?.kind === 'text' && content.context?.kind === 'edit' ? content.context.message.id : null;
     this.#later = content?.kind === 'text' && content.sendAt !== undefined;
-    this.#scheduled = (content?.kind === 'payload' && content.scheduled) || null;
+    this.#scheduled = ((content?.kind === 'payload' || content?.kind === 'text') && content.scheduled) || null;
   }
 
   /** Whether it needs neither its words nor a key any more. */
@@ -141,7 +141,7 @@ export class Delivery {
   }
 
   /** Takes it off the list of scheduled messages. Yields the message when its time came first. */
-  async #withdraw({ id, nonce }: { id: string; nonce: string | null }): Promise<Sent | null> {
+  async #withdraw({ id, nonce }: Scheduled): Promise<Sent | null> {
     const { api } = this.#desk;
     const { at } = this.#hooks.entry();
     try {

@@ -27,6 +27,10 @@ const written = (text: string, context: ComposeContext | null = null): DraftStat
   aside: null,
 });
 
+/** The words that the field can take back. */
+const textOf = ({ content }: Entry): string | null =>
+  content?.kind === 'text' ? content.text : content?.kind === 'payload' && content.payload.t === 'text' ? content.payload.text : null;
+
 /** What is being written into one chat, topic or thread. It outlives the screen that shows it. */
 export class Draft {
   readonly state: Store<DraftState> = createStore(written(''));
@@ -45,7 +49,7 @@ export class Draft {
   /** Takes back the texts that fail while its screen is open; the result ends that. */
   open(): () => void {
     const stop = this.#outbox.onEvent(({ what, entry }) => {
-      if (what === 'failed' && entry.content?.kind === 'text' && spotKey(entry.at) === spotKey(this.at)) this.#failed.add(entry.key);
+      if (what === 'failed' && textOf(entry) !== null && spotKey(entry.at) === spotKey(this.at)) this.#failed.add(entry.key);
       this.#refill();
     });
     return () => {
@@ -166,10 +170,11 @@ export class Draft {
     else this.#takeBack(entry);
   }
 
-  #takeBack({ key, content }: Entry): void {
-    if (content?.kind !== 'text') return;
+  #takeBack(entry: Entry): void {
+    const { key, content } = entry;
+    const [context, also] = content?.kind === 'text' ? [content.context, content.also] : [null, false];
     this.#failed.delete(key);
     this.#outbox.giveBack(key);
-    this.state.set({ ...written(content.text, content.context), also: content.also, returned: key });
+    this.state.set({ ...written(textOf(entry) ?? '', context), also, returned: key });
   }
 }

@@ -1,8 +1,9 @@
 import { ApiFailure } from '../../core/api-failure';
 import type { TextPayload } from '../../crypto';
+import { firstLink, validPreview } from '../messages/links';
+import { editedPayload } from '../messages/payload';
 import type { MessageRow } from '../messages/records';
 import type { WrittenText } from './entry';
-import { editedPayload } from './requests';
 
 interface Version {
   /** The row that it was made of. */
@@ -20,7 +21,10 @@ export class Edits {
     const known = before?.from === row.nonce ? before : null;
     const old = known?.payload ?? row.payload;
     if (old?.t !== 'text') throw new ApiFailure(422, 'invalid_request');
-    const payload = editedPayload(content, old, known?.at ?? row.edited_at ?? row.created_at);
+    const text = content.text.trim();
+    const link = firstLink(text);
+    const preview = [content.preview, validPreview(old.preview)].find((candidate) => candidate?.url === link) ?? null;
+    const payload = editedPayload(old, known?.at ?? row.edited_at ?? row.created_at, text, preview);
     this.#versions.set(row.id, { from: row.nonce, payload, at: Math.floor(Date.now() / 1000) });
     return payload;
   }

@@ -23,6 +23,12 @@ export const spotKey = ({ id, topic, rootId }: Spot): string => [id, topic, root
 /** What is written about: an answer to a message, or an own message's new text. */
 export type ComposeContext = { kind: 'reply'; message: MessageRow; quote: string | null } | { kind: 'edit'; message: MessageRow };
 
+/** What waits on the site for its time and is to go at once leaves that list first: it must not go out twice. */
+export interface Scheduled {
+  id: string;
+  nonce: string | null;
+}
+
 /** As the composer holds it, so that it can return there. */
 export interface WrittenText {
   kind: 'text';
@@ -34,6 +40,7 @@ export interface WrittenText {
   silent?: boolean;
   /** Seconds since 1970: the site sends it then. */
   sendAt?: number;
+  scheduled?: Scheduled;
 }
 
 /** Anything else that is one sealed payload, such as a poll. */
@@ -42,8 +49,7 @@ export interface WrittenPayload {
   payload: MessagePayload;
   replyTo?: string | null;
   silent?: boolean;
-  /** It waits on the site for its time, and leaves that list first: it must not go out twice. */
-  scheduled?: { id: string; nonce: string | null };
+  scheduled?: Scheduled;
 }
 
 /** A copy of another chat's message. */
@@ -61,6 +67,8 @@ export interface WrittenFile {
   replyTo: string | null;
   /** The same for files chosen together. */
   batch?: string;
+  /** The caption stands in the composer's field until it has gone. */
+  captionInField?: boolean;
 }
 
 export type Content = WrittenText | WrittenPayload | ForwardedCopy | WrittenFile;

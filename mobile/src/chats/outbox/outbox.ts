@@ -133,10 +133,11 @@ export class Outbox {
     this.#remove(key);
   }
 
-  /** The screen that waited for it has gone: how it ends is told as of any other. */
+  /** Nobody waits for it any more: how it ends is told as of any other. */
   release(key: string): void {
-    if (this.entry(key)?.step === 'failed') this.drop(key);
-    else this.#change(key, { watched: false });
+    this.#change(key, { watched: false });
+    const entry = this.entry(key);
+    if (entry?.step === 'failed') this.#tell({ what: 'failed', entry });
   }
 
   /** The chat itself shows these now. */
@@ -203,7 +204,8 @@ export class Outbox {
       edits: this.#edits,
       leaving: (nonce: string) => void this.#keys.set(nonce, key),
       // Meanwhile the words may have gone as a text, or with an earlier file.
-      caption: ({ options }: WrittenFile) => this.draftOf(at).stillHas(options.caption),
+      caption: ({ options, captionInField }: WrittenFile) =>
+        captionInField ? this.draftOf(at).stillHas(options.caption) : options.caption,
       progress: (file: WrittenFile, fraction: number | null) => this.#show(at, file, fraction),
     };
     const delivery = new Delivery(this.#desk, hooks, this.#newestId(), earlier?.unclear ? earlier : undefined);
@@ -278,7 +280,7 @@ export class Outbox {
     const { content, at, key } = entry;
     if (content?.kind === 'file') {
       this.#discard(content);
-      this.draftOf(at).spend(content.options.caption ?? null, content.replyTo);
+      this.draftOf(at).spend(content.captionInField ? (content.options.caption ?? null) : null, content.replyTo);
     }
     const isShown = this.#tell({ what: 'sent', entry });
     if (!isShown || !isBubble(content)) this.#remove(key);
@@ -342,12 +344,18 @@ export class Outbox {
 
 const isNoKey = (failure: unknown): boolean => failure instanceof ApiFailure && failure.code === 'no_chat_key';
 
-const wordsOf = (content: Content | null) =>
-  JSON.stringify(
-    content?.kind === 'text'
-      ? [content.text.trim(), content.context?.kind, content.context?.message.id, content.also, content.sendAt]
-      : content,
-  );
+/** A text may come back to the field as another kind of content than it was. */
+function wordsOf(content: Content | null): string {
+  if (content?.kind === 'payload' && content.payload.t === 'text') return JSON.stringify([content.payload.text]);
+  if (content?.kind !== 'text') return JSON.stringify(content);
+  const { text, context, also, sendAt } = content;
+  return JSON.stringify([
+    text.trim(),
+    ...(context?.kind === 'edit' ? [context.message.id] : []),
+    ...(also ? ['also'] : []),
+    ...(sendAt === undefined ? [] : [sendAt]),
+  ]);
+}
 
 const sameWords = (one: Entry, other: Entry): boolean =>
   spotKey(one.at) === spotKey(other.at) && wordsOf(one.content) === wordsOf(other.content);

@@ -1,9 +1,9 @@
 import { ApiFailure } from '../../core/api-failure';
 import { type EncryptedPayload, encryptPayload, type MessagePayload, type TextPayload } from '../../crypto';
 import type { ChatService } from '../list/chat-service';
-import { firstLink, validPreview } from '../messages/links';
+import { firstLink } from '../messages/links';
 import { mentionedIn } from '../messages/mentions';
-import { fitEdit, forwardRequest, messageBody, textPayload } from '../messages/payload';
+import { forwardRequest, messageBody, textPayload } from '../messages/payload';
 import type { ConversationDetail } from '../messages/records';
 import { threadCopy } from '../topics/topic-rules';
 import type { Content, Entry, WrittenFile, WrittenText } from './entry';
@@ -30,15 +30,6 @@ export async function seal(
   const key = await chats.chatKey(id, detail.epoch);
   if (!key) throw new ApiFailure(409, 'no_chat_key');
   return { detail, sealed: await encryptPayload(key, id, detail.epoch, payload) };
-}
-
-/** The payload of an own text's new version. `old` is the version that it replaces. */
-export function editedPayload({ text, preview }: WrittenText, old: TextPayload, writtenAt: number): TextPayload {
-  const trimmed = text.trim();
-  const link = firstLink(trimmed);
-  const kept = [preview, validPreview(old.preview)].find((candidate) => candidate?.url === link) ?? null;
-  const fitting = fitEdit(old, writtenAt, trimmed, { quote: old.quote, preview: kept });
-  return textPayload(trimmed, { quote: old.quote, thread: old.thread, ...fitting });
 }
 
 function newText({ text, context, also, preview }: WrittenText, rootId: string | undefined): TextPayload {
