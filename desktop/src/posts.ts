@@ -6,7 +6,7 @@ const MOST_MS = 3000;
 
 let underWay = 0;
 let lastEnd = -Infinity;
-let whenQuiet: (() => void)[] = [];
+const whenQuiet: (() => void)[] = [];
 let quiet: ReturnType<typeof setTimeout> | undefined;
 
 const isQuiet = () => underWay === 0 && performance.now() - lastEnd >= NEXT_MS;

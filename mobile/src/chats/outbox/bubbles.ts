@@ -1,6 +1,7 @@
 import type { MessageFeed } from '../conversation/feed';
 import type { MessageRow } from '../messages/records';
 import { type Entry, isBubble, type Spot, spotKey } from './entry';
+import type { Outbox } from './outbox';
 import { payloadOf } from './requests';
 
 const rows = new WeakMap<Entry, MessageRow>();
@@ -46,8 +47,7 @@ export function withOutgoing(
   feed: MessageFeed,
   entries: readonly Entry[],
   at: Spot,
-  me: number,
-  keyOf: (row: MessageRow) => string | undefined,
+  { me, keyOf }: Pick<Outbox, 'me' | 'keyOf'>,
 ): MessageFeed {
   const here = entries.filter((entry) => UNDER_WAY.includes(entry.step) && spotKey(entry.at) === spotKey(at));
   if (here.length === 0) return feed;

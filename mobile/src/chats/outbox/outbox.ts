@@ -166,7 +166,7 @@ export class Outbox {
       if (!entry.content && entry.step !== 'sending') this.#remove(entry.key);
       else if (entry.step === 'sent') this.#afterwards(entry);
     }
-    for (const { line } of [...this.#journeys.values()]) this.#run(line);
+    for (const { line } of this.#journeys.values()) this.#run(line);
   }
 
   /** Ends when nothing is on its way any more, or after so many milliseconds. */
@@ -227,12 +227,12 @@ export class Outbox {
   #run(line: string): void {
     if (this.#running.has(line)) return;
     const work = async () => {
-      await null;
       for (let entry = this.#next(line); entry; entry = this.#next(line)) await this.#deliver(entry.key);
       // At once: whatever is written from here on needs a new run.
       this.#running.delete(line);
     };
-    this.#running.set(line, work());
+    // Its own place in the list comes first.
+    this.#running.set(line, Promise.resolve().then(work));
   }
 
   /** The first that waits in the line. Behind a lock only what is sealed can go, and nothing overtakes. */

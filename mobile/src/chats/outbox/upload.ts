@@ -45,8 +45,14 @@ export async function uploadFile(
     const { caption, ...rest } = options;
     const thumb = await thumbnailOf(files, file);
     const payload = attachmentPayload({
-      ...{ name, type, image, thumb, size: bytes.length, key: sealedFile.key },
-      ...{ caption: caption?.trim(), ...rest },
+      ...rest,
+      name,
+      type,
+      image,
+      thumb,
+      size: bytes.length,
+      key: sealedFile.key,
+      caption: caption?.trim(),
     });
     // Only the sealed stream is needed from here on, and a slow line takes minutes.
     wipe(bytes);
