@@ -23,6 +23,8 @@ export * from './messages/message-actions';
 export * from './list/mute';
 export * from './conversation/open-conversations';
 export * from './messages/payload';
+export { Attempt, wholeChat } from './outbox/attempt';
+export { outbox } from './outbox/current';
 export * from './people/colleagues';
 export * from './people/people';
 export * from './conversation/poll-votes';

@@ -27,7 +27,7 @@ async function savedChat(): Promise<string> {
   const key = session.unlockedKey();
   if (!key) throw new ApiFailure(409, 'no_key');
   wipe(key.secretKey);
-  return ensureSavedChat(api, chats, { id: key.userId, publicKey: key.publicKey });
+  return ensureSavedChat(api.forThisLogin(), chats, { id: key.userId, publicKey: key.publicKey });
 }
 
 /** Chooses the team chat that gets a copy of a message. */

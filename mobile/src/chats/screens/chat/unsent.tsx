@@ -44,7 +44,7 @@ const waits = ({ step, content, failure, watched }: Entry) =>
 export function Unsent({ place: { outbox, conversation, run } }: { place: OpenPlace }) {
   const { panel, line, danger, text, muted } = useTheme();
   const entries = useStore(outbox.entries, (all) => all);
-  return entries.map((entry) => {
+  const rows = entries.map((entry) => {
     const { key, content, failure, step, at } = entry;
     if (!content || !waits(entry) || spotKey(at) !== spotKey(conversation)) return null;
     const { icon, name, more, discard } = lookOf(content, failure);
@@ -56,8 +56,10 @@ export function Unsent({ place: { outbox, conversation, run } }: { place: OpenPl
         aria-label={name}
         style={{
           flexDirection: 'row',
+          flexWrap: 'wrap',
+          flex: 'none',
           alignItems: 'center',
-          gap: 8,
+          gap: '0 8px',
           marginBottom: 8,
           padding: '2px 6px 2px 14px',
           border: `1px solid ${line}`,
@@ -66,7 +68,7 @@ export function Unsent({ place: { outbox, conversation, run } }: { place: OpenPl
         }}
       >
         <Icon name={icon} size={20} color={danger} />
-        <View style={{ flex: '1 1 60px', minWidth: 0, fontSize: TYPE.preview }}>
+        <View style={{ flex: '1 1 160px', minWidth: 0, padding: '6px 0', fontSize: TYPE.preview }}>
           <Text lines={1} style={{ fontWeight: 600, color: text }}>
             {name}
           </Text>
@@ -76,12 +78,14 @@ export function Unsent({ place: { outbox, conversation, run } }: { place: OpenPl
             </Text>
           )}
         </View>
-        <View style={{ flex: 'none' }}>
+        <View style={{ flex: 'none', flexDirection: 'row', alignItems: 'center', marginInlineStart: 'auto' }}>
           {/* The failure is told by the screen's own line. */}
           <Button kind="link" title={t('retry')} busy={busy} onPress={() => run(async () => void outbox.retry(key))} />
+          {!busy && <IconButton icon="trash" label={discard} onPress={() => outbox.drop(key)} />}
         </View>
-        {!busy && <IconButton icon="trash" label={discard} onPress={() => outbox.drop(key)} />}
       </View>
     );
   });
+  // A long row of them must leave the messages their room.
+  return <View style={{ maxHeight: '30vh', overflowY: 'auto', scrollbarWidth: 'thin' }}>{rows}</View>;
 }
