@@ -103,3 +103,20 @@ export const isRecording = (content: Content | null): content is WrittenFile =>
 /** What the feed shows while it is on its way. */
 export const isBubble = (content: Content | null): content is WrittenText | WrittenPayload =>
   (content?.kind === 'text' && content.context?.kind !== 'edit' && content.sendAt === undefined) || content?.kind === 'payload';
+
+/** A text may come back to the field as another kind of content than it was. */
+function wordsOf(content: Content | null): string {
+  if (content?.kind === 'payload' && content.payload.t === 'text') return JSON.stringify([content.payload.text]);
+  if (content?.kind !== 'text') return JSON.stringify(content);
+  const { text, context, also, sendAt } = content;
+  return JSON.stringify([
+    text.trim(),
+    ...(context?.kind === 'edit' ? [context.message.id] : []),
+    ...(also ? ['also'] : []),
+    ...(sendAt === undefined ? [] : [sendAt]),
+  ]);
+}
+
+/** Whether the second says the same in the same place. */
+export const sameWords = (one: Entry, other: Entry): boolean =>
+  spotKey(one.at) === spotKey(other.at) && wordsOf(one.content) === wordsOf(other.content);

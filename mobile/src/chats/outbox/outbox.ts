@@ -5,7 +5,17 @@ import type { ChatService } from '../list/chat-service';
 import { Delivery, type DeliveryDesk, type Sent } from './delivery';
 import { Draft } from './draft';
 import { Edits } from './edits';
-import { type Content, type Entry, isBubble, isRecording, type Spot, spotKey, type WritingPlace, type WrittenFile } from './entry';
+import {
+  type Content,
+  type Entry,
+  isBubble,
+  isRecording,
+  sameWords,
+  type Spot,
+  spotKey,
+  type WritingPlace,
+  type WrittenFile,
+} from './entry';
 import { idAt } from './lost-answers';
 import type { LendKey } from './own-seal';
 import { SealedAway } from './sealed-away';
@@ -227,9 +237,12 @@ export class Outbox {
   #run(line: string): void {
     if (this.#running.has(line)) return;
     const work = async () => {
-      for (let entry = this.#next(line); entry; entry = this.#next(line)) await this.#deliver(entry.key);
-      // At once: whatever is written from here on needs a new run.
-      this.#running.delete(line);
+      try {
+        for (let entry = this.#next(line); entry; entry = this.#next(line)) await this.#deliver(entry.key);
+      } finally {
+        // At once: whatever is written from here on needs a new run.
+        this.#running.delete(line);
+      }
     };
     // Its own place in the list comes first.
     this.#running.set(line, Promise.resolve().then(work));
@@ -241,33 +254,30 @@ export class Outbox {
     return entry && (entry.content || this.#journeys.get(entry.key)!.delivery.isSealed) ? entry : undefined;
   }
 
-  /** Never rejects. */
   async #deliver(key: string): Promise<void> {
     const { delivery } = this.#journeys.get(key)!;
     const { tries } = delivery;
     this.#change(key, { step: 'sending' });
-    try {
-      const sent = await delivery.send();
-      return this.#arrived(key, sent);
-    } catch (failure) {
-      if (this.#closed) return;
-      // A lock came before it was sealed.
-      const unsealed = this.#away.isLocked && !delivery.isSealed;
-      if (unsealed && (delivery.tries === tries || isNoKey(failure))) return this.#change(key, { step: 'waiting' });
-      if (isRefusal(failure)) return this.#fail(key, failure);
-      // Nobody knows whether it arrived, so the site is asked.
-      delivery.unclear ||= delivery.tries > tries;
-      const answer = await (delivery.unclear ? delivery.find() : Promise.reject(failure)).catch(() => 'unreachable' as const);
-      if (this.#closed) return;
-      if (answer && answer !== 'unreachable') return this.#arrived(key, answer);
-      this.#fail(key, failure);
-      // What waits behind it would find out the same, one after another.
-      if (answer && failure instanceof ApiFailure) this.#failLine(this.#journeys.get(key)!.line, failure);
-    }
+    const end = await delivery.send().catch((failure: unknown) => ({ failure }));
+    if (this.#closed) return;
+    if (!('failure' in end)) return this.#arrived(key, end);
+    const { failure } = end;
+    // A lock came before it was sealed.
+    const unsealed = this.#away.isLocked && !delivery.isSealed;
+    if (unsealed && (delivery.tries === tries || isNoKey(failure))) return this.#change(key, { step: 'waiting' });
+    if (isRefusal(failure)) return this.#fail(key, failure);
+    // Nobody knows whether it arrived, so the site is asked.
+    delivery.unclear ||= delivery.tries > tries;
+    const answer = await (delivery.unclear ? delivery.find() : Promise.reject(failure)).catch(() => 'unreachable' as const);
+    if (this.#closed) return;
+    if (answer && answer !== 'unreachable') return this.#arrived(key, answer);
+    const { line } = this.#journeys.get(key)!;
+    this.#fail(key, failure);
+    // What waits behind it would find out the same, one after another.
+    if (answer && failure instanceof ApiFailure) this.#failLine(line, failure);
   }
 
   #arrived(key: string, sent: Sent): void {
-    if (this.#closed) return;
     this.#keys.set(sent.id, key);
     this.#change(key, { step: 'sent', ...sent });
     const entry = this.entry(key)!;
@@ -297,7 +307,7 @@ export class Outbox {
     if (content?.kind !== 'file') return;
     if (isOver(failure)) this.#dropBatch(content);
     // What was refused once is refused again, and the user has the file.
-    if (isRefusal(failure) && !isRecording(content)) this.drop(key);
+    if (isRefusal(failure) && !isRecording(content) && !watched) this.drop(key);
   }
 
   #failLine(line: string, failure: ApiFailure): void {
@@ -343,19 +353,3 @@ export class Outbox {
 }
 
 const isNoKey = (failure: unknown): boolean => failure instanceof ApiFailure && failure.code === 'no_chat_key';
-
-/** A text may come back to the field as another kind of content than it was. */
-function wordsOf(content: Content | null): string {
-  if (content?.kind === 'payload' && content.payload.t === 'text') return JSON.stringify([content.payload.text]);
-  if (content?.kind !== 'text') return JSON.stringify(content);
-  const { text, context, also, sendAt } = content;
-  return JSON.stringify([
-    text.trim(),
-    ...(context?.kind === 'edit' ? [context.message.id] : []),
-    ...(also ? ['also'] : []),
-    ...(sendAt === undefined ? [] : [sendAt]),
-  ]);
-}
-
-const sameWords = (one: Entry, other: Entry): boolean =>
-  spotKey(one.at) === spotKey(other.at) && wordsOf(one.content) === wordsOf(other.content);

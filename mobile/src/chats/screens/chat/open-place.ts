@@ -77,7 +77,8 @@ export class OpenPlace<Held extends Conversation = Conversation> {
   }
 
   protected failed({ failure, at }: Entry, here: boolean): void {
-    if (here) return this.error.set(errorText(failure));
+    // Words that merely lost their place come back without one.
+    if (here) return void (failure !== undefined && this.error.set(errorText(failure)));
     // Of a thread that isn't open nobody else tells.
     if (!openConversations.get().some((other) => spotKey(other) === spotKey(at))) this.error.set(t('message_not_sent'));
   }
