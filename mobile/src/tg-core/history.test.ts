@@ -26,9 +26,10 @@ function library(ids: number[], size = 50) {
     const { from_message_id: from, offset, limit } = request;
     const newest = [...messages.keys()].sort((a, b) => b - a);
     const at = from === 0 ? 0 : newest.filter((id) => id > from).length;
-    const start = Math.max(0, at + offset);
     // Around a message and after one, the library begins at the far end of what was asked.
-    const page = newest.slice(start, start + limit).slice(offset < 0 ? -Math.max(size, 2) : 0, offset < 0 ? undefined : size);
+    const page = newest
+      .slice(Math.max(0, at + offset), at + offset + limit)
+      .slice(offset < 0 ? -Math.max(size, 2) : 0, offset < 0 ? undefined : size);
     const body = { '@type': 'messages', total_count: 0, messages: page.map((id) => structuredClone(messages.get(id))) };
     if (held) held.push(() => answer(body));
     else queueMicrotask(() => answer(body));
