@@ -47,7 +47,7 @@ async function openApp(program, port) {
     return spawn(program, [...switches(SITE), '.', ...args], { stdio: 'inherit', env });
   }
   const settings = JSON.stringify({ [hasDisplay ? 'person' : 'view']: true, sites: { [`${SITE}:443`]: port } });
-  return spawn(process.execPath, ['-r', './standins/dist/runtime.cjs', 'desktop/dist/main.cjs', ...args], {
+  return spawn(process.execPath, ['-r', './standins/dist/runtime.cjs', 'desktop/shell/main.cjs', ...args], {
     stdio: 'inherit',
     // Each clone has a profile of its own, as it has its own organisation.
     env: { ...process.env, XDG_CONFIG_HOME: path.resolve('.cache/profile'), TESSARINE_STANDIN: settings },

@@ -1,18 +1,17 @@
-import { rmSync } from 'node:fs';
 import { app, Menu, powerMonitor } from 'electron';
 import { migrate } from './biometric';
 import { clearCopied } from './clipboard';
 import { HIDDEN_FLAG, PRODUCT_NAME, PROTOCOL, resolveBaseUrl } from './config';
 import { setLocale, t } from './i18n';
 import { deepLinkPath } from './lib';
-import { clearOpened, closeCache } from './local-files';
+import { clearOpened, closeCache, wipeNow } from './local-files';
 import { mainWindow, sendToPage, showWindow } from './main-window';
 import { applicationMenu } from './menus';
 import { lockDown, openOutside } from './navigation';
 import { attach, show as showNotice } from './notify';
 import { attachPill } from './pill';
 import { fileRoots, settleProfile } from './profile';
-import { createQuitPasses } from './quit';
+import { createQuit } from './quit';
 import { registerSchemes } from './renderer-protocol';
 import { load, save } from './settings';
 import { running, stopWorker } from './tdlib/host';
@@ -57,12 +56,16 @@ const emptyOpened = () => clearOpened(fileRoots(), []);
 
 /** When Windows shuts down there is no quit to hold back: the process may be gone as soon as this returns. */
 function wipeAtOnce(): void {
-  try {
-    rmSync(fileRoots().opened, { recursive: true, force: true });
-  } catch {
-    // What another program still holds goes at the next start.
-  }
+  wipeNow(fileRoots().opened);
 }
+
+const quit = createQuit({
+  // What waits for the page or the network goes first: the later steps take its files away.
+  steps: [stopWorker, () => closeCache(fileRoots()), clearCopied],
+  isInstallingUpdate,
+  running,
+  quit: () => app.quit(),
+});
 
 async function start(): Promise<void> {
   migrate(app.getPath('userData'));
@@ -88,8 +91,6 @@ async function start(): Promise<void> {
 }
 
 function listen(): void {
-  const leaveNothing = () => closeCache(fileRoots()).finally(clearCopied);
-  const quitPass = createQuitPasses({ isInstallingUpdate, clearOpened: leaveNothing, running, stopWorker, quit: () => app.quit() });
   app.on('second-instance', (_, args) => {
     showWindow();
     openLink(linkIn(args));
@@ -102,7 +103,7 @@ function listen(): void {
   app.on('activate', showWindow);
   app.on('before-quit', (event) => {
     quitting = true;
-    quitPass(event);
+    quit.pass(event);
   });
   // The app lives on in the tray.
   app.on('window-all-closed', () => {});
