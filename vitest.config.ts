@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
 import { PATIENCE_MS } from './tests/queue';
@@ -9,6 +10,8 @@ const exclude = ['**/dist/**', '**/node_modules/**'];
 const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: PATIENCE_MS } } };
 
 export default defineConfig({
+  // Clones on one machine may share their packages' files.
+  cacheDir: '.cache/vitest',
   test: {
     projects: [
       {
@@ -23,14 +26,15 @@ export default defineConfig({
       },
       {
         resolve: { alias },
-        // Each file drives whole apps, each with a browser of its own.
+        // Each file drives whole apps, each with a browser of its own: one for each core, and most of them wait for something.
         test: {
           name: 'app',
+          globalSetup: ['tests/build-first.ts'],
           sequence: { groupOrder: 1 },
           include: ['tests/**/*.test.ts'],
           exclude,
           ...limits,
-          maxWorkers: 4,
+          maxWorkers: availableParallelism(),
         },
       },
     ],

@@ -75,9 +75,9 @@ function hear(signal) {
 async function firstStart() {
   setupPackages();
   const program = setupDesktopRuntime();
-  if (!program) setupChromium();
-  const { build } = await import('./build.js');
-  await build();
+  if (!program) setupChromium({ window: hasDisplay });
+  const { buildStale } = await import('./build.js');
+  await buildStale();
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, hear);
   const port = await startSite();
   app = await openApp(program, port);

@@ -8,8 +8,8 @@ setupChromium();
 
 const npx = (...args) =>
   spawnSync('npx', ['--no-install', ...args], { stdio: 'inherit', shell: process.platform === 'win32' }).status === 0;
-const { build } = await import('./build.js');
-await build();
+const { buildStale } = await import('./build.js');
+await buildStale();
 
 let passed = 0;
 let failed = 0;
