@@ -20,7 +20,7 @@
  * The system's side: `app.lockScreen()`, `app.suspend()`, `app.openLink(url)`, `app.startAgain(...args)`,
  * `app.menu('Settings', 'Settings')`, `app.tray('Quit')`, `app.window.close()`, `app.resize(width, height)`.
  * Life: `quit()`, `kill()` (as a power cut), `start()` and `restart()` keep the profile, which lies in `app.profile`.
- * `crashPage()` ends the page's process alone. Another window's page: `await app.other(/pill/)`.
+ * `crashPage()` ends the page's process alone, `services` holds the ids of the shell's own workers. Another window's page: `await app.other(/pill/)`.
  */
 import { fork, spawn } from 'node:child_process';
 import type { ChildProcess } from 'node:child_process';
@@ -33,6 +33,7 @@ import type { Browser, Page } from 'playwright-core';
 import { certificate } from '../standins/runtime/certificate';
 import type { ActKind, Acts, Bounds, Desk, Order, Report, WindowView } from '../standins/runtime/desk';
 import { SETTINGS } from '../standins/runtime/settings';
+import { freeze } from './freeze';
 import { PATIENCE_MS, Queue } from './queue';
 import type { Certificate, Settings } from '../standins/runtime/settings';
 
@@ -115,6 +116,9 @@ export class App {
   /** Errors of the main page since the last start: uncaught ones, and what it logged as an error. */
   pageErrors: string[] = [];
 
+  /** The workers that the shell has started in this run, by name. */
+  readonly services: { name: string; pid: number }[] = [];
+
   private readonly home = mkdtempSync(path.join(os.tmpdir(), 'tessarine-test-'));
   private readonly queues: { [K in ActKind]: Queue<Act<K>> } = {
     notice: this.notices,
@@ -175,6 +179,7 @@ export class App {
     this.options = { ...this.options, ...options };
     this.output = '';
     this.pageErrors = [];
+    this.services.length = 0;
     // After a kill they would still be those of the last run.
     this.desk = { ...this.desk, windows: [] };
     for (const { waiting } of Object.values(this.queues)) waiting.length = 0;
@@ -255,7 +260,10 @@ export class App {
   }
 
   private hear(report: Report): void {
-    if (report.type === 'process') this.processes.add(report.pid);
+    if (report.type === 'process') {
+      this.processes.add(report.pid);
+      if (report.service) this.services.push({ name: report.service, pid: report.pid });
+    }
     if (report.type === 'echo') this.echoes.heard = report.id;
     if (report.type === 'desk') this.desk = { ...this.desk, ...report.change };
     if (report.type !== 'act') return;
@@ -353,6 +361,11 @@ export class App {
   setMediaAccess(media: Record<string, string>): Promise<void> {
     this.order({ type: 'grant', media });
     return this.caughtUp();
+  }
+
+  /** Cuts the app off as a closed laptop does. Ask nothing of its page until it is thawed. */
+  freeze(): { thaw(): void } {
+    return freeze(this.processes);
   }
 
   /** Waits for the app to end by itself; yields its exit code. */
