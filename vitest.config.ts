@@ -2,6 +2,13 @@ import { availableParallelism } from 'node:os';
 import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
 import { PATIENCE_MS } from './tests/queue';
+import { zone } from './tests/shake';
+
+// The workers and their apps inherit it.
+if (process.env.TESSARINE_SHAKE) {
+  process.env.TZ = zone;
+  console.log(`Shaken with the seed ${process.env.TESSARINE_SHAKE}, in the zone ${zone}.`);
+}
 
 // Loading the real package would start a download of the runtime.
 const alias = { electron: fileURLToPath(new URL('standins/runtime/unit.ts', import.meta.url)) };
