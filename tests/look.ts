@@ -13,6 +13,7 @@ import { groupsScreens } from './look/groups';
 import { filesScreens } from './look/files';
 import { voiceScreens } from './look/voice';
 import { secretsScreens } from './look/secrets';
+import { telegramScreens } from './look/telegram';
 import type { Screen } from './look/steps';
 
 /** Every screen that `npm run look` can draw, by name. */
@@ -24,6 +25,7 @@ export const screens: Record<string, Screen> = {
   ...filesScreens,
   ...voiceScreens,
   ...secretsScreens,
+  ...telegramScreens,
 };
 
 interface Wish {
