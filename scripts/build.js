@@ -33,7 +33,10 @@ const PAGE = ['mobile', 'desktop/src', 'desktop/scripts', 'vite.config.js', 'pac
 const parts = {
   page: { from: PAGE, makes: 'desktop/renderer/index.html' },
   shell: { from: ['desktop/src', 'rolldown.config.js', 'package-lock.json'], makes: 'desktop/shell/main.cjs' },
-  standins: { from: ['standins', 'mobile/src', 'desktop/src', 'rolldown.config.js', 'package-lock.json'], makes: 'standins/dist/runtime.cjs' },
+  standins: {
+    from: ['standins', 'mobile/src', 'desktop/src', 'rolldown.config.js', 'package-lock.json'],
+    makes: 'standins/dist/runtime.cjs',
+  },
 };
 const stamps = () => (existsSync(STAMPS) ? JSON.parse(readFileSync(STAMPS, 'utf8')) : {});
 
