@@ -23,9 +23,11 @@ import {
   fileFrame,
   newChatKey,
   sealForAll,
+  newSecretKeys,
 } from '../../mobile/src/crypto';
 import { ColleagueEars, type Heard } from './colleague-ears';
 import { ColleagueLine, type ColleagueOptions, type OpenedMessage } from './colleague-line';
+import { ColleaguePhone } from './colleague-phone';
 import { document, recording } from './demo/documents';
 import { type SceneName, photograph } from './demo/scenes';
 import type { Id } from './state';
@@ -56,9 +58,11 @@ interface Person {
 /** A second person in code: signs in like everybody, holds a key of their own, and reads, writes and answers sealed messages. */
 export class Colleague {
   readonly #ears: ColleagueEars;
+  readonly phone: ColleaguePhone;
 
   private constructor(readonly line: ColleagueLine) {
-    this.#ears = new ColleagueEars(line);
+    this.phone = new ColleaguePhone(line);
+    this.#ears = new ColleagueEars(line, this.phone);
   }
 
   static async signIn(options: ColleagueOptions): Promise<Colleague> {
@@ -268,8 +272,9 @@ export class Colleague {
     const { id: line } = await this.line.post<{ id: Id }>(`/api/conversations/${chat}/secret-line`);
     for (const recipient of recipientsOf(detail, this.id)) {
       const options = { ttl: 3600, line };
-      if (typeof content === 'string') await sendText(this.line, content, password, recipient, this.line.key(), options);
-      else await sendFile(this.line, content.bytes, content, password, recipient, this.line.key(), options);
+      const keys = await newSecretKeys(password);
+      if (typeof content === 'string') await sendText(this.line, content, keys, recipient, this.line.key(), options);
+      else await sendFile(this.line, content.bytes, content, keys, recipient, this.line.key(), options);
     }
     return line;
   }
@@ -277,6 +282,7 @@ export class Colleague {
   openSecret = (secretId: Id, password: string): Promise<OpenedSecret> => openSecret(this.line, secretId, password, this.line.key());
 
   close(): void {
+    this.phone.close();
     this.#ears.close();
     this.line.close();
   }

@@ -33,6 +33,14 @@ const STATUS = {
   invalid_image: 422,
   invalid_recipient: 422,
   rate_limited: 429,
+  already_in_call: 409,
+  peer_unavailable: 409,
+  call_gone: 409,
+  calls_not_allowed: 403,
+  direct_only: 422,
+  group_only: 422,
+  group_calls_off: 403,
+  call_full: 409,
 } as const;
 
 export type RefusalCode = keyof typeof STATUS;

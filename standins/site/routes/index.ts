@@ -1,5 +1,6 @@
 import type { Group } from '../http';
 import { alerts } from './alerts';
+import { calls } from './calls';
 import { conversations } from './conversations';
 import { files } from './files';
 import { folders } from './folders';
@@ -40,6 +41,7 @@ export const groups: readonly Group[] = [
   folders,
   previews,
   alerts,
+  calls,
   groupCalls,
   realtime,
 ];

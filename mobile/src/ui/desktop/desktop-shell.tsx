@@ -1,12 +1,14 @@
-import { useLayoutEffect } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 import { navigationRef } from '../navigation-ref';
 import { services } from '../../core/services';
 import { OutgoingSecret } from '../../chats/screens';
 import { currentLocale } from '../../i18n/locale';
 import { useLocale } from '../../i18n/use-locale';
 import { View } from '../kit';
+import { infoShown } from '../pane-commands';
 import { startPointerTracking } from '../pointer';
 import { useWindowSize } from '../window-size';
+import { CallAbove, PaneCall, useRingsAbove, useWayForCalls } from './call-layer';
 import { handleHotkey } from './hotkey-commands';
 import { listenHotkeys } from './hotkeys';
 import { shellLayout, usePanelShown } from './layout';
@@ -15,7 +17,7 @@ import { desktopNav, dispatchUnhandled } from './pane';
 import { PanelHost } from './panel';
 import { screenNamed, screensOf } from './registry';
 import { openChatOf } from './routes';
-import { comeBack, resetShell, setOpenChat, setScreens } from './shell-store';
+import { comeBack, resetShell, setOpenChat, setScreens, shell } from './shell-store';
 import { SettingsHost } from './settings/settings-modal';
 import { isMac } from './shortcuts';
 import { SidebarColumn } from './sidebar/sidebar-column';
@@ -31,6 +33,7 @@ function wireWindow(onNavigationReady: () => void): () => void {
       comeBack(routes.map(({ key }) => key));
       setOpenChat(openChatOf(routes));
     }),
+    shell.subscribe(() => infoShown.set(shell.get().panel !== null)),
     bindNav(desktopNav(navigationRef)),
     // The rows' last lines were put into words when the list was read.
     currentLocale.subscribe(() => void services().chats.refreshList(true)),
@@ -51,21 +54,28 @@ export function DesktopShell({ onNavigationReady }: { onNavigationReady: () => v
   useLocale();
   const { width } = useWindowSize();
   const layout = shellLayout(width, usePanelShown());
+  const pane = useRef<HTMLDivElement>(null);
+  const ringsAbove = useRingsAbove();
+  useWayForCalls(layout.panelBeside);
   // The pane's own effect has run by then, so there is a stack to navigate.
   useLayoutEffect(() => wireWindow(onNavigationReady), []);
   return (
     <View data-testid="desktop-shell" style={{ flex: 1, flexDirection: 'row', overflow: 'hidden' }}>
       <SidebarColumn rail={layout.rail} width={layout.sidebar} />
       <View role="main" style={{ flex: 1 }}>
-        <Stack
-          stack={navigationRef}
-          screens={screensOf('pane')}
-          initial={{ name: 'Chats' }}
-          onUnhandled={(action) => dispatchUnhandled(action, 'pane', navigationRef)}
-        />
+        <View ref={pane} style={{ flex: 1 }}>
+          <Stack
+            stack={navigationRef}
+            screens={screensOf('pane')}
+            initial={{ name: 'Chats' }}
+            onUnhandled={(action) => dispatchUnhandled(action, 'pane', navigationRef)}
+          />
+        </View>
+        {!ringsAbove && <PaneCall pane={pane} />}
       </View>
       <PanelHost beside={layout.panelBeside} />
       <SettingsHost />
+      {ringsAbove && <CallAbove />}
     </View>
   );
 }

@@ -1,4 +1,5 @@
 import type { Nav, RouteRef } from '../nav';
+import { focusPanelAfterKey } from './panel-focus';
 import { railExpanded } from './sidebar-state';
 import type { ShellRegion } from '../stack';
 import { chatKey, chatRoute, infoRoute } from './routes';
@@ -59,7 +60,10 @@ export const desktopNav = (pane: StackRef): Nav => ({
     const route = infoRoute(target);
     if (!makeWay(route)) return;
     if (targetOf(route.name) === 'settings') openSettings(route);
-    else togglePanel(route);
+    else {
+      togglePanel(route);
+      focusPanelAfterKey();
+    }
   },
   openSettings(route = { name: 'Profile' }) {
     if (makeWay(route)) openSettings(route);

@@ -1,10 +1,11 @@
-import { useLayoutEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useRef } from 'react';
 import { t } from '../../i18n';
 import { FocusLayer } from '../focus-layer';
 import { View } from '../kit';
 import { motionMs, useTheme } from '../theme';
 import { MOTION, SIZE } from '../tokens';
 import { useStore } from '../use-store';
+import { registerPanel } from './panel-focus';
 import { closePanel, shell } from './shell-store';
 import { TreeHost } from './tree-host';
 
@@ -20,6 +21,7 @@ export function PanelHost({ beside }: { beside: boolean }) {
     const from = { transform: `translateX(${SIZE.panel.width}px)` };
     box.current!.animate([from, { transform: 'none' }], { duration: motionMs(MOTION.panel), easing: 'ease-out' });
   }, [shown, beside]);
+  useEffect(() => registerPanel(() => box.current?.querySelector('h1') ?? null), []);
   if (!route) return null;
   return (
     <View
