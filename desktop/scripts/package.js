@@ -1,6 +1,6 @@
 // From a clean clone to what `publish` takes: on a Mac both macOS apps, on Windows the installer.
 // Any other machine tries the packaging out, with stand-ins, into a folder that nobody publishes from.
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { setupPackages } from '../../scripts/setup.js';
@@ -19,6 +19,22 @@ const TRIALS = [
   },
   { platform: 'win32', archs: ['x64'], targets: ['dir'], without: ['the installer', 'Telegram’s library'] },
 ];
+
+const bytesOf = (file) =>
+  statSync(file).isDirectory() ? readdirSync(file).reduce((sum, name) => sum + bytesOf(path.join(file, name)), 0) : statSync(file).size;
+const megabytes = (bytes) => `${(bytes / 1048576).toFixed(1)} MB`;
+
+/** What each packed app is made of. */
+function tellWeights(output) {
+  for (const archive of readdirSync(output, { recursive: true }).filter((name) => path.basename(name) === 'app.asar')) {
+    const [app] = archive.split(path.sep);
+    const [all, packed, beside] = [app, archive, `${archive}.unpacked`].map((name) => bytesOf(path.join(output, name)));
+    const page = bytesOf('desktop/renderer');
+    const parts = { page, shell: packed - page, 'Telegram’s library': beside, 'desktop runtime': all - packed - beside };
+    const list = Object.entries(parts).map(([name, bytes]) => `${name} ${megabytes(bytes)}`);
+    console.log(`${app} weighs ${megabytes(all)}: ${list.join(', ')}.`);
+  }
+}
 
 /** Installed apps and the site know releases of the second major version only. */
 export function checkVersion({ version }, lock) {
@@ -44,6 +60,7 @@ async function release({ libraries, ...run }) {
   await bringLibraries(libraries);
   const { pack } = await import('./pack.js');
   await pack({ root: '.', output: 'desktop/dist', ...run });
+  tellWeights('desktop/dist');
   console.log('The packages are in desktop/dist. "node desktop/scripts/publish.js" makes a release of them.');
 }
 
@@ -55,6 +72,7 @@ async function tryOut() {
   for (const { without, ...run } of TRIALS) {
     const folder = path.join(output, run.platform);
     await pack({ root: '.', output: folder, config: standIn(run.platform), ...run });
+    tellWeights(folder);
     console.log(
       `${run.platform}: packed in ${folder} around a stand-in for the desktop runtime${without.map((part) => `, without ${part}`).join('')}.`,
     );
