@@ -39,7 +39,11 @@ export const standinBuilds = [
     output: { dir: at('standins/dist'), format: 'cjs', entryFileNames: '[name].cjs', chunkFileNames: '[name].cjs', sourcemap: true },
   },
   {
-    input: { telegram: at('standins/telegram/worker.ts'), 'telegram-lively': at('standins/telegram/worker-lively.ts') },
+    input: {
+      telegram: at('standins/telegram/worker.ts'),
+      'telegram-lively': at('standins/telegram/worker-lively.ts'),
+      'tea-shop': at('standins/telegram/tea-shop/server.ts'),
+    },
     platform: 'node',
     external: [/^[^./]/],
     output: {

@@ -10,6 +10,7 @@ import { applicationMenu } from './menus';
 import { lockDown, openOutside } from './navigation';
 import { attach, show as showNotice } from './notify';
 import { attachPill } from './pill';
+import { postsSent } from './posts';
 import { fileRoots, settleProfile } from './profile';
 import { createQuit } from './quit';
 import { registerSchemes } from './renderer-protocol';
@@ -61,7 +62,7 @@ function wipeAtOnce(): void {
 
 const quit = createQuit({
   // What waits for the page or the network goes first: the later steps take its files away.
-  steps: [stopWorker, () => closeCache(fileRoots()), clearCopied],
+  steps: [postsSent, stopWorker, () => closeCache(fileRoots()), clearCopied],
   isInstallingUpdate,
   running,
   quit: () => app.quit(),

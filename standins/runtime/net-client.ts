@@ -84,6 +84,7 @@ export class ClientRequest extends Writable {
   private out: Promise<NodeRequest> | undefined;
   private readonly gathered: Buffer[] = [];
   chunkedEncoding = false;
+  private uploaded = 0;
   private readonly url: URL;
   private over = false;
 
@@ -105,6 +106,10 @@ export class ClientRequest extends Writable {
 
   getHeader(name: string): string {
     return this.headers.get(name.toLowerCase())?.[1] ?? '';
+  }
+
+  getUploadProgress(): { active: boolean; started: boolean; current: number; total: number } {
+    return { active: !this.over, started: this.uploaded > 0, current: this.uploaded, total: this.uploaded };
   }
 
   abort(): void {
@@ -173,7 +178,7 @@ export class ClientRequest extends Writable {
   override _final(done: (error?: Error | null) => void): void {
     if (this.gathered.length) this.setHeader('Content-Length', String(this.gathered.reduce((sum, { length }) => sum + length, 0)));
     void this.opened((out) => {
-      for (const chunk of this.gathered.splice(0)) out?.write(chunk);
+      for (const chunk of this.gathered.splice(0)) out?.write(chunk, () => (this.uploaded += chunk.length));
       out?.end();
       done();
     });
