@@ -10,6 +10,7 @@ import { groupsScreens } from './look/groups';
 import { filesScreens } from './look/files';
 import { voiceScreens } from './look/voice';
 import { secretsScreens } from './look/secrets';
+import { telegramScreens } from './look/telegram';
 import type { Screen } from './look/steps';
 
 /** Each is an app with a browser of its own. */
@@ -24,6 +25,7 @@ export const screens: Record<string, Screen> = {
   ...filesScreens,
   ...voiceScreens,
   ...secretsScreens,
+  ...telegramScreens,
 };
 
 interface Wish {
