@@ -8,9 +8,17 @@ export interface HistoryState {
   /** The window was opened around a message and doesn't reach the newest yet. */
   hasNewer: boolean;
   loading: boolean;
+  /** Another number for every window opened: the list starts anew there, around a message or at the end. */
+  opened: { readonly number: number; readonly around: number | null };
 }
 
-export const EMPTY_HISTORY: HistoryState = { messages: [], hasOlder: true, hasNewer: false, loading: false };
+export const EMPTY_HISTORY: HistoryState = {
+  messages: [],
+  hasOlder: true,
+  hasNewer: false,
+  loading: false,
+  opened: { number: 0, around: null },
+};
 
 /** What a window of messages shows: a whole chat, a topic of a forum or the thread under a message. */
 export type HistorySource = { kind: 'chat' } | { kind: 'topic'; topicId: number } | { kind: 'thread'; messageId: number };

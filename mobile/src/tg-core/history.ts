@@ -35,7 +35,10 @@ export class ChatHistory {
   readonly chatId: number;
   readonly source: HistorySource;
   #stop: (() => void) | null = null;
-  #closed = false;
+  #closed = true;
+  #shown = true;
+  /** Whether the chat is open for the library. */
+  #told = false;
   readonly #toView = new Set<number>();
   #viewTimer: ReturnType<typeof setTimeout> | undefined;
   /** Raised by every opening and closing: answers of an older count change nothing. */
@@ -46,6 +49,8 @@ export class ChatHistory {
   #edge = 0;
   /** The newest message held when the library lost sight of the chat's last one. */
   #lostAt: number | null = null;
+  /** The first ids of messages that were sent from here and then got their own. */
+  readonly #firstIds = new Map<number, number>();
 
   constructor(client: TdClient, chatId: number, source: HistorySource = { kind: 'chat' }) {
     this.client = client;
@@ -65,7 +70,7 @@ export class ChatHistory {
     const generation = ++this.#generation;
     this.#closed = false;
     this.#stop ??= this.client.onUpdate((update) => this.apply(update));
-    await this.client.invoke({ '@type': 'openChat', chat_id: this.chatId }).catch(() => {});
+    if (this.#shown) await this.#tell(true);
     if (generation !== this.#generation) return;
     await this.#load(generation, async () => {
       if (around !== undefined) {
@@ -74,7 +79,7 @@ export class ChatHistory {
         const messages = mergeById([], wide.some(({ id }) => id === around) ? wide : await this.page(around, 0, PAGE));
         return () => {
           this.#edge = newestOf(messages);
-          return { messages, hasOlder: true, hasNewer: true };
+          return { messages, hasOlder: true, hasNewer: true, opened: { number: generation, around } };
         };
       }
       let messages: readonly td.message[] = [];
@@ -84,7 +89,7 @@ export class ChatHistory {
         messages = mergeById(messages, await this.page(messages[0]?.id ?? 0, 0, PAGE));
         hasOlder = messages.length > known;
       }
-      return () => ({ messages, hasOlder, hasNewer: false });
+      return () => ({ messages, hasOlder, hasNewer: false, opened: { number: generation, around: null } });
     });
   }
 
@@ -120,7 +125,14 @@ export class ChatHistory {
     this.#viewTimer = undefined;
     this.flushViews();
     if (this.state.get().loading) this.state.set((old) => ({ ...old, loading: false }));
-    this.client.invoke({ '@type': 'closeChat', chat_id: this.chatId }).catch(() => {});
+    void this.#tell(false);
+  }
+
+  /** Nobody reads a chat in a hidden window: it is closed for the library then, which tells of new messages again. */
+  setShown(shown: boolean): void {
+    this.#shown = shown;
+    if (!shown) this.flushViews();
+    if (!this.#closed) void this.#tell(shown);
   }
 
   /** These were seen; the library hears of it soon. */
@@ -149,10 +161,15 @@ export class ChatHistory {
       : source.kind === 'thread'
         ? client.invoke({ '@type': 'getMessageThreadHistory', message_id: source.messageId, ...range })
         : client.invoke({ '@type': 'getChatHistory', only_local: false, ...range }));
-    return (messages ?? []).filter((message) => message != null);
+    return (messages ?? []).filter(Boolean);
   }
 
+  /** What tells a message apart for as long as it is shown, also when it gets another id once it is sent. */
+  keyOf = (id: number): number => this.#firstIds.get(id) ?? id;
+
   apply(update: TdUpdate): void {
+    if ('old_message_id' in update && update.message.chat_id === this.chatId)
+      this.#firstIds.set(update.message.id, this.keyOf(update.old_message_id));
     for (const missed of this.#missed) missed.push(update);
     this.state.set((old) => foldUpdate(old, update, this.chatId, this.source));
     if (update['@type'] === 'updateChatLastMessage' && update.chat_id === this.chatId) this.#watchEnd(update.last_message);
@@ -228,6 +245,13 @@ export class ChatHistory {
   /** What can be done with a message. */
   properties(id: number): Promise<td.messageProperties> {
     return this.client.invoke({ '@type': 'getMessageProperties', chat_id: this.chatId, message_id: id });
+  }
+
+  /** The library may count how often a chat was opened, so each opening gets its one closing. */
+  async #tell(open: boolean): Promise<void> {
+    if (open === this.#told) return;
+    this.#told = open;
+    await this.client.invoke({ '@type': open ? 'openChat' : 'closeChat', chat_id: this.chatId }).catch(() => {});
   }
 
   /** Loads pages and puts them into the window as it is when they come. */
