@@ -26,4 +26,5 @@ export * from './td-hub';
 export * from './transport';
 export * from './typing';
 export * from './viewer-media';
+export * from './written';
 export type * as td from './td';
