@@ -3,6 +3,7 @@ import type { ScreenDef } from '../../ui/stack';
 import { TgAccountsScreen } from './accounts-screen';
 import { TgDevicesScreen } from './devices-screen';
 import { TgIntroScreen } from './intro-screen';
+import { TgMediaViewerScreen } from './media-viewer-screen';
 import { TgSignInScreen } from './sign-in-screen';
 
 /*
@@ -20,5 +21,6 @@ export const telegramScreens: readonly ScreenDef[] = [
     title: () => t('tg_accounts_title'),
   },
   { name: 'TgSignIn', region: 'settings', section: 'TgAccounts', component: TgSignInScreen, title: () => t('tg_sign_in_title') },
+  { name: 'TgMediaViewer', region: 'pane', component: TgMediaViewerScreen, title: () => t('tg_media_viewer') },
   { name: 'TgDevices', region: 'settings', section: 'TgAccounts', component: TgDevicesScreen, title: () => t('tg_devices_title') },
 ];
