@@ -99,7 +99,7 @@ test('photos and a file go together; their copies leave the disk once they are s
   await bubble(page, 'plan.pdf').waitFor();
   await expect.poll(() => copies().length).toBe(0);
   const log = JSON.parse(await drive(app, '/log')) as { request: { '@type': string; input_message_contents?: unknown[] } }[];
-  const sent = log.filter(({ request }) => /^sendMessage/.test(request['@type']));
+  const sent = log.filter(({ request }) => request['@type'].startsWith('sendMessage'));
   expect(sent.map(({ request }) => request.input_message_contents?.length ?? 1)).toEqual([10, 1, 1]);
   expect(app.pageErrors).toEqual([]);
 });

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import type { LinkRef } from '../../core/link-targets';
 import { Alert } from '../../desktop/alert';
 import { DropTooLargeError, localMediaFromDrop } from '../../desktop/files-drop';
@@ -61,6 +61,11 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
   const access = useStore(account.chats.revision, read);
   useStore(account.core.revision, read);
   const whole = topic === undefined && thread === undefined;
+  const isForum = useStore(account.core.revision, () => whole && account.chats.isForum(chatId));
+  useLayoutEffect(() => {
+    // A message that was asked for stands in one of the topics, which its chat shows too.
+    if (isForum && route.params.message === undefined) navigation.replace('TgTopics', { account: account.key, chat: chatId });
+  }, [isForum, navigation, account, chatId, route.params]);
   const canWrite = access === 'write';
   const draft = useMemo(() => draftOf(account, chatId, sourceOf(topic, thread)), [account, chatId, topic, thread]);
   const [menu, setMenu] = useState<readonly MenuEntry[] | null>(null);
