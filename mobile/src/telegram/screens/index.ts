@@ -1,5 +1,6 @@
 import { t } from '../../i18n';
 import type { ScreenDef } from '../../ui/stack';
+import { TgChatScreen } from '../chat/chat-screen';
 import { TgAccountsScreen } from './accounts-screen';
 import { TgDevicesScreen } from './devices-screen';
 import { TgIntroScreen } from './intro-screen';
@@ -11,6 +12,13 @@ import { TgSignInScreen } from './sign-in-screen';
  * Panel: TgChatInfo TgScheduled TgChatSearch TgWebApp. All others: pane.
  */
 export const telegramScreens: readonly ScreenDef[] = [
+  {
+    name: 'TgChat',
+    region: 'pane',
+    component: TgChatScreen,
+    // A message to show is a place in the chat and not another chat.
+    getId: ({ account, chat, topic = '', thread = '' }) => [account, chat, topic, thread].join(':'),
+  },
   { name: 'TgIntro', region: 'settings', section: 'TgAccounts', component: TgIntroScreen, title: () => t('tg_tab_telegram') },
   {
     name: 'TgAccounts',
