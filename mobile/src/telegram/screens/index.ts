@@ -4,6 +4,7 @@ import { TgChatScreen } from '../chat/chat-screen';
 import { TgAccountsScreen } from './accounts-screen';
 import { TgDevicesScreen } from './devices-screen';
 import { TgIntroScreen } from './intro-screen';
+import { TgMediaViewerScreen } from './media-viewer-screen';
 import { TgSignInScreen } from './sign-in-screen';
 
 /*
@@ -28,5 +29,6 @@ export const telegramScreens: readonly ScreenDef[] = [
     title: () => t('tg_accounts_title'),
   },
   { name: 'TgSignIn', region: 'settings', section: 'TgAccounts', component: TgSignInScreen, title: () => t('tg_sign_in_title') },
+  { name: 'TgMediaViewer', region: 'pane', component: TgMediaViewerScreen, title: () => t('tg_media_viewer') },
   { name: 'TgDevices', region: 'settings', section: 'TgAccounts', component: TgDevicesScreen, title: () => t('tg_devices_title') },
 ];
