@@ -33,6 +33,14 @@ const STATUS = {
   invalid_image: 422,
   invalid_recipient: 422,
   rate_limited: 429,
+  file_too_large: 413,
+  instagram_unavailable: 503,
+  instagram_denied: 403,
+  instagram_taken: 409,
+  instagram_limit: 409,
+  instagram_expired: 410,
+  instagram_failed: 502,
+  instagram_media_limit: 429,
 } as const;
 
 export type RefusalCode = keyof typeof STATUS;

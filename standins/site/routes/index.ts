@@ -4,6 +4,7 @@ import { conversations } from './conversations';
 import { files } from './files';
 import { folders } from './folders';
 import { groupCalls } from './group-calls';
+import { instagram } from './instagram';
 import { keys } from './keys';
 import { marks } from './marks';
 import { members } from './members';
@@ -41,5 +42,6 @@ export const groups: readonly Group[] = [
   previews,
   alerts,
   groupCalls,
+  instagram,
   realtime,
 ];
