@@ -41,21 +41,22 @@ async function startSite() {
     detached: process.platform !== 'win32',
   });
   helpers.push(site);
-  const [{ port }] = await firstWord(site, site, 'message');
-  return port;
+  const [{ port, hosts }] = await firstWord(site, site, 'message');
+  return { [SITE]: port, ...hosts };
 }
 
 /** The real runtime reaches the site through a front that ends TLS; the stand-in has its own. */
-async function openApp(program, port) {
+async function openApp(program, hosts) {
   const args = process.argv.slice(2);
   if (program) {
     const { startFront } = createRequire(import.meta.url)('../standins/dist/front.cjs');
-    const { switches } = await startFront(port);
+    const { switches } = await startFront(hosts);
     // Some editors leave this in their terminals, and the runtime would be a bare Node.
     const { ELECTRON_RUN_AS_NODE: _asNode, ...env } = process.env;
-    return spawn(program, [...switches(SITE), '.', ...args], { stdio: 'inherit', env });
+    return spawn(program, [...switches, '.', ...args], { stdio: 'inherit', env });
   }
-  const settings = JSON.stringify({ person: true, sites: { [`${SITE}:443`]: port } });
+  const sites = Object.fromEntries(Object.entries(hosts).map(([host, port]) => [`${host}:443`, port]));
+  const settings = JSON.stringify({ person: true, sites });
   return spawn(process.execPath, ['-r', './standins/dist/runtime.cjs', 'desktop/dist/main.cjs', ...args], {
     stdio: 'inherit',
     env: { ...process.env, TESSARINE_STANDIN: settings },
@@ -93,9 +94,9 @@ async function firstStart() {
   await build();
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, hear);
   if (needsDisplay) await openDisplay();
-  const port = await startSite();
-  app = await openApp(program, port);
-  sitePort = port;
+  const hosts = await startSite();
+  app = await openApp(program, hosts);
+  sitePort = hosts[SITE];
 }
 
 const earlier = await earlierStart(process.cwd(), () => sitePort);
@@ -107,7 +108,7 @@ try {
   if (earlier === null) await firstStart();
   else {
     console.log('The app is running already: its window comes forward.');
-    app = await openApp(desktopRuntime(), earlier);
+    app = await openApp(desktopRuntime(), { [SITE]: earlier });
   }
   const [code] = await once(app, 'exit');
   process.exitCode = code ?? 1;

@@ -1,4 +1,4 @@
-import { request } from 'node:http';
+import { type IncomingMessage, request } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import { startSmallSite } from '../site/fixture';
 import { startInstagram } from './server';
@@ -31,7 +31,7 @@ export const httpTo = (port: number) => ({
     const { method, url, headers = {}, body, responseType } = sent;
     const { host, pathname, search } = new URL(url);
     const length = body === undefined ? {} : { 'content-length': Buffer.byteLength(body) };
-    const answer = await new Promise<import('node:http').IncomingMessage>((done, fail) => {
+    const answer = await new Promise<IncomingMessage>((done, fail) => {
       request({ host: '127.0.0.1', port, method, path: pathname + search, headers: { ...headers, ...length, host } }, done)
         .on('error', fail)
         .end(body);
