@@ -31,6 +31,27 @@ export function mergeById<T extends Named>(
 
 export type PagePlace = 'latest' | 'older';
 
+const SAME_SENDING_MS = 60_000;
+const kindOf = ({ attachments: [first] }: IgDirectMessage) => first?.type ?? 'text';
+
+/**
+ * Without the local messages that Instagram turns out to have: the answer to their sending was lost, or is still on its way.
+ * Each message that was unknown so far accounts for one of them.
+ */
+function withoutArrived(old: readonly IgDirectMessage[], items: readonly IgDirectMessage[]): readonly IgDirectMessage[] {
+  if (!old.some(({ local }) => local)) return old;
+  const known = new Set(old.map(({ id }) => id));
+  const left = [...old];
+  for (const item of items) {
+    if (!item.outgoing || known.has(item.id)) continue;
+    const at = left.findIndex(
+      (one) => one.local && one.text === item.text && kindOf(one) === kindOf(item) && Math.abs(one.at - item.at) <= SAME_SENDING_MS,
+    );
+    if (at >= 0) left.splice(at, 1);
+  }
+  return left;
+}
+
 /** What is known of one open account. Pages may overlap: nothing stands in it twice. */
 export class IgAccountStore {
   readonly threads: Observable<readonly IgDirectThread[]> = createObservable<readonly IgDirectThread[]>([]);
@@ -76,14 +97,14 @@ export class IgAccountStore {
 
   applyMessages(thread: string, { items, cursor }: IgPage<IgDirectMessage>, place: PagePlace): void {
     if (place === 'older' || !this.#messagesCursors.has(thread)) this.#messagesCursors.set(thread, cursor);
-    this.messages(thread).set((old) => mergeById(old, items, messageOrder));
+    this.messages(thread).set((old) => mergeById(withoutArrived(old, items), items, messageOrder));
     // The time to answer runs from the other side's last word, which may stand before our own.
     const lastInboundAt = items.reduce((newest, { outgoing, at }) => (outgoing ? newest : Math.max(newest, at)), 0);
     if (lastInboundAt > (this.thread(thread)?.lastInboundAt ?? 0)) this.updateThread(thread, { lastInboundAt });
   }
 
   addPending(thread: string, message: IgDirectMessage): void {
-    this.messages(thread).set((old) => mergeById(old, [{ ...message, pending: true, failed: false }], messageOrder));
+    this.messages(thread).set((old) => mergeById(old, [{ ...message, local: true, pending: true, failed: false }], messageOrder));
   }
 
   /** Ends the sending of a local message: by the one that Instagram took, or as failed when there is none. */
@@ -98,6 +119,15 @@ export class IgAccountStore {
         messageOrder,
       );
     });
+  }
+
+  /** Takes a message out, since another takes its place. */
+  dropMessage(thread: string, id: string): void {
+    this.messages(thread).set((old) => old.filter((message) => message.id !== id));
+  }
+
+  patchMessage(thread: string, id: string, change: (message: IgDirectMessage) => Partial<IgDirectMessage>): void {
+    this.messages(thread).set((old) => old.map((message) => (message.id === id ? { ...message, ...change(message) } : message)));
   }
 
   comments(media: string): Observable<readonly IgComment[]> {

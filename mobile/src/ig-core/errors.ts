@@ -65,3 +65,6 @@ export class IgDuplicateAccountError extends Error {
     super('This Instagram account is already connected');
   }
 }
+
+/** Whether what was asked may have been done all the same: its answer was lost, or came from a server in trouble. */
+export const mayBeDone = (error: unknown): boolean => error instanceof IgNetworkError || (error instanceof IgError && error.status >= 500);

@@ -65,7 +65,8 @@ export interface IgDirectMessage {
   outgoing: boolean;
   /** Instagram shows this message to no app. */
   unsupported: boolean;
-  /** Only on messages of this device that Instagram has not confirmed. */
+  /** Made on this device, under an id of its own: Instagram hasn't named it yet. */
+  local?: boolean;
   pending?: boolean;
   failed?: boolean;
 }
