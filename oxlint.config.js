@@ -8,12 +8,23 @@ const react = {
   regex: '^react(-dom)?(/|$)',
   message: 'Logic runs without React: keep state in a store and let the screen read it (ui/use-store).',
 };
-const room = (names, message) => ({ regex: `^(\\.\\./)+(${names})(/|$)`, message });
+/** Rooms on a higher floor. Their types may come down. */
+const above = (rooms, message) => ({ regex: `^(\\.\\./)+(${rooms})(/|$)`, allowTypeImports: true, message });
 const features = 'chats|calls|telegram|instagram';
+const app = above('app', "Only the page's entry knows `app`: the services come from core/services.");
+const frame = above(
+  'ui/desktop|desktop-shell',
+  'The frame knows the features, not the other way round: `nav`, the stack and the rows lie in `ui`.',
+);
 const insides = {
   group: features.split('|').flatMap((name) => [`**/../${name}/**`, `!**/../${name}/screens`]),
   message: 'Other features are reached by what their index files offer: the folder its logic, `screens` its screens.',
 };
+const kitKnowsNoFeature = above(
+  `${features}|tg-core|ig-core|desktop/[a-z-]+/`,
+  'The kit knows no feature: take what differs as a property.',
+);
+const coresKnowNoScreens = above(`ui|${features}`, 'Cores know no screens: offer a store or a callback, and let the screen use it.');
 
 /** Later overrides replace the rule as a whole, so each room lists all of its closed doors. */
 const doors = (files, patterns, paths = []) => ({
@@ -21,7 +32,6 @@ const doors = (files, patterns, paths = []) => ({
   rules: { 'no-restricted-imports': ['error', { patterns: [standins, ...patterns], paths }] },
 });
 
-const screens = room(`ui|app|${features}`, 'Cores know no screens: offer a store or a callback, and let the screen use it.');
 const shellKnowsNoPage = { regex: '(^|/)mobile/', message: 'The shell knows nothing of the page: it takes plain values over the bridge.' };
 
 export default {
@@ -30,6 +40,7 @@ export default {
   ignorePatterns: ['desktop/dist', 'desktop/renderer', 'desktop/src/generated', 'standins/dist', '/look'],
   rules: {
     eqeqeq: 'error',
+    'import/no-cycle': 'error',
     'no-unused-vars': ['error', { argsIgnorePattern: '^_', varsIgnorePattern: '^_' }],
     'no-var': 'error',
     'prefer-const': 'error',
@@ -46,19 +57,18 @@ export default {
     ),
     // The pill is a window of its own with one channel of its own.
     doors(['desktop/src/bridge-host.ts', 'desktop/src/pill.ts'], [shellKnowsNoPage]),
-    doors(['mobile/src/**'], [page, insides]),
+    // The page's floors, from the top down.
+    doors(['mobile/src/app/**'], [page, insides]),
+    doors(['mobile/src/ui/desktop/**'], [page, insides, app]),
+    doors([`mobile/src/{${features.replaceAll('|', ',')}}/**`], [page, insides, app, frame]),
+    doors(['mobile/src/ui/*'], [page, app, kitKnowsNoFeature]),
+    doors(['mobile/src/i18n/**', 'mobile/src/desktop/**'], [page, app, above(`ui|${features}`, 'Texts and the bridge know no screens.')]),
     doors(['mobile/src/desktop/bridge.ts'], []),
+    doors(['mobile/src/{core,tg-core,ig-core}/**'], [page, react, app, coresKnowNoScreens]),
     doors(
       ['mobile/src/crypto/**'],
       [page, react, { regex: '^(\\.\\./)+[a-z]', message: 'The encryption core knows nobody: take what you need as an argument.' }],
     ),
-    doors(['mobile/src/{core,tg-core,ig-core}/**'], [page, react, screens]),
-    doors(['mobile/src/i18n/**'], [page, room(`app|${features}`, 'Texts know no screens.')]),
-    doors(
-      ['mobile/src/ui/*'],
-      [page, room(`app|${features}|tg-core|ig-core`, 'The kit knows no feature: take what differs as a property.')],
-    ),
-    doors(['mobile/src/{app,ui/desktop}/**'], [page, insides]),
     // Tests may look behind every door.
     { files: ['**/*.test.{ts,tsx}', 'tests/**'], rules: { 'no-restricted-imports': 'off' } },
   ],

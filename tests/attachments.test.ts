@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import type { AlbumRef } from '../mobile/src/chats/payload';
+import type { AlbumRef } from '../mobile/src/chats/messages/payload';
 import { attach, choose, decrypted, drag, drop, onDisk, openPlans, startChat, userPath } from './attachments/desk';
 import { claiming, MAX_BYTES, photo, turned } from './attachments/samples';
 import { press, sees, unlock } from './person';

@@ -13,8 +13,8 @@ beforeAll(async () => {
     // Mounts each view twice.
     'mobile/src/app/entry.tsx': exportsOf('tests/frame/entry.tsx'),
     'mobile/src/chats/screens/index.ts': screens,
-    'mobile/src/ui/desktop/pages/index.ts': screens,
-    'mobile/src/ui/desktop/sidebar.tsx': screens,
+    'mobile/src/ui/desktop/settings/pages/index.ts': screens,
+    'mobile/src/ui/desktop/sidebar/sidebar.tsx': screens,
   });
 });
 

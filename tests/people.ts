@@ -1,7 +1,7 @@
 import sodium from 'libsodium-wrappers-sumo';
-import { ChatService } from '../mobile/src/chats/chat-service';
-import { Conversation } from '../mobile/src/chats/conversation';
-import { ThreadConversation } from '../mobile/src/chats/thread-conversation';
+import { ChatService } from '../mobile/src/chats/list/chat-service';
+import { Conversation } from '../mobile/src/chats/conversation/conversation';
+import { ThreadConversation } from '../mobile/src/chats/conversation/thread-conversation';
 import { ApiClient } from '../mobile/src/core/api-client';
 import type { Store } from '../mobile/src/core/store';
 import { newChatKey, sealForAll, sodiumReady, type UnlockedKey } from '../mobile/src/crypto';

@@ -7,7 +7,7 @@ import {
   encryptPayload,
   ensureUserKey,
 } from '../../mobile/src/crypto';
-import type { SecretApi } from '../../mobile/src/chats/secrets';
+import type { SecretApi } from '../../mobile/src/chats/secrets/secrets';
 import { type Answer, COLLEAGUE_AGENT, SiteClient, type SiteSocket } from './client';
 import type { Id } from './state';
 import type { ConversationDetail, ConversationRow, MessagePage, MessageRow, SessionUser } from './wire';

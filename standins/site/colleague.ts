@@ -10,9 +10,9 @@ import {
   forwardRequest,
   messageBody,
   textPayload,
-} from '../../mobile/src/chats/payload';
-import { type OpenedSecret, openSecret, sendFile, sendText } from '../../mobile/src/chats/secrets';
-import { recipientsOf } from '../../mobile/src/chats/send-secret';
+} from '../../mobile/src/chats/messages/payload';
+import { type OpenedSecret, openSecret, sendFile, sendText } from '../../mobile/src/chats/secrets/secrets';
+import { recipientsOf } from '../../mobile/src/chats/secrets/send-secret';
 import {
   FILE_SECRET_CONTENT_TYPE,
   type MessagePayload,

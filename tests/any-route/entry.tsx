@@ -1,6 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import AppRoot from '../../mobile/src/app/app-root';
-import { navigationRef } from '../../mobile/src/app/navigation-ref';
+import { navigationRef } from '../../mobile/src/ui/navigation-ref';
 
 createRoot(document.getElementById('root')!).render(<AppRoot />);
 window.addEventListener('open-route', (event) => {

@@ -1,9 +1,9 @@
 import sodium from 'libsodium-wrappers-sumo';
-import { ChatService } from '../../mobile/src/chats/chat-service';
-import { stripFormatting } from '../../mobile/src/chats/formatting';
-import { firstLink } from '../../mobile/src/chats/links';
-import { linkRuns, mentionedIn } from '../../mobile/src/chats/mentions';
-import type { ConversationRow } from '../../mobile/src/chats/records';
+import { ChatService } from '../../mobile/src/chats/list/chat-service';
+import { stripFormatting } from '../../mobile/src/chats/messages/formatting';
+import { firstLink } from '../../mobile/src/chats/messages/links';
+import { linkRuns, mentionedIn } from '../../mobile/src/chats/messages/mentions';
+import type { ConversationRow } from '../../mobile/src/chats/messages/records';
 import { encryptPayload, newChatKey, sealForAll } from '../../mobile/src/crypto';
 import { type Bench, medianOf, timed } from './bench';
 

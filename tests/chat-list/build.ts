@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { buildWith, exportsOf } from '../build-with';
 
-const ROWS = 'mobile/src/ui/desktop/rows.tsx';
+const ROWS = 'mobile/src/ui/rows.tsx';
 
 /** Counts in the page's `rowsDrawn` how often a row is drawn. */
 const countedRows = () =>

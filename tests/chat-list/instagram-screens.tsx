@@ -1,4 +1,4 @@
-import type { ScreenDef, ScreenProps } from '../../mobile/src/ui/desktop/stack';
+import type { ScreenDef, ScreenProps } from '../../mobile/src/ui/stack';
 
 function Thread({ route }: ScreenProps<{ thread: string }>) {
   return <h1>{`Instagram thread ${route.params.thread}`}</h1>;
@@ -6,6 +6,13 @@ function Thread({ route }: ScreenProps<{ thread: string }>) {
 const Page = () => null;
 
 export const instagramScreens: readonly ScreenDef[] = [
-  { name: 'IgThread', component: Thread, headerShown: false },
-  ...['IgAccounts', 'IgAccountSettings', 'IgComments', 'IgPublish', 'IgConnectBusiness'].map((name) => ({ name, component: Page })),
+  { name: 'IgThread', region: 'pane', component: Thread, headerShown: false },
+  ...['IgComments', 'IgPublish'].map((name) => ({ name, region: 'pane' as const, component: Page })),
+  { name: 'IgAccounts', region: 'settings', section: { place: 8, label: 'settings_nav_instagram', icon: 'camera' }, component: Page },
+  ...['IgAccountSettings', 'IgConnectBusiness'].map((name) => ({
+    name,
+    region: 'settings' as const,
+    section: 'IgAccounts',
+    component: Page,
+  })),
 ];

@@ -1,4 +1,4 @@
-import type { ScreenDef, ScreenProps } from '../../mobile/src/ui/desktop/stack';
+import type { ScreenDef, ScreenProps } from '../../mobile/src/ui/stack';
 
 function Chat({ route }: ScreenProps<{ account: string; chat: number }>) {
   return <h1>{`Telegram chat ${route.params.account} ${route.params.chat}`}</h1>;
@@ -6,6 +6,13 @@ function Chat({ route }: ScreenProps<{ account: string; chat: number }>) {
 const Page = () => null;
 
 export const telegramScreens: readonly ScreenDef[] = [
-  { name: 'TgChat', component: Chat, headerShown: false },
-  ...['TgStories', 'TgStoryPost', 'TgSearch', 'TgSignIn', 'TgAccounts', 'TgIntro'].map((name) => ({ name, component: Page })),
+  { name: 'TgChat', region: 'pane', component: Chat, headerShown: false },
+  ...['TgStories', 'TgStoryPost', 'TgSearch'].map((name) => ({ name, region: 'pane' as const, component: Page })),
+  {
+    name: 'TgAccounts',
+    region: 'settings',
+    section: { place: 7, label: 'settings_nav_telegram', icon: 'message-square' },
+    component: Page,
+  },
+  ...['TgSignIn', 'TgIntro'].map((name) => ({ name, region: 'settings' as const, section: 'TgAccounts', component: Page })),
 ];

@@ -3,13 +3,14 @@ import { useEffect, useRef, useState } from 'react';
 import { useEscapeLayer } from '../../mobile/src/ui/escape-layers';
 import { Pressable, View } from '../../mobile/src/ui/kit';
 import { ActionMenu, MessageMenu } from '../../mobile/src/ui/menus';
-import { nav } from '../../mobile/src/ui/desktop/nav';
-import { paneCommands, registerSearchField } from '../../mobile/src/ui/desktop/pane-commands';
+import { nav } from '../../mobile/src/ui/nav';
+import { paneCommands } from '../../mobile/src/ui/pane-commands';
+import { registerSearchField } from '../../mobile/src/ui/desktop/sidebar-state';
 import { baseKey, toOpenChat } from '../../mobile/src/ui/desktop/routes';
 import { setVisibleChats, shell } from '../../mobile/src/ui/desktop/shell-store';
-import type { SidebarProps } from '../../mobile/src/ui/desktop/sidebar';
-import { useScreenOptions, type ScreenDef, type ScreenProps } from '../../mobile/src/ui/desktop/stack';
-import { HeaderButton } from '../../mobile/src/ui/desktop/stack-header';
+import type { SidebarProps } from '../../mobile/src/ui/desktop/sidebar/sidebar';
+import { useScreenOptions, type ScreenDef, type ScreenProps } from '../../mobile/src/ui/stack';
+import { HeaderButton } from '../../mobile/src/ui/stack-header';
 import { useStore } from '../../mobile/src/ui/use-store';
 
 const Button = ({ title, onPress }: { title: string; onPress: () => void }) => <Pressable onPress={onPress}>{title}</Pressable>;
@@ -101,11 +102,31 @@ const Plain = ({ route, navigation }: ScreenProps) => (
 export { Chat as ChatScreen, Plain as ImageScreen };
 export { OutgoingSecret } from '../../mobile/src/chats/screens/secret/outgoing-secret';
 export const chatScreenDefs: readonly ScreenDef[] = [
-  { name: 'Topics', component: Plain, title: () => 'Topics' },
-  { name: 'ChatInfo', component: Plain, title: () => 'Chat info' },
-  { name: 'Thread', component: Plain, title: () => 'Thread' },
-  { name: 'Scheduled', component: Plain, title: () => 'Scheduled messages' },
-  { name: 'Profile', component: Plain, title: () => 'Profile page' },
-  { name: 'Devices', component: Plain, title: () => 'Devices page' },
+  { name: 'Topics', region: 'pane', component: Plain, title: () => 'Topics' },
+  { name: 'ChatInfo', region: 'panel', component: Plain, title: () => 'Chat info' },
+  { name: 'Thread', region: 'panel', component: Plain, title: () => 'Thread' },
+  { name: 'Scheduled', region: 'panel', component: Plain, title: () => 'Scheduled messages' },
+  {
+    name: 'Profile',
+    region: 'settings',
+    section: { place: 1, label: 'settings_nav_profile', icon: 'user' },
+    component: Plain,
+    title: () => 'Profile page',
+  },
+  {
+    name: 'Devices',
+    region: 'settings',
+    section: { place: 2, label: 'settings_nav_devices', icon: 'smartphone' },
+    component: Plain,
+    title: () => 'Devices page',
+  },
 ];
-export const settingsScreenDefs: readonly ScreenDef[] = [{ name: 'ThemeSettings', component: Plain, title: () => 'Theme page' }];
+export const settingsScreenDefs: readonly ScreenDef[] = [
+  {
+    name: 'ThemeSettings',
+    region: 'settings',
+    section: { place: 3, label: 'theme_title', icon: 'moon' },
+    component: Plain,
+    title: () => 'Theme page',
+  },
+];

@@ -1,9 +1,12 @@
 import { useEffect } from 'react';
 import { startLifecycle } from '../core/lifecycle';
+import { provideServices, services } from '../core/services';
 import { AvatarSource } from '../ui/avatar';
 import { startPush } from './push';
 import { Root } from './root';
-import { services } from './services';
+import { buildServices } from './services';
+
+provideServices(buildServices);
 
 /** The whole page, and the owner of everything that runs as long as it is shown. */
 export default function AppRoot() {

@@ -1,9 +1,10 @@
 import { useDeferredValue, useEffect, useLayoutEffect } from 'react';
+import { services } from '../core/services';
 import type { SessionPhase } from '../core/session-state';
 import { t } from '../i18n';
 import { useLocale } from '../i18n/use-locale';
 import { DesktopShell } from '../ui/desktop/desktop-shell';
-import { listenSettingsMenu } from '../ui/desktop/settings-menu';
+import { listenSettingsMenu } from '../ui/desktop/settings/settings-menu';
 import { AuthCard } from '../ui/desktop/sign-in/auth-card';
 import { BiometricOfferScreen } from '../ui/desktop/sign-in/biometric-offer-screen';
 import { CodeScreen } from '../ui/desktop/sign-in/code-screen';
@@ -19,9 +20,7 @@ import { Spinner } from '../ui/spinner';
 import { colorsOf, cssVariables, useScheme } from '../ui/theme';
 import { FONT_STACK, type ColorScheme } from '../ui/tokens';
 import { useStore } from '../ui/use-store';
-import { services } from './services';
-
-export { navigationRef } from './navigation-ref';
+import { onNavigationReady } from './push';
 
 /** The window under its title bar: the frame once the user's key is open, before that the card of the sign-in step. */
 export function Root() {
@@ -41,7 +40,7 @@ export function Root() {
     <View style={{ flex: 1, backgroundColor: colorsOf(scheme).bg }}>
       <TitleBar />
       {phase === 'ready' ? (
-        <DesktopShell />
+        <DesktopShell onNavigationReady={onNavigationReady} />
       ) : (
         <AuthCard>
           <ScreenBoundary key={phase} name="auth">

@@ -41,7 +41,8 @@ const buildBiometric = () =>
     plain: { keychainAccessible: AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY },
   });
 
-function build() {
+/** Builds the page's long-lived services. Once, by `services()`. */
+export function buildServices() {
   // Whatever an earlier run left decrypted goes before anything new can be opened.
   nativeFiles.clear();
   const api = new ApiClient({ baseUrl: BASE_URL, userAgent: userAgent(), ...apiTransport() });
@@ -81,11 +82,4 @@ function build() {
   return { api, biometric, session, chats, realtime, push, files: nativeFiles, calls, groupCalls, telegram, instagram };
 }
 
-export type Services = ReturnType<typeof build>;
-
-let kept: Services | null = null;
-
-/** The page's long-lived services, built at the first call. */
-export const services = (): Services => (kept ??= build());
-
-export const sessionReady = (): boolean => services().session.state.get().phase === 'ready';
+export type Services = ReturnType<typeof buildServices>;

@@ -1,7 +1,7 @@
 import type { SiteApi } from './site-api';
-import type { ChatService } from './chat-service';
-import { FolderStore } from './folders';
-import { TopicStore } from './topics';
+import type { ChatService } from './list/chat-service';
+import { FolderStore } from './list/folders';
+import { TopicStore } from './topics/topics';
 
 interface Source {
   api: SiteApi;

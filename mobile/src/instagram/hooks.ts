@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { services } from '../app/services';
+import { services } from '../core/services';
 import type { IgAccount, IgDirectThread, IgSession } from '../ig-core';
 import { useStore } from '../ui/use-store';
 import { useSteady, useValues } from '../ui/use-values';

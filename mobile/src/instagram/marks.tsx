@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { t } from '../i18n';
 import { Avatar } from '../ui/avatar';
-import { SourceBadge } from '../ui/desktop/rows';
+import { SourceBadge } from '../ui/rows';
 import { Text } from '../ui/kit';
 import { useTheme } from '../ui/theme';
 

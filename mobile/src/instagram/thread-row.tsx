@@ -2,7 +2,7 @@ import { memo } from 'react';
 import { formatTime } from '../core/labels';
 import { useLocale } from '../i18n/use-locale';
 import { igPreviewText, type IgDirectThread } from '../ig-core';
-import { avatarSize, Badge, ListRow, markSize, type RowVariant } from '../ui/desktop/rows';
+import { avatarSize, Badge, ListRow, markSize, type RowVariant } from '../ui/rows';
 import { View } from '../ui/kit';
 import { useTheme } from '../ui/theme';
 import { useMoment } from '../ui/use-moment';

@@ -3,7 +3,7 @@ import { formatTime } from '../core/labels';
 import { t } from '../i18n';
 import { useLocale } from '../i18n/use-locale';
 import { previewText, type TgChatRow } from '../tg-core';
-import { avatarSize, Badge, ListRow, markSize, PreviewText, RowMark, type RowVariant } from '../ui/desktop/rows';
+import { avatarSize, Badge, ListRow, markSize, PreviewText, RowMark, type RowVariant } from '../ui/rows';
 import { Icon } from '../ui/icon';
 import { View } from '../ui/kit';
 import { useTheme } from '../ui/theme';

@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { services } from '../app/services';
+import { services } from '../core/services';
 import { createStore, type Store } from '../core/store';
 import type { TgAccount, TgAccountView, TgChatRow, TgList } from '../tg-core';
 import { useStore } from '../ui/use-store';

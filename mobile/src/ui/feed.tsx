@@ -11,7 +11,7 @@ import {
   type Ref,
 } from 'react';
 import { measureElement, observeElementOffset, observeElementRect, useVirtualizer, type Virtualizer } from '@tanstack/react-virtual';
-import { useIsFocused } from './desktop/stack';
+import { useIsFocused } from './stack';
 import { prefersReducedMotion, useTheme } from './theme';
 import { SIZE } from './tokens';
 

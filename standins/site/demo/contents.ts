@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { type Attachment, type LinkPreview, attachmentPayload, textPayload } from '../../../mobile/src/chats/payload';
+import { type Attachment, type LinkPreview, attachmentPayload, textPayload } from '../../../mobile/src/chats/messages/payload';
 import { type MessagePayload, encryptFile } from '../../../mobile/src/crypto';
 import type { Content, PreviewPlan } from './chats';
 import { document, recording } from './documents';

@@ -1,4 +1,4 @@
-import { validHistory } from '../../../mobile/src/chats/payload';
+import { validHistory } from '../../../mobile/src/chats/messages/payload';
 import { ChatKeys, decryptPayload, encryptPayload, unwrapUserKey } from '../../../mobile/src/crypto';
 import type { State } from '../state';
 import { byLogin, passwordOf } from './people';

@@ -1,4 +1,4 @@
-import { sealClientKey } from '../../../mobile/src/chats/secrets';
+import { sealClientKey } from '../../../mobile/src/chats/secrets/secrets';
 import {
   type MessagePayload,
   type UnlockedKey,

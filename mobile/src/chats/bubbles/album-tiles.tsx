@@ -4,7 +4,7 @@ import { Icon } from '../../ui/icon';
 import { View } from '../../ui/kit';
 import { useTheme } from '../../ui/theme';
 import { MEDIA } from '../../ui/tokens';
-import type { MessageRow } from '../records';
+import type { MessageRow } from '../messages/records';
 import { Opener } from './attachment';
 import { SentPicture } from './sent-picture';
 

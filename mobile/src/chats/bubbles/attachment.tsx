@@ -5,7 +5,7 @@ import { Icon } from '../../ui/icon';
 import { Pressable, Text, View, type PressableProps } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
 import { RADIUS, TYPE } from '../../ui/tokens';
-import type { MessageRow } from '../records';
+import type { MessageRow } from '../messages/records';
 import { SentPicture } from './sent-picture';
 
 const PICTURE_WIDTH = 240;

@@ -3,8 +3,8 @@ import { Icon } from '../../ui/icon';
 import { Text, View } from '../../ui/kit';
 import { useTheme } from '../../ui/theme';
 import { RADIUS, TYPE } from '../../ui/tokens';
-import { callRows, callRowText, type CallRow, type CallSort } from '../call-rows';
-import type { MessageRow } from '../records';
+import { callRows, callRowText, type CallRow, type CallSort } from '../list/call-rows';
+import type { MessageRow } from '../messages/records';
 
 const ICONS: Readonly<Record<CallSort, IconName>> = {
   incoming: 'phone-incoming',

@@ -1,7 +1,7 @@
 import { safeLink } from '../../core/link-targets';
-import { type FormatNode, parseFormatting } from '../formatting';
-import { linkRuns } from '../mentions';
-import type { Member } from '../records';
+import { type FormatNode, parseFormatting } from '../messages/formatting';
+import { linkRuns } from '../messages/mentions';
+import type { Member } from '../messages/records';
 
 export type TextMember = Pick<Member, 'id' | 'login' | 'name'>;
 

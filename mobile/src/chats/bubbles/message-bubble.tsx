@@ -4,8 +4,8 @@ import { t } from '../../i18n';
 import { Bubble, BubbleAuthor, BubbleMeta, ReactionChips, ReplyLine } from '../../ui/bubble';
 import { ServiceChip } from '../../ui/feed-chips';
 import { Pressable } from '../../ui/kit';
-import { ALONE, type BubblePosition } from '../feed-rows';
-import type { MessageRow } from '../records';
+import { ALONE, type BubblePosition } from '../conversation/feed-rows';
+import type { MessageRow } from '../messages/records';
 import { messageText } from './message-text';
 import { Muted } from './muted';
 

@@ -1,8 +1,8 @@
 import { t } from '../../i18n';
-import { callLine } from '../call-rows';
-import { stripFormatting } from '../formatting';
-import type { MessageRow } from '../records';
-import { payloadKind } from '../row-texts';
+import { callLine } from '../list/call-rows';
+import { stripFormatting } from '../messages/formatting';
+import type { MessageRow } from '../messages/records';
+import { payloadKind } from '../list/row-texts';
 
 /** A message in one line, for pinned bars, replies and everything that shows no bubble. */
 export function messageText(message: Pick<MessageRow, 'deleted' | 'kind' | 'system' | 'payload'>): string {

@@ -5,9 +5,9 @@ import { Icon } from '../../ui/icon';
 import { Pressable, Text, View } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
-import type { BubbleContext } from '../message-actions';
-import { closePoll, pollView, vote, type PollView } from '../poll-votes';
-import type { MessageRow } from '../records';
+import type { BubbleContext } from '../messages/message-actions';
+import { closePoll, pollView, vote, type PollView } from '../conversation/poll-votes';
+import type { MessageRow } from '../messages/records';
 
 export interface PollBodyProps {
   message: MessageRow;

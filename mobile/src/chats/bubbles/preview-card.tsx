@@ -3,8 +3,8 @@ import { Pressable, Text } from '../../ui/kit';
 import { confirmOpenLink } from '../../ui/open-link';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
-import { extractLinks, validPreview } from '../links';
-import type { LinkPreview } from '../payload';
+import { extractLinks, validPreview } from '../messages/links';
+import type { LinkPreview } from '../messages/payload';
 import { SentPicture } from './sent-picture';
 
 /** The preview to show under a text: only of a link that still stands in it. */

@@ -3,7 +3,7 @@ import { Pressable, Text, View } from '../../ui/kit';
 import { Popover } from '../../ui/popover';
 import { focusRing, useTheme } from '../../ui/theme';
 import { RADIUS, TYPE } from '../../ui/tokens';
-import { EMOJI, type EmojiCategory } from '../emoji';
+import { EMOJI, type EmojiCategory } from '../messages/emoji';
 
 export interface ReactionPickerProps {
   visible: boolean;

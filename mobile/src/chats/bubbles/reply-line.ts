@@ -1,6 +1,6 @@
 import { t } from '../../i18n';
-import type { BubbleContext } from '../message-actions';
-import type { MessageRow } from '../records';
+import type { BubbleContext } from '../messages/message-actions';
+import type { MessageRow } from '../messages/records';
 import { messageText } from './message-text';
 
 /** More than the line's two rows hold. The browser lays out what it cuts off too, anew for each answer to a very long text. */

@@ -7,10 +7,10 @@ import { Button } from '../../ui/screen-kit';
 import { useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useMoment } from '../../ui/use-moment';
-import type { BubbleContext } from '../message-actions';
-import type { MessageRow } from '../records';
-import { secretSummary } from '../secret-card';
-import { endSecret } from '../secrets';
+import type { BubbleContext } from '../messages/message-actions';
+import type { MessageRow } from '../messages/records';
+import { secretSummary } from '../secrets/secret-card';
+import { endSecret } from '../secrets/secrets';
 
 function stateText({ card, state }: ReturnType<typeof secretSummary>): string {
   if (!card || !state) return t('secret_not_for_you');

@@ -4,7 +4,7 @@ import { Icon } from '../../ui/icon';
 import { Pressable } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
-import { threadLinkRoot } from '../topic-rules';
+import { threadLinkRoot } from '../topics/topic-rules';
 import type { MessageBodyProps } from './message-body';
 
 /** Under the root of a thread: how many answers it has. */

@@ -1,4 +1,4 @@
-import { conversationHolding } from '../open-conversations';
+import { conversationHolding } from '../conversation/open-conversations';
 
 /** The route of a screen about one message of an open chat. */
 export interface MessageRoute {

@@ -1,16 +1,16 @@
 import { useEffect, useMemo, useState } from 'react';
-import { services } from '../../app/services';
+import { services } from '../../core/services';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
-import { ChatRowView } from '../../ui/desktop/rows';
-import { useRowWindow } from '../../ui/desktop/chat-list-pane-window';
-import { useIsFocused, useScreenOptions, type ScreenProps } from '../../ui/desktop/stack';
+import { ChatRowView } from '../list/chat-row';
+import { useRowWindow } from '../../ui/row-window';
+import { useIsFocused, useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { Pressable, View } from '../../ui/kit';
 import { ErrorLine, Hint, useAction } from '../../ui/screen-kit';
 import { focusRing, useTheme, webTransition } from '../../ui/theme';
 import { MOTION, SIZE } from '../../ui/tokens';
-import { loadArchived, type ArchivePage } from '../chat-settings';
-import { rowTitle } from '../row-texts';
+import { loadArchived, type ArchivePage } from '../list/chat-settings';
+import { rowTitle } from '../list/row-texts';
 
 /** The team chats that the list leaves out. */
 export function ArchiveScreen({ route, navigation }: ScreenProps) {

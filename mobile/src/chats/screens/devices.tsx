@@ -1,16 +1,16 @@
 import { useEffect, useState } from 'react';
-import { services } from '../../app/services';
+import { services } from '../../core/services';
 import { formatTime } from '../../core/labels';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { confirm } from '../../ui/confirm';
-import { useScreenOptions } from '../../ui/desktop/stack';
+import { useScreenOptions } from '../../ui/stack';
 import { Text, View } from '../../ui/kit';
 import { Button, ErrorLine, Hint, Screen, useAction } from '../../ui/screen-kit';
 import { SectionTitle } from '../../ui/section-title';
 import { useTheme } from '../../ui/theme';
 import { useMoment } from '../../ui/use-moment';
-import { ProfileService, type SessionRow, type TrustedDevice } from '../profile-service';
+import { ProfileService, type SessionRow, type TrustedDevice } from '../people/profile-service';
 
 /** Where the account is signed in, and what may sign in without a code. */
 export function DevicesScreen() {

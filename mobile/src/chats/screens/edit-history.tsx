@@ -1,13 +1,13 @@
 import { formatTime } from '../../core/labels';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
-import { useScreenOptions, type ScreenProps } from '../../ui/desktop/stack';
+import { useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { Text, View } from '../../ui/kit';
 import { Hint, Screen } from '../../ui/screen-kit';
 import { useTheme } from '../../ui/theme';
 import { SIZE, TYPE } from '../../ui/tokens';
 import { TextBody } from '../bubbles';
-import { validHistory } from '../payload';
+import { validHistory } from '../messages/payload';
 import { messageOf, type MessageRoute } from './about-message';
 
 const NOBODY = [] as const;

@@ -1,5 +1,5 @@
 import { GroupCallScreen } from '../../calls/screens';
-import type { ScreenDef } from '../../ui/desktop/stack';
+import type { ScreenDef } from '../../ui/stack';
 import { ArchiveScreen } from './archive';
 import { AvatarCropScreen } from './crop/crop-screen';
 import { DevicesScreen } from './devices';
@@ -30,25 +30,30 @@ type Presented = ScreenDef & { presentation?: 'modal' | 'fullScreenModal' };
 
 /** The screens around a team chat. */
 export const chatScreenDefs: readonly Presented[] = [
-  { name: 'ChatInfo', component: ChatInfoScreen },
-  { name: 'Topics', component: TopicsScreen, getId: ({ id }) => String(id) },
-  { name: 'TopicEdit', component: TopicEditScreen, presentation: 'modal' },
-  { name: 'Thread', component: ThreadScreen, getId: ({ rootId }) => String(rootId) },
-  { name: 'EditHistory', component: EditHistoryScreen },
-  { name: 'Quote', component: QuoteScreen, presentation: 'modal' },
-  { name: 'Media', component: MediaScreen },
-  { name: 'RoundRecorder', component: RoundRecorderScreen, presentation: 'fullScreenModal' },
-  { name: 'PollCompose', component: PollComposeScreen, presentation: 'modal' },
-  { name: 'Forward', component: ForwardScreen, presentation: 'modal' },
-  { name: 'Readers', component: ReadersScreen },
-  { name: 'Scheduled', component: ScheduledScreen },
-  { name: 'SecretCompose', component: SecretComposeScreen, presentation: 'modal' },
-  { name: 'SecretOpen', component: SecretOpenScreen, presentation: 'modal' },
-  { name: 'Archive', component: ArchiveScreen },
-  { name: 'FolderEdit', component: FolderEditScreen, presentation: 'modal' },
-  { name: 'Profile', component: ProfileScreen },
-  { name: 'AvatarCrop', component: AvatarCropScreen, presentation: 'fullScreenModal' },
-  { name: 'Devices', component: DevicesScreen },
-  { name: 'NewGroup', component: NewGroupScreen, presentation: 'modal' },
-  { name: 'GroupCall', component: GroupCallScreen, presentation: 'fullScreenModal', headerShown: false },
+  { name: 'ChatInfo', region: 'panel', component: ChatInfoScreen },
+  { name: 'Topics', region: 'pane', component: TopicsScreen, getId: ({ id }) => String(id) },
+  { name: 'TopicEdit', region: 'pane', component: TopicEditScreen, presentation: 'modal' },
+  { name: 'Thread', region: 'panel', component: ThreadScreen, getId: ({ rootId }) => String(rootId) },
+  { name: 'EditHistory', region: 'pane', component: EditHistoryScreen },
+  { name: 'Quote', region: 'pane', component: QuoteScreen, presentation: 'modal' },
+  { name: 'Media', region: 'pane', component: MediaScreen },
+  { name: 'RoundRecorder', region: 'pane', component: RoundRecorderScreen, presentation: 'fullScreenModal' },
+  { name: 'PollCompose', region: 'pane', component: PollComposeScreen, presentation: 'modal' },
+  { name: 'Forward', region: 'pane', component: ForwardScreen, presentation: 'modal' },
+  { name: 'Readers', region: 'pane', component: ReadersScreen },
+  { name: 'Scheduled', region: 'panel', component: ScheduledScreen },
+  { name: 'SecretCompose', region: 'pane', component: SecretComposeScreen, presentation: 'modal' },
+  { name: 'SecretOpen', region: 'pane', component: SecretOpenScreen, presentation: 'modal' },
+  { name: 'Archive', region: 'pane', component: ArchiveScreen },
+  { name: 'FolderEdit', region: 'pane', component: FolderEditScreen, presentation: 'modal' },
+  { name: 'Profile', region: 'settings', section: { place: 1, label: 'settings_nav_profile', icon: 'user' }, component: ProfileScreen },
+  { name: 'AvatarCrop', region: 'settings', section: 'Profile', component: AvatarCropScreen, presentation: 'fullScreenModal' },
+  {
+    name: 'Devices',
+    region: 'settings',
+    section: { place: 3, label: 'settings_nav_devices', icon: 'smartphone' },
+    component: DevicesScreen,
+  },
+  { name: 'NewGroup', region: 'pane', component: NewGroupScreen, presentation: 'modal' },
+  { name: 'GroupCall', region: 'pane', component: GroupCallScreen, presentation: 'fullScreenModal', headerShown: false },
 ];

@@ -1,19 +1,19 @@
 import { useEffect, useRef, useState } from 'react';
-import { services } from '../../app/services';
+import { services } from '../../core/services';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { Avatar } from '../../ui/avatar';
 import { Column } from '../../ui/column';
-import { newChatServices, useColleagues } from '../../ui/desktop/colleagues';
-import { nav } from '../../ui/desktop/nav';
-import { useIsFocused, useScreenOptions, type ScreenProps } from '../../ui/desktop/stack';
+import { newChatServices, useColleagues } from '../people/colleagues';
+import { nav } from '../../ui/nav';
+import { useIsFocused, useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { Icon } from '../../ui/icon';
 import { Text, View } from '../../ui/kit';
 import { PersonRow } from '../../ui/person-row';
 import { Button, ErrorLine, Field, useAction } from '../../ui/screen-kit';
 import { useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
-import { colleagueLine, createGroup, usableColleague, type Colleague } from '../people';
+import { colleagueLine, createGroup, usableColleague, type Colleague } from '../people/people';
 
 /** Makes a group of the user and the chosen colleagues. */
 export function NewGroupScreen({ navigation }: ScreenProps) {

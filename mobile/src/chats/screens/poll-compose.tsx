@@ -3,15 +3,15 @@ import { POLL_MAX, POLL_MIN, POLL_OPTION_MAX, POLL_QUESTION_MAX } from '../../cr
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { Column } from '../../ui/column';
-import { useScreenOptions, type ScreenProps } from '../../ui/desktop/stack';
+import { useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { Icon } from '../../ui/icon';
 import { Pressable, Text, View } from '../../ui/kit';
 import { Button, Field, Form, Screen, useAction } from '../../ui/screen-kit';
 import { Switch } from '../../ui/switch';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
-import { conversationAt } from '../open-conversations';
-import { sendPoll } from '../poll-votes';
+import { conversationAt } from '../conversation/open-conversations';
+import { sendPoll } from '../conversation/poll-votes';
 
 export interface PollComposeRoute {
   id: string;

@@ -1,17 +1,17 @@
 import { useEffect, useState } from 'react';
-import { services } from '../../app/services';
+import { services } from '../../core/services';
 import type { SessionUser } from '../../core/session-state';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { Avatar } from '../../ui/avatar';
-import { useIsFocused, useScreenOptions, type ScreenProps } from '../../ui/desktop/stack';
+import { useIsFocused, useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { Text, View } from '../../ui/kit';
 import { Button, ErrorLine, Hint, Screen, useAction } from '../../ui/screen-kit';
 import { SectionTitle } from '../../ui/section-title';
 import { Switch } from '../../ui/switch';
 import { useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
-import { ProfileService } from '../profile-service';
+import { ProfileService } from '../people/profile-service';
 import { pickPicture } from './crop/picture';
 
 /** The user as the others see them. */

@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
-import { useScreenOptions, type ScreenProps } from '../../ui/desktop/stack';
+import { useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { Button, Field, Hint, Screen } from '../../ui/screen-kit';
-import { composeBus } from '../compose-bus';
-import { stripFormatting } from '../formatting';
-import { clampQuote } from '../payload';
+import { composeBus } from '../sending/compose-bus';
+import { stripFormatting } from '../messages/formatting';
+import { clampQuote } from '../messages/payload';
 import { messageOf, type MessageRoute } from './about-message';
 
 /** Answers a part of a text. */

@@ -1,14 +1,14 @@
-import { services } from '../../app/services';
+import { services } from '../../core/services';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { Avatar } from '../../ui/avatar';
-import { useScreenOptions, type ScreenProps } from '../../ui/desktop/stack';
+import { useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { View } from '../../ui/kit';
 import { PersonRow } from '../../ui/person-row';
 import { Hint } from '../../ui/screen-kit';
 import { useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
-import { readersOf } from '../readers';
+import { readersOf } from '../conversation/readers';
 import { messageOf, type MessageRoute } from './about-message';
 
 /** Who has read one of the user's own messages. */

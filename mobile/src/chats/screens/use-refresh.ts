@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
-import { services } from '../../app/services';
+import { services } from '../../core/services';
 import { errorText } from '../../i18n';
-import { useIsFocused } from '../../ui/desktop/stack';
+import { useIsFocused } from '../../ui/stack';
 
 /**
  * Loads when the screen comes to the top, when the user comes back to the window, and when events arrive again: what was

@@ -1,8 +1,8 @@
-import { services } from '../../app/services';
+import { services } from '../../core/services';
 import { createStore, type Store } from '../../core/store';
-import type { AttachmentExtras, AttachmentOptions, OutgoingFile } from '../attachments';
-import type { Conversation } from '../conversation';
-import { perPlace } from '../per-place';
+import type { AttachmentExtras, AttachmentOptions, OutgoingFile } from '../sending/attachments';
+import type { Conversation } from '../conversation/conversation';
+import { perPlace } from '../conversation/per-place';
 
 /** A finished voice or round message. */
 export interface Recorded {

@@ -1,4 +1,4 @@
-import { duration } from '../call-rows';
+import { duration } from '../list/call-rows';
 
 export const VOICE_MAX_SECS = 300;
 export const ROUND_MAX_SECS = 60;

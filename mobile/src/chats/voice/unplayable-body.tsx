@@ -1,8 +1,8 @@
-import { services, sessionReady } from '../../app/services';
+import { services, sessionReady } from '../../core/services';
 import { shareDecrypted } from '../../crypto';
 import { Attachment } from '../bubbles/attachment';
-import type { BubbleContext } from '../message-actions';
-import type { MessageRow } from '../records';
+import type { BubbleContext } from '../messages/message-actions';
+import type { MessageRow } from '../messages/records';
 
 export interface RecordingBodyProps {
   message: MessageRow;

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { services } from '../../app/services';
+import { services } from '../../core/services';
 import { t } from '../../i18n';
 import { Icon } from '../../ui/icon';
 import { Pressable, Text, View } from '../../ui/kit';

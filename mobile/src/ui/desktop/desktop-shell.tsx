@@ -1,7 +1,6 @@
 import { useLayoutEffect } from 'react';
-import { navigationRef } from '../../app/navigation-ref';
-import { onNavigationReady } from '../../app/push';
-import { services } from '../../app/services';
+import { navigationRef } from '../navigation-ref';
+import { services } from '../../core/services';
 import { OutgoingSecret } from '../../chats/screens';
 import { currentLocale } from '../../i18n/locale';
 import { useLocale } from '../../i18n/use-locale';
@@ -11,20 +10,20 @@ import { useWindowSize } from '../window-size';
 import { handleHotkey } from './hotkey-commands';
 import { listenHotkeys } from './hotkeys';
 import { shellLayout, usePanelShown } from './layout';
-import { bindNav } from './nav';
+import { bindNav } from '../nav';
 import { desktopNav, dispatchUnhandled } from './pane';
 import { PanelHost } from './panel';
-import { hasScreen, screensOf } from './registry';
+import { screenNamed, screensOf } from './registry';
 import { openChatOf } from './routes';
 import { resetShell, setOpenChat, setScreens } from './shell-store';
-import { SettingsHost } from './settings-modal';
+import { SettingsHost } from './settings/settings-modal';
 import { isMac } from './shortcuts';
-import { SidebarColumn } from './sidebar-column';
-import { Stack } from './stack';
+import { SidebarColumn } from './sidebar/sidebar-column';
+import { Stack } from '../stack';
 
 /** Everything that reaches the whole window, for as long as its body is there. */
-function wireWindow(): () => void {
-  setScreens(hasScreen);
+function wireWindow(onNavigationReady: () => void): () => void {
+  setScreens((name) => screenNamed(name)?.region);
   const stops = [
     resetShell,
     navigationRef.subscribe(() => setOpenChat(openChatOf(navigationRef.routes()))),
@@ -44,12 +43,12 @@ function wireWindow(): () => void {
 }
 
 /** The body of the window while the user is signed in and the key is open. */
-export function DesktopShell() {
+export function DesktopShell({ onNavigationReady }: { onNavigationReady: () => void }) {
   useLocale();
   const { width } = useWindowSize();
   const layout = shellLayout(width, usePanelShown());
   // The pane's own effect has run by then, so there is a stack to navigate.
-  useLayoutEffect(wireWindow, []);
+  useLayoutEffect(() => wireWindow(onNavigationReady), []);
   return (
     <View data-testid="desktop-shell" style={{ flex: 1, flexDirection: 'row', overflow: 'hidden' }}>
       <SidebarColumn rail={layout.rail} width={layout.sidebar} />

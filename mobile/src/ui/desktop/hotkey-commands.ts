@@ -1,10 +1,11 @@
-import { services } from '../../app/services';
+import { services } from '../../core/services';
 import type { Hotkey } from './hotkeys';
 import { clearPane, openChatInPane } from './pane';
-import { focusSearchField, paneCommands, sourceOrder } from './pane-commands';
+import { paneCommands } from '../pane-commands';
+import { focusSearchField, sourceOrder } from './sidebar-state';
 import { chatKey } from './routes';
 import { closePanel, closeSettings, neighbourChat, selectSource, setView, shell, type SourceKey } from './shell-store';
-import type { StackRef } from './stack-ref';
+import type { StackRef } from '../stack-ref';
 import { runEscape } from '../escape-layers';
 
 /**

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { desktopNav, dispatchUnhandled } from './pane';
 import { setScreens, shell } from './shell-store';
-import { StackRef } from './stack-ref';
+import { StackRef } from '../stack-ref';
 
 test('a route without a screen opens nothing and closes nothing', () => {
   const screens = ['Chats', 'Chat'].map((name) => ({ name }));
-  setScreens((name) => ['Chats', 'Chat', 'Profile'].includes(name));
+  setScreens((name) => (name === 'Profile' ? 'settings' : ['Chats', 'Chat'].includes(name) ? 'pane' : undefined));
   const pane = new StackRef();
   pane.open(screens, { name: 'Chats' }, (action) => dispatchUnhandled(action, 'pane', pane));
   const nav = desktopNav(pane);

@@ -1,8 +1,9 @@
-import type { Nav, RouteRef } from './nav';
-import { railExpanded } from './pane-commands';
-import { chatRoute, infoRoute, targetOf, type ShellRegion } from './routes';
-import { closePanel, closeSettings, openPanel, openSettings, screenExists, setView, togglePanel } from './shell-store';
-import type { Action, StackRef } from './stack-ref';
+import type { Nav, RouteRef } from '../nav';
+import { railExpanded } from './sidebar-state';
+import type { ShellRegion } from '../stack';
+import { chatRoute, infoRoute } from './routes';
+import { closePanel, closeSettings, openPanel, openSettings, screenExists, setView, targetOf, togglePanel } from './shell-store';
+import type { Action, StackRef } from '../stack-ref';
 
 /** The chat alone in the pane. One that is open already stays as it is, with what was typed into it. */
 export function openChatInPane(pane: StackRef, { name, params }: RouteRef): void {

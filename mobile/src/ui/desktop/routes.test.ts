@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { ChatTarget, RouteRef } from './nav';
-import { baseKey, chatRoute, infoRoute, openChatOf, targetOf, toOpenChat } from './routes';
+import type { ChatTarget, RouteRef } from '../nav';
+import { baseKey, chatRoute, infoRoute, openChatOf, toOpenChat } from './routes';
 
 test('a chat has one route, one identity and one row in the list', () => {
   const cases: [ChatTarget, RouteRef, key: string, base: string, info: RouteRef][] = [
@@ -39,5 +39,4 @@ test('the open chat is the topmost one, whatever stands above it', () => {
   expect(openChatOf(stack)?.key).toBe('Chat:a:');
   expect(openChatOf(stack.slice(0, 1))).toBe(null);
   expect(openChatOf([entry('Chats'), entry('Topics', { id: 'b' })])?.key).toBe('Chat:b:');
-  expect(['Topics', 'Thread', 'SystemMessage'].map(targetOf)).toEqual(['pane', 'panel', 'settings']);
 });

@@ -1,7 +1,5 @@
-import type { ChatTarget, RouteRef } from './nav';
-import type { Params, Route } from './stack-ref';
-
-export type ShellRegion = 'pane' | 'panel' | 'settings';
+import type { ChatTarget, RouteRef } from '../nav';
+import type { Params, Route } from '../stack-ref';
 
 /** A chat route of the pane with its identity. */
 export interface OpenChatRoute {
@@ -9,19 +7,6 @@ export interface OpenChatRoute {
   params: Params;
   key: string;
 }
-
-const names = (list: string): ReadonlySet<string> => new Set(list.trim().split(/\s+/));
-
-const PANEL_ROUTES = names('ChatInfo TgChatInfo Thread Scheduled TgScheduled TgChatSearch TgWebApp');
-const SETTINGS_ROUTES = names(`
-  Settings Profile AvatarCrop Devices Notifications SystemMessage
-  PasswordSettings BiometricSettings ThemeSettings StorageSettings
-  TgIntro TgAccounts TgSignIn TgDevices TgSettings TgProfileEdit TgPrivacy TgNotificationSettings
-  TgStorage TgDownloads TgLicences
-  IgAccounts IgConnectBusiness IgConnectPersonal IgAccountSettings`);
-
-/** The region of the window that shows a route. */
-export const targetOf = (name: string): ShellRegion => (PANEL_ROUTES.has(name) ? 'panel' : SETTINGS_ROUTES.has(name) ? 'settings' : 'pane');
 
 const present = (params: Params): Params => Object.fromEntries(Object.entries(params).filter(([, value]) => value !== undefined));
 

@@ -11,7 +11,7 @@ const { shell } = store;
 beforeEach(() => {
   kept.clear();
   vi.stubGlobal('localStorage', storage);
-  store.setScreens((name) => name !== 'TgChatInfo');
+  store.setScreens((name) => (name === 'TgChatInfo' ? undefined : 'panel'));
   store.resetShell();
 });
 afterEach(() => vi.unstubAllGlobals());

@@ -1,5 +1,6 @@
 import { createStore } from '../../core/store';
-import type { RouteRef } from './nav';
+import type { RouteRef } from '../nav';
+import type { ShellRegion } from '../stack';
 import { baseKey, infoOf, panelChatKey, sameRoute, type OpenChatRoute } from './routes';
 
 /** A source of chats: all of them, the team's, or one Telegram or Instagram account's. */
@@ -85,16 +86,18 @@ export function toggleSection(source: SourceKey): void {
   writePref('collapsed', shell.get().collapsed);
 }
 
-let hasScreen: (name: string) => boolean = () => false;
-/** Tells which routes can be shown; opening any other does nothing. */
-export const setScreens = (known: (name: string) => boolean): void => void (hasScreen = known);
+let regionOf: (name: string) => ShellRegion | undefined = () => undefined;
+/** Tells where each route is shown; opening one without a region does nothing. */
+export const setScreens = (region: (name: string) => ShellRegion | undefined): void => void (regionOf = region);
+/** The region of the window that shows a route. */
+export const targetOf = (name: string): ShellRegion => regionOf(name) ?? 'pane';
 /** Whether a route can be opened, for screens that offer a way to it. */
-export const screenExists = (name: string): boolean => hasScreen(name);
+export const screenExists = (name: string): boolean => regionOf(name) !== undefined;
 
 /** What the panel shows once this chat is open: a panel of another chat gives way to the new chat's info. */
 export function panelFor({ panel, panelOpen }: Pick<ShellState, 'panel' | 'panelOpen'>, chat: OpenChatRoute | null): RouteRef | null {
   const info = chat && infoOf(chat);
-  if (!info || !hasScreen(info.name)) return null;
+  if (!info || !screenExists(info.name)) return null;
   if (!panel) return panelOpen ? info : null;
   const owner = panelChatKey(panel);
   return owner === null || owner === baseKey(chat) ? panel : info;
@@ -115,7 +118,7 @@ export function neighbourChat(direction: -1 | 1): OpenChatRoute | null {
 }
 
 export function openPanel(panel: RouteRef): void {
-  if (!hasScreen(panel.name)) return;
+  if (!screenExists(panel.name)) return;
   const { panel: shown } = shell.get();
   change({ panel: sameRoute(shown, panel) ? shown : panel, panelOpen: true });
   writePref('panelOpen', true);
@@ -129,6 +132,6 @@ export function closePanel(): void {
 export const togglePanel = (route: RouteRef): void => (sameRoute(shell.get().panel, route) ? closePanel() : openPanel(route));
 
 export function openSettings(route: RouteRef): void {
-  if (hasScreen(route.name)) change({ settings: { ...route } });
+  if (screenExists(route.name)) change({ settings: { ...route } });
 }
 export const closeSettings = (): void => change({ settings: null });

@@ -1,11 +1,11 @@
 import { useState } from 'react';
-import { navigationRef } from '../../app/navigation-ref';
-import type { RouteRef } from './nav';
+import { navigationRef } from '../navigation-ref';
+import type { RouteRef } from '../nav';
 import { dispatchUnhandled } from './pane';
 import { screensOf } from './registry';
-import { HeaderButton } from './stack-header';
-import { Stack } from './stack';
-import { StackRef } from './stack-ref';
+import { HeaderButton } from '../stack-header';
+import { Stack } from '../stack';
+import { StackRef } from '../stack-ref';
 
 export interface TreeHostProps {
   tree: 'panel' | 'settings';

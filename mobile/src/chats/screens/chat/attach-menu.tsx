@@ -1,12 +1,12 @@
 import type { Store } from '../../../core/store';
 import { chooseFiles } from '../../../desktop/files-chooser';
 import { errorText, t, type TextKey } from '../../../i18n';
-import type { Navigation } from '../../../ui/desktop/stack';
+import type { Navigation } from '../../../ui/stack';
 import { MessageMenu, type MenuEntry } from '../../../ui/menus';
-import type { OutgoingFile } from '../../attachments';
-import type { Conversation } from '../../conversation';
-import { pickedAsFile, pickedFromLibrary } from '../../picked-files';
-import type { ConversationDetail } from '../../records';
+import type { OutgoingFile } from '../../sending/attachments';
+import type { Conversation } from '../../conversation/conversation';
+import { pickedAsFile, pickedFromLibrary } from '../../sending/picked-files';
+import type { ConversationDetail } from '../../messages/records';
 import { secretItem } from '../secret/secret-item';
 
 const LIBRARY_MAX = 30;

@@ -1,6 +1,6 @@
 import { useEffect, useState, type CSSProperties } from 'react';
 import { t } from '../../../i18n';
-import { HeaderButton } from '../../../ui/desktop/stack-header';
+import { HeaderButton } from '../../../ui/stack-header';
 import { Icon } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
 import { focusRing, useTheme } from '../../../ui/theme';
@@ -8,9 +8,9 @@ import { TYPE } from '../../../ui/tokens';
 import { useMoment } from '../../../ui/use-moment';
 import { useStore } from '../../../ui/use-store';
 import { messageText } from '../../bubbles';
-import type { Conversation } from '../../conversation';
-import { type BubbleContext, canPin, setPin } from '../../message-actions';
-import type { MessageRow, SealedMessage } from '../../records';
+import type { Conversation } from '../../conversation/conversation';
+import { type BubbleContext, canPin, setPin } from '../../messages/message-actions';
+import type { MessageRow, SealedMessage } from '../../messages/records';
 import { GroupCallBar } from './group-call';
 
 interface ChatBarsProps {

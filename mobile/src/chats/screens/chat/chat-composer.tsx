@@ -1,7 +1,7 @@
 import { useStore } from '../../../ui/use-store';
-import { lastEditable } from '../../feed';
-import type { ConversationDetail } from '../../records';
-import { topicGone } from '../../topic-rules';
+import { lastEditable } from '../../conversation/feed';
+import type { ConversationDetail } from '../../messages/records';
+import { topicGone } from '../../topics/topic-rules';
 import { Composer } from './composer';
 import type { OpenChat } from './open-chat';
 import type { SendChoice } from './send-menu';

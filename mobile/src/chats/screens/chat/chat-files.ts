@@ -1,11 +1,11 @@
 import type { Store } from '../../../core/store';
-import type { Navigation } from '../../../ui/desktop/stack';
-import type { OutgoingFile } from '../../attachments';
-import type { Conversation } from '../../conversation';
-import type { BubbleContext } from '../../message-actions';
-import { openMessageFile } from '../../open-message-file';
-import { pickedFromDrop } from '../../picked-files';
-import { sendPicked } from '../../send-files';
+import type { Navigation } from '../../../ui/stack';
+import type { OutgoingFile } from '../../sending/attachments';
+import type { Conversation } from '../../conversation/conversation';
+import type { BubbleContext } from '../../messages/message-actions';
+import { openMessageFile } from '../../files/open-message-file';
+import { pickedFromDrop } from '../../sending/picked-files';
+import { sendPicked } from '../../sending/send-files';
 import type { Draft } from './draft';
 import { fileQueueOf, type FileQueue } from './file-queue';
 

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { createStore } from '../../../core/store';
-import type { Conversation } from '../../conversation';
-import { type MessageFeed } from '../../feed';
-import type { MessageRow } from '../../records';
+import type { Conversation } from '../../conversation/conversation';
+import { type MessageFeed } from '../../conversation/feed';
+import type { MessageRow } from '../../messages/records';
 import { ChatSearch } from './chat-search';
 
 /** A chat of 40 messages, ten a page; every tenth speaks of tea. */

@@ -1,6 +1,6 @@
 import { createStore, type Store } from '../../../core/store';
-import type { Conversation } from '../../conversation';
-import { searchableText } from '../../row-texts';
+import type { Conversation } from '../../conversation/conversation';
+import { searchableText } from '../../list/row-texts';
 
 export interface ChatSearchState {
   /** As typed. */

@@ -5,10 +5,10 @@ import { Icon, type IconName } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
 import { focusRing, useTheme } from '../../../ui/theme';
 import { RADIUS, TYPE } from '../../../ui/tokens';
-import { wrapSelection } from '../../formatting';
-import { insertMention, mentionMatches, mentionQuery } from '../../mentions';
-import type { LinkPreview } from '../../payload';
-import type { ConversationDetail } from '../../records';
+import { wrapSelection } from '../../messages/formatting';
+import { insertMention, mentionMatches, mentionQuery } from '../../messages/mentions';
+import type { LinkPreview } from '../../messages/payload';
+import type { ConversationDetail } from '../../messages/records';
 import type { DraftState } from './draft';
 
 interface IconButtonProps {

@@ -1,8 +1,8 @@
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { createStore } from '../../../core/store';
-import { composeBus, waitingTexts } from '../../compose-bus';
-import type { Conversation } from '../../conversation';
-import type { MessageRow } from '../../records';
+import { composeBus, waitingTexts } from '../../sending/compose-bus';
+import type { Conversation } from '../../conversation/conversation';
+import type { MessageRow } from '../../messages/records';
 import { Draft } from './draft';
 
 const message = { id: 'm1', payload: { t: 'text', text: 'as it was' } } as MessageRow;

@@ -1,7 +1,7 @@
 import { createStore, type Store } from '../../../core/store';
-import { composeBus, forFeed, waitingTexts } from '../../compose-bus';
-import type { Conversation } from '../../conversation';
-import type { MessageRow } from '../../records';
+import { composeBus, forFeed, waitingTexts } from '../../sending/compose-bus';
+import type { Conversation } from '../../conversation/conversation';
+import type { MessageRow } from '../../messages/records';
 
 /** What is written about: an answer to a message, or an own message's new text. */
 export type ComposeContext = { kind: 'reply'; message: MessageRow; quote: string | null } | { kind: 'edit'; message: MessageRow };

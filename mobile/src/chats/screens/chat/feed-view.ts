@@ -1,5 +1,5 @@
-import { visible, type MessageFeed } from '../../feed';
-import { entryGroupable, entryId, entryItems, feedRows, groupCalls, timeline, type FeedRow } from '../../feed-rows';
+import { visible, type MessageFeed } from '../../conversation/feed';
+import { entryGroupable, entryId, entryItems, feedRows, groupCalls, timeline, type FeedRow } from '../../conversation/feed-rows';
 
 function sameRow(one: FeedRow, other: FeedRow): boolean {
   if (one.kind === 'day') return other.kind === 'day' && one.at === other.at;

@@ -1,8 +1,8 @@
 import { createStore, type Store } from '../../../core/store';
 import { t } from '../../../i18n';
-import type { Conversation } from '../../conversation';
-import { openConversations } from '../../open-conversations';
-import { perPlace, placeKey } from '../../per-place';
+import type { Conversation } from '../../conversation/conversation';
+import { openConversations } from '../../conversation/open-conversations';
+import { perPlace, placeKey } from '../../conversation/per-place';
 
 /** The files on their way into one chat, topic or thread. They go on when the user looks elsewhere. */
 export class FileQueue {

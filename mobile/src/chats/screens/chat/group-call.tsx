@@ -1,14 +1,14 @@
 import { useEffect, useRef, useState, type CSSProperties } from 'react';
-import { services } from '../../../app/services';
+import { services } from '../../../core/services';
 import { groupCallStatus } from '../../../calls';
 import { Alert } from '../../../desktop/alert';
 import { errorText, t } from '../../../i18n';
-import { HeaderButton } from '../../../ui/desktop/stack-header';
+import { HeaderButton } from '../../../ui/stack-header';
 import { Icon } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
 import { focusRing, useTheme } from '../../../ui/theme';
 import { useStore } from '../../../ui/use-store';
-import type { BubbleContext } from '../../message-actions';
+import type { BubbleContext } from '../../messages/message-actions';
 
 interface GroupProps {
   /** Of a group. */

@@ -1,5 +1,5 @@
 import { memo, useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { services } from '../../../app/services';
+import { services } from '../../../core/services';
 import { createStore, type Store } from '../../../core/store';
 import { useLocale } from '../../../i18n/use-locale';
 import { Avatar } from '../../../ui/avatar';
@@ -20,11 +20,11 @@ import {
   ThreadStrip,
   TopicLabel,
 } from '../../bubbles';
-import type { ChatListState } from '../../chat-service';
-import { type MessageFeed, readByOthers } from '../../feed';
-import { entryGroupable, entryHas, entryItems, topDay, type FeedRow } from '../../feed-rows';
-import type { BubbleContext } from '../../message-actions';
-import type { MessageRow } from '../../records';
+import type { ChatListState } from '../../list/chat-service';
+import { type MessageFeed, readByOthers } from '../../conversation/feed';
+import { entryGroupable, entryHas, entryItems, topDay, type FeedRow } from '../../conversation/feed-rows';
+import type { BubbleContext } from '../../messages/message-actions';
+import type { MessageRow } from '../../messages/records';
 import { rowsOf } from './feed-view';
 import type { OpenChat } from './open-chat';
 

@@ -1,12 +1,12 @@
-import type { Services } from '../../../app/services';
+import type { Services } from '../../../core/services';
 import { createStore, type Store } from '../../../core/store';
 import { windowShown } from '../../../desktop/window-shown';
 import { errorText } from '../../../i18n';
-import { Conversation } from '../../conversation';
-import { keepCurrent, openOrSayWhy } from '../../keep-current';
-import { registerConversation } from '../../open-conversations';
+import { Conversation } from '../../conversation/conversation';
+import { keepCurrent, openOrSayWhy } from '../../conversation/keep-current';
+import { registerConversation } from '../../conversation/open-conversations';
 import { topicStoreOf } from '../../stores';
-import { GENERAL, refreshesTopics } from '../../topic-rules';
+import { GENERAL, refreshesTopics } from '../../topics/topic-rules';
 import { ChatFiles } from './chat-files';
 import { Draft } from './draft';
 import { Typing } from './typing';

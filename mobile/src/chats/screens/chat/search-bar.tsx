@@ -1,11 +1,11 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { t } from '../../../i18n';
-import { paneCommands } from '../../../ui/desktop/pane-commands';
+import { paneCommands } from '../../../ui/pane-commands';
 import { FocusLayer } from '../../../ui/focus-layer';
 import { Text } from '../../../ui/kit';
 import { useTheme } from '../../../ui/theme';
 import { useStore } from '../../../ui/use-store';
-import type { Conversation } from '../../conversation';
+import type { Conversation } from '../../conversation/conversation';
 import { ChatSearch, type ChatSearchState } from './chat-search';
 import { IconButton } from './composer-strips';
 

@@ -1,8 +1,8 @@
-import { services } from '../../../app/services';
+import { services } from '../../../core/services';
 import { t } from '../../../i18n';
-import { draftOf, putDraft, toInstagram, toTelegram } from '../../forward-drafts';
-import type { BubbleContext, MessageAction } from '../../message-actions';
-import type { MessageRow } from '../../records';
+import { draftOf, putDraft, toInstagram, toTelegram } from '../../sending/forward-drafts';
+import type { BubbleContext, MessageAction } from '../../messages/message-actions';
+import type { MessageRow } from '../../messages/records';
 
 /** The ways of a message to Telegram and Instagram. */
 export function shareActions({ conversation, navigation }: BubbleContext, message: MessageRow): MessageAction[] {

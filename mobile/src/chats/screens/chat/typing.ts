@@ -1,6 +1,6 @@
 import type { Realtime, TypingChannel } from '../../../core/realtime';
 import { createStore, type Store } from '../../../core/store';
-import type { ChatService } from '../../chat-service';
+import type { ChatService } from '../../list/chat-service';
 
 const NOTICE_MS = 3000;
 const SHOWN_MS = 5000;

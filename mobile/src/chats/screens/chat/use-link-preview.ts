@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
-import { services } from '../../../app/services';
+import { services } from '../../../core/services';
 import { useStore } from '../../../ui/use-store';
-import { PreviewFetcher } from '../../link-preview';
-import type { LinkPreview } from '../../payload';
+import { PreviewFetcher } from '../../messages/link-preview';
+import type { LinkPreview } from '../../messages/payload';
 
 /** The preview of the first link in a text being written. */
 export function useLinkPreview(text: string, enabled: boolean) {

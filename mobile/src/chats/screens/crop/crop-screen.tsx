@@ -1,13 +1,13 @@
 import { useEffect, useState } from 'react';
-import { services } from '../../../app/services';
+import { services } from '../../../core/services';
 import { wipe } from '../../../crypto';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
-import { useScreenOptions, type ScreenProps } from '../../../ui/desktop/stack';
+import { useScreenOptions, type ScreenProps } from '../../../ui/stack';
 import { Text, View } from '../../../ui/kit';
 import { Button, useAction } from '../../../ui/screen-kit';
 import { MEDIA } from '../../../ui/tokens';
-import { ProfileService } from '../../profile-service';
+import { ProfileService } from '../../people/profile-service';
 import { initial } from './crop';
 import { CropFrame } from './crop-frame';
 import { avatarJpeg, type PickedPicture } from './picture';

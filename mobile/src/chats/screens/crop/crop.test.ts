@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { sodiumReady } from '../../../crypto';
-import { AVATAR_MAX_BYTES } from '../../profile-service';
+import { AVATAR_MAX_BYTES } from '../../people/profile-service';
 import { cropRect, initial, moveBy, zoomTo } from './crop';
 import { avatarJpeg } from './picture';
 

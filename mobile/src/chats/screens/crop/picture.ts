@@ -3,7 +3,7 @@ import { b64Decode } from '../../../crypto';
 import { env } from '../../../desktop/files';
 import { chooseFiles } from '../../../desktop/files-chooser';
 import { MAX_PICTURE_PIXELS, measure } from '../../../desktop/files-pictures';
-import { AVATAR_MAX_BYTES } from '../../profile-service';
+import { AVATAR_MAX_BYTES } from '../../people/profile-service';
 import { cropRect, type CropState } from './crop';
 
 /** The side of a person's photo, in pixels. */

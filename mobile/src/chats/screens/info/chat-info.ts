@@ -1,9 +1,9 @@
-import type { Services } from '../../../app/services';
+import type { Services } from '../../../core/services';
 import { createStore, type Store } from '../../../core/store';
 import type { ChatEvent } from '../../../core/realtime';
-import { Conversation } from '../../conversation';
-import { conversationAt, openConversation } from '../../open-conversations';
-import type { ConversationDetail, Member } from '../../records';
+import { Conversation } from '../../conversation/conversation';
+import { conversationAt, openConversation } from '../../conversation/open-conversations';
+import type { ConversationDetail, Member } from '../../messages/records';
 import { SharedLoads } from './shared-loads';
 
 /** The other person of a direct chat. */

@@ -1,19 +1,19 @@
-import { services } from '../../../app/services';
+import { services } from '../../../core/services';
 import { t } from '../../../i18n';
 import { Avatar } from '../../../ui/avatar';
-import { nav } from '../../../ui/desktop/nav';
-import { paneCommands } from '../../../ui/desktop/pane-commands';
-import { OursMark } from '../../../ui/desktop/rows';
-import type { Navigation } from '../../../ui/desktop/stack';
+import { nav } from '../../../ui/nav';
+import { paneCommands } from '../../../ui/pane-commands';
+import { OursMark } from '../../../ui/rows';
+import type { Navigation } from '../../../ui/stack';
 import { ProfileCard, type ProfileCardProps } from '../../../ui/info-rows';
 import { useTheme } from '../../../ui/theme';
 import { SIZE } from '../../../ui/tokens';
 import { useMoment } from '../../../ui/use-moment';
 import { useStore } from '../../../ui/use-store';
-import { mutedNow } from '../../mute';
-import { conversationAt } from '../../open-conversations';
-import type { ConversationDetail, Member } from '../../records';
-import { rowTitle } from '../../row-texts';
+import { mutedNow } from '../../list/mute';
+import { conversationAt } from '../../conversation/open-conversations';
+import type { ConversationDetail, Member } from '../../messages/records';
+import { rowTitle } from '../../list/row-texts';
 
 export interface InfoHeadProps {
   detail: ConversationDetail;

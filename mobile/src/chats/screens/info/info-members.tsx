@@ -1,4 +1,4 @@
-import { services } from '../../../app/services';
+import { services } from '../../../core/services';
 import { t } from '../../../i18n';
 import { Avatar } from '../../../ui/avatar';
 import { Text, View } from '../../../ui/kit';
@@ -7,7 +7,7 @@ import { SectionTitle } from '../../../ui/section-title';
 import { useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
-import type { Member } from '../../records';
+import type { Member } from '../../messages/records';
 
 /** Everybody in a group. */
 export function Members({ members, me }: { members: readonly Member[]; me: number }) {

@@ -1,5 +1,5 @@
 import { useState, type ReactNode } from 'react';
-import { services } from '../../../app/services';
+import { services } from '../../../core/services';
 import { t } from '../../../i18n';
 import { Icon } from '../../../ui/icon';
 import { SettingsRow } from '../../../ui/info-rows';
@@ -9,10 +9,10 @@ import { Switch } from '../../../ui/switch';
 import { useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
 import { useMoment } from '../../../ui/use-moment';
-import { canSetTimer, setForum, setMute, setPinned, setTimer, timerLabel } from '../../chat-settings';
-import { muteChoices, muteState } from '../../mute';
-import type { ConversationDetail } from '../../records';
-import { isManager } from '../../topic-rules';
+import { canSetTimer, setForum, setMute, setPinned, setTimer, timerLabel } from '../../list/chat-settings';
+import { muteChoices, muteState } from '../../list/mute';
+import type { ConversationDetail } from '../../messages/records';
+import { isManager } from '../../topics/topic-rules';
 
 type Choice = 'mute' | 'timer';
 /** Sends a change and shows what came of it. */

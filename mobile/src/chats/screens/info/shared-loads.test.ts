@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { MessagePayload } from '../../../crypto';
-import type { MessagePage, MessageRow } from '../../records';
+import type { MessagePage, MessageRow } from '../../messages/records';
 import type { SiteApi } from '../../site-api';
 import { SharedLoads } from './shared-loads';
 

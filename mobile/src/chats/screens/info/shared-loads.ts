@@ -1,7 +1,7 @@
 import { createStore, type Store } from '../../../core/store';
-import type { ConversationReader } from '../../conversation-reader';
-import { linksOf } from '../../links';
-import type { MessagePage, MessageRow } from '../../records';
+import type { ConversationReader } from '../../conversation/conversation-reader';
+import { linksOf } from '../../messages/links';
+import type { MessagePage, MessageRow } from '../../messages/records';
 import type { SiteApi } from '../../site-api';
 
 type Opener = Pick<ConversationReader, 'id' | 'openRows'>;

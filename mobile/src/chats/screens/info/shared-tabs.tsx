@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react';
-import { services, sessionReady } from '../../../app/services';
+import { services, sessionReady } from '../../../core/services';
 import { formatTime, sizeLabel } from '../../../core/labels';
 import { type FilePayload, shareDecrypted } from '../../../crypto';
 import { t, type TextKey } from '../../../i18n';
-import type { Navigation } from '../../../ui/desktop/stack';
+import type { Navigation } from '../../../ui/stack';
 import { Icon } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
 import { confirmOpenLink } from '../../../ui/open-link';
@@ -13,9 +13,9 @@ import { focusRing, useTheme, webTransition } from '../../../ui/theme';
 import { MOTION, TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import { SentPicture } from '../../bubbles/sent-picture';
-import { hostOf } from '../../links';
-import { mediaItemOf } from '../../media-items';
-import type { MessageRow } from '../../records';
+import { hostOf } from '../../messages/links';
+import { mediaItemOf } from '../../files/media-items';
+import type { MessageRow } from '../../messages/records';
 import type { ChatInfo } from './chat-info';
 import type { SharedTab } from './shared-loads';
 

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
 import { errorText } from '../../../i18n';
-import { useScreenOptions, type ScreenProps } from '../../../ui/desktop/stack';
+import { useScreenOptions, type ScreenProps } from '../../../ui/stack';
 import { View } from '../../../ui/kit';
 import { MEDIA } from '../../../ui/tokens';
 import { MediaFile, MediaNotice } from './media-page';

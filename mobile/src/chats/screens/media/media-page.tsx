@@ -5,7 +5,7 @@ import { Text, View } from '../../../ui/kit';
 import { Spinner } from '../../../ui/spinner';
 import { MEDIA, TYPE } from '../../../ui/tokens';
 import { SentPicture } from '../../bubbles/sent-picture';
-import type { MediaItem } from '../../media-items';
+import type { MediaItem } from '../../files/media-items';
 
 const FITTED = { position: 'absolute', inset: 0, width: '100%', height: '100%', objectFit: 'contain' } as const;
 

@@ -1,6 +1,6 @@
-import { services, sessionReady } from '../../../app/services';
+import { services, sessionReady } from '../../../core/services';
 import { t } from '../../../i18n';
-import { HeaderButton } from '../../../ui/desktop/stack-header';
+import { HeaderButton } from '../../../ui/stack-header';
 import { useTheme } from '../../../ui/theme';
 
 /** Asks where to save a copy of a decrypted file. */

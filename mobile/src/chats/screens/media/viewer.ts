@@ -1,6 +1,6 @@
 import { createStore, type Store } from '../../../core/store';
 import { errorText } from '../../../i18n';
-import type { MediaItem } from '../../media-items';
+import type { MediaItem } from '../../files/media-items';
 
 export interface ViewerState {
   index: number;

@@ -1,10 +1,10 @@
 import { t } from '../../../i18n';
-import type { Navigation } from '../../../ui/desktop/stack';
+import type { Navigation } from '../../../ui/stack';
 import { Icon } from '../../../ui/icon';
 import { Pressable, Text } from '../../../ui/kit';
 import { rowStyle, useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
-import type { Conversation } from '../../conversation';
+import type { Conversation } from '../../conversation/conversation';
 import { useScheduled } from './use-scheduled';
 
 /** Says over an open chat that messages of the user still wait to go out. */

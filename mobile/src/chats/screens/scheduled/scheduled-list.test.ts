@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { type Organisation, type Person, startOrganisation } from '../../../../../tests/people';
-import type { Conversation } from '../../conversation';
-import { TopicStore } from '../../topics';
+import type { Conversation } from '../../conversation/conversation';
+import { TopicStore } from '../../topics/topics';
 import { type ScheduledItem, scheduledLabel, ScheduledList } from './scheduled-list';
 
 let org: Organisation<'anna' | 'boris' | 'vera'>;

@@ -3,13 +3,13 @@ import { createStore, type Store } from '../../../core/store';
 import type { MessagePayload } from '../../../crypto';
 import { t } from '../../../i18n';
 import { localInputValue } from '../../../ui/date-time-input';
-import type { Conversation, SendOptions } from '../../conversation';
-import { stripFormatting } from '../../formatting';
-import { firstLink, validPreview } from '../../links';
-import { textPayload } from '../../payload';
-import type { SealedMessage } from '../../records';
-import { GENERAL } from '../../topic-rules';
-import { unsentMessages } from '../../unsent';
+import type { Conversation, SendOptions } from '../../conversation/conversation';
+import { stripFormatting } from '../../messages/formatting';
+import { firstLink, validPreview } from '../../messages/links';
+import { textPayload } from '../../messages/payload';
+import type { SealedMessage } from '../../messages/records';
+import { GENERAL } from '../../topics/topic-rules';
+import { unsentMessages } from '../../sending/unsent';
 import { parseScheduleInput } from '../chat/schedule';
 
 /** A message that the site sends at its time. */

@@ -1,6 +1,6 @@
 import { useCallback, useMemo } from 'react';
 import { useStore } from '../../../ui/use-store';
-import type { Conversation } from '../../conversation';
+import type { Conversation } from '../../conversation/conversation';
 import { useRefresh } from '../use-refresh';
 import { ScheduledList } from './scheduled-list';
 

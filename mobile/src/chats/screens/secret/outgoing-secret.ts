@@ -1,10 +1,10 @@
-import { services } from '../../../app/services';
+import { services } from '../../../core/services';
 import { createStore, type Store } from '../../../core/store';
 import { fromUtf8, sodiumReady, toUtf8, wipe } from '../../../crypto';
-import { nav } from '../../../ui/desktop/nav';
-import type { Conversation } from '../../conversation';
-import type { ConversationDetail } from '../../records';
-import { type SecretContent, type SecretFile, sendSecret } from '../../send-secret';
+import { nav } from '../../../ui/nav';
+import type { Conversation } from '../../conversation/conversation';
+import type { ConversationDetail } from '../../messages/records';
+import { type SecretContent, type SecretFile, sendSecret } from '../../secrets/send-secret';
 import { withUserKey } from './parts';
 
 /** What is typed and chosen in the form, but for the file. */

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { services } from '../../../app/services';
+import { services } from '../../../core/services';
 import { ApiFailure } from '../../../core/api-failure';
 import { type UnlockedKey, wipe } from '../../../crypto';
 import { t } from '../../../i18n';

@@ -1,9 +1,9 @@
 import { t } from '../../../i18n';
-import type { Navigation } from '../../../ui/desktop/stack';
+import type { Navigation } from '../../../ui/stack';
 import type { MenuEntry } from '../../../ui/menus';
-import type { Conversation } from '../../conversation';
-import type { ConversationDetail } from '../../records';
-import { GENERAL } from '../../topic-rules';
+import type { Conversation } from '../../conversation/conversation';
+import type { ConversationDetail } from '../../messages/records';
+import { GENERAL } from '../../topics/topic-rules';
 
 interface SecretPlace {
   conversation: Conversation;

@@ -4,7 +4,7 @@ import { Switch } from '../../../ui/switch';
 import { useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
-import type { ConversationDetail } from '../../records';
+import type { ConversationDetail } from '../../messages/records';
 import { Composer } from '../chat/composer';
 import type { OpenThread } from './open-thread';
 

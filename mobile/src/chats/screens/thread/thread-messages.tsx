@@ -7,10 +7,10 @@ import { TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import { Wallpaper } from '../../../ui/wallpaper';
 import { AlbumBody, MessageBody, MessageBubble, nameOf, replyLine } from '../../bubbles';
-import { readByOthers, repliedTo, visible } from '../../feed';
-import { entryId, entryItems, timeline, type TimelineEntry } from '../../feed-rows';
-import type { BubbleContext } from '../../message-actions';
-import type { MessageRow } from '../../records';
+import { readByOthers, repliedTo, visible } from '../../conversation/feed';
+import { entryId, entryItems, timeline, type TimelineEntry } from '../../conversation/feed-rows';
+import type { BubbleContext } from '../../messages/message-actions';
+import type { MessageRow } from '../../messages/records';
 import type { OpenThread } from './open-thread';
 
 export interface OpenMenu {

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { Column } from '../../../ui/column';
-import { useScreenOptions, type ScreenProps } from '../../../ui/desktop/stack';
+import { useScreenOptions, type ScreenProps } from '../../../ui/stack';
 import { Pressable, Text, View } from '../../../ui/kit';
 import { Field, Form, Screen, useAction } from '../../../ui/screen-kit';
 import { useTheme, webTransition } from '../../../ui/theme';

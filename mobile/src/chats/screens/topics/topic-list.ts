@@ -1,10 +1,10 @@
-import type { Services } from '../../../app/services';
+import type { Services } from '../../../core/services';
 import { createStore, type Store } from '../../../core/store';
-import type { Route } from '../../../ui/desktop/stack';
-import type { ConversationDetail } from '../../records';
+import type { Route } from '../../../ui/stack';
+import type { ConversationDetail } from '../../messages/records';
 import { topicStoreOf } from '../../stores';
-import { GENERAL, refreshesTopics } from '../../topic-rules';
-import type { TopicState, TopicStore } from '../../topics';
+import { GENERAL, refreshesTopics } from '../../topics/topic-rules';
+import type { TopicState, TopicStore } from '../../topics/topics';
 
 export interface Forum {
   /** Null until it is known. */

@@ -2,14 +2,14 @@ import { memo } from 'react';
 import { formatTime } from '../../../core/labels';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
-import { PreviewText, RowMark } from '../../../ui/desktop/rows';
+import { PreviewText, RowMark } from '../../../ui/rows';
 import { Icon } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
 import { rowStyle, useTheme } from '../../../ui/theme';
 import { SIZE, TYPE } from '../../../ui/tokens';
 import { useMoment } from '../../../ui/use-moment';
-import { mutedNow } from '../../mute';
-import { type TopicRow, topicTitle } from '../../topics';
+import { mutedNow } from '../../list/mute';
+import { type TopicRow, topicTitle } from '../../topics/topics';
 
 export interface TopicRowViewProps {
   topic: TopicRow;

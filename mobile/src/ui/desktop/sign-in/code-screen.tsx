@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { services } from '../../../app/services';
+import { services } from '../../../core/services';
 import { errorText, t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { Text, View } from '../../kit';

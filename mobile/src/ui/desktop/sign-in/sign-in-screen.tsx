@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { services } from '../../../app/services';
+import { services } from '../../../core/services';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { Button, ErrorLine, Field, Form, Hint, Screen, Title, useAction } from '../../screen-kit';

@@ -1,4 +1,4 @@
-import { services } from '../../../app/services';
+import { services } from '../../../core/services';
 import { t } from '../../../i18n';
 import { Button, useAction } from '../../screen-kit';
 

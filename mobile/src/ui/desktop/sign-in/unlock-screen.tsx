@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { services } from '../../../app/services';
+import { services } from '../../../core/services';
 import { bridge } from '../../../desktop/bridge';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';

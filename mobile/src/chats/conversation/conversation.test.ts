@@ -1,0 +1,277 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { becomes, type Organisation, startOrganisation } from '../../../../tests/people';
+import { encryptPayload, type MessagePayload } from '../../crypto';
+import { type MessageFeed, readByOthers } from './feed';
+import { loadArchived, setArchived } from '../list/chat-settings';
+import { timeline } from './feed-rows';
+import { forwardAuthor, forwardMessage } from '../sending/forward-message';
+import { setPin } from '../messages/message-actions';
+import { closePoll, pollView, sendPoll, vote } from './poll-votes';
+import type { MessageRow } from '../messages/records';
+import { threadLinkRoot } from '../topics/topic-rules';
+import { TopicStore } from '../topics/topics';
+
+let org: Organisation<'anna' | 'boris' | 'vera'>;
+beforeAll(async () => {
+  org = await startOrganisation('anna', 'boris', 'vera');
+});
+afterAll(() => org.close());
+
+const textOf = ({ payload, deleted }: MessageRow) => (payload?.t === 'text' ? payload.text : deleted ? '(deleted)' : null);
+/** What people wrote, without the site's own lines. */
+const texts = ({ messages }: MessageFeed) => messages.filter(({ kind }) => kind !== 'system').map(textOf);
+const newest = ({ messages }: MessageFeed) => messages.at(-1);
+const numbers = (count: number, from = 1) => Array.from({ length: count }, (_, at) => `${from + at}`);
+
+it('carries a message to the other person, and every change of it', async () => {
+  const { anna, boris } = org.people;
+  const id = await org.group(anna, boris);
+  const [hers, his] = [anna.conversation(id), boris.conversation(id)];
+  const stops = [await anna.listen(), await boris.listen(), () => hers.close(), () => his.close()];
+  await Promise.all([hers.open(), his.open()]);
+
+  await hers.sendText('  Lunch, @boris?  ');
+  const first = newest(await becomes(his.feed, (feed) => texts(feed).length === 1))!;
+  expect(first).toMatchObject({ sender_id: anna.id, payload: { t: 'text', text: 'Lunch, @boris?' } });
+  const stored = org.site.state.conversations.get(id)!.messages.at(-1)!;
+  expect(stored.mentions).toEqual([boris.id]);
+  expect(Buffer.from(stored.ciphertext!, 'base64').toString()).not.toContain('Lunch');
+
+  await his.markRead();
+  await becomes(hers.feed, (feed) => readByOthers(feed, first));
+
+  await his.sendText('At one.', { replyTo: first, quote: 'Lunch' });
+  const answer = newest(await becomes(hers.feed, (feed) => texts(feed).length === 2))!;
+  expect(answer).toMatchObject({ reply_to: first.id, payload: { text: 'At one.', quote: 'Lunch' } });
+
+  await hers.react(answer, '👍');
+  const reacted = await becomes(his.feed, (feed) => newest(feed)!.reactions.length === 1);
+  expect(newest(reacted)!.reactions).toEqual([{ emoji: '👍', count: 1, mine: false }]);
+
+  await his.edit(answer, 'At two.');
+  const edited = await becomes(hers.feed, (feed) => newest(feed)!.edited);
+  expect(newest(edited)!.payload).toMatchObject({ text: 'At two.', quote: 'Lunch', history: [{ text: 'At one.', at: answer.created_at }] });
+
+  await sendPoll(hers, 'Where?', ['Here', 'There'], false);
+  const poll = newest(await becomes(his.feed, (feed) => newest(feed)!.kind === 'poll'))!;
+  const payload = poll.payload as MessagePayload & { t: 'poll' };
+  await vote(boris.api, his, poll, payload, 1);
+  await closePoll(anna.api, hers, poll);
+  const closed = newest(await becomes(his.feed, (feed) => newest(feed)!.poll!.closed))!;
+  expect(pollView(closed, payload, boris.id)).toEqual({
+    rows: [
+      { text: 'Here', count: 0, percent: 0, mine: false },
+      { text: 'There', count: 1, percent: 100, mine: true },
+    ],
+    shown: true,
+    closed: true,
+    voters: 1,
+    canClose: false,
+  });
+
+  await hers.remove(first);
+  await becomes(his.feed, (feed) => texts(feed)[0] === '(deleted)');
+  for (const stop of stops) stop();
+});
+
+it('writes on when the chat key has changed since the last message', async () => {
+  const { anna, boris, vera } = org.people;
+  const id = await org.group(anna, boris, vera);
+  const [hers, his] = [anna.conversation(id), boris.conversation(id)];
+  await Promise.all([hers.open(), his.open()]);
+  await his.sendText('one');
+  await org.remove(id, vera, anna, boris);
+  const since = org.site.control.log().at(-1)!.n;
+  await his.sendText('two');
+  const posts = org.site.control.log(since).filter(({ method, path }) => method === 'POST' && path.endsWith('/messages'));
+  expect(posts.map(({ status }) => status)).toEqual([409, 200]);
+  await hers.loadNewer();
+  expect(texts(hers.feed.get())).toEqual(['one', 'two']);
+  await expect(vera.conversation(id).open()).rejects.toMatchObject({ code: 'not_found' });
+});
+
+it('reads any length of chat without a hole', async () => {
+  const { anna, boris } = org.people;
+  const id = await org.group(anna, boris);
+  const [hers, his] = [anna.conversation(id), boris.conversation(id)];
+  await Promise.all([hers.open(), his.open()]);
+  await hers.sendText('text');
+  await his.loadNewer();
+  org.site.control.lengthen(id, 470);
+  const stored = () => org.site.state.conversations.get(id)!.messages.map((row) => row.id);
+  const shown = () => his.feed.get().messages.map((row) => row.id);
+
+  // What came while nobody was told, in as many pages as it takes.
+  await his.loadNewer(true);
+  expect(shown()).toEqual(stored());
+
+  // From the newest page up to the very first message.
+  const again = boris.conversation(id);
+  await again.open();
+  const far = stored()[20]!;
+  let pages = 0;
+  for (; !again.feed.get().messages.some((row) => row.id === far); pages++) await again.loadOlder();
+  expect(pages).toBeLessThanOrEqual(9);
+  expect(again.feed.get().messages.map((row) => row.id)).toEqual(stored().slice(-50 * (pages + 1)));
+
+  // The newest page lies beyond what is loaded: the rows between come too.
+  org.site.control.lengthen(id, 120);
+  await again.loadLatest(true);
+  expect(again.feed.get().messages.map((row) => row.id)).toEqual(stored().slice(-50 * (pages + 1) - 120));
+
+  // At the very first message, the newest page doesn't make the feed believe in older ones.
+  await again.loadOlder();
+  await again.loadLatest(true);
+  expect(again.feed.get().more).toBe(false);
+
+  // So much is new that the feed begins again at the end. A late answer about the old rows would stand beyond a hole.
+  org.site.control.rule({ path: 'after=', hold: 'late' });
+  const late = again.refreshFrom(far);
+  await org.site.control.held('late');
+  org.site.control.lengthen(id, 1100);
+  await Promise.all([again.loadNewer(true), again.loadNewer(true)]);
+  org.site.control.release('late');
+  await late;
+  expect(again.feed.get()).toMatchObject({ more: true });
+  expect(again.feed.get().messages.map((row) => row.id)).toEqual(stored().slice(-50));
+
+  // One poll, one request.
+  await hers.loadLatest();
+  await his.sendText('new');
+  const since = org.site.control.log().at(-1)!.n;
+  await hers.loadNewer(true);
+  expect(newest(hers.feed.get())!.payload).toMatchObject({ text: 'new' });
+  expect(org.site.control.log(since)).toMatchObject([{ method: 'GET', headers: { 'x-poll': '1' } }]);
+});
+
+it('keeps the newer pin when the answers about an older one come late', async () => {
+  const { anna, boris } = org.people;
+  const id = await org.group(anna, boris);
+  const hers = anna.conversation(id);
+  await hers.open();
+  const pin = async (text: string) => {
+    await hers.sendText(text);
+    await setPin(anna.api, hers, newest(hers.feed.get())!.id);
+  };
+  await pin('old');
+  const { control } = org.site;
+  control.rule({ path: `/${id}$`, hold: 'detail' });
+  control.rule({ path: '/messages$', hold: 'page' });
+  const late = [hers.refreshInfo(), hers.loadLatest()];
+  await Promise.all([control.held('detail'), control.held('page')]);
+  await pin('new');
+  control.release('detail');
+  control.release('page');
+  await Promise.all(late);
+  const { pinned, detail } = hers.info.get();
+  const wanted = newest(hers.feed.get())!.id;
+  expect([pinned?.id, detail?.pinned_message?.id]).toEqual([wanted, wanted]);
+});
+
+it('shows what a broken or hostile client sends as the little that is sound in it', async () => {
+  const { anna, boris } = org.people;
+  const id = await org.group(anna, boris);
+  const other = await org.group(anna, boris);
+  const key = (await anna.chats.chatKey(id, 1))!;
+  const seal = (payload: unknown, chat = id) => encryptPayload(key, chat, 1, payload as MessagePayload);
+  const file = { t: 'image', name: 'a', type: 'image/png', size: 1, key: 'k' };
+  const long = '**a '.repeat(16_000);
+  const cases: [sent: { ciphertext: string; nonce: string }, shown: unknown][] = [
+    [{ ...(await seal({ t: 'text', text: 'a' })), nonce: Buffer.alloc(24).toString('base64') }, null],
+    [await seal({ t: 'text', text: 'a' }, other), null],
+    [await seal(null), null],
+    [await seal({ t: 'text', text: ['a'] }), null],
+    [await seal({ t: 'poll', question: 'a', options: numbers(11), multiple: false }), null],
+    [await seal({ t: 'text', text: 'a', quote: 7, thread: {} }), { t: 'text', text: 'a' }],
+    [
+      await seal({ ...file, w: -1, h: 'x', secs: null, album: { id: '../', i: 0, n: 1e9 } }),
+      { ...file, album: { id: '../', i: 0, n: 1e9 } },
+    ],
+    [await seal({ t: 'text', text: long }), { t: 'text', text: long }],
+  ];
+  for (const [sealed] of cases) await anna.api.post(`/api/conversations/${id}/messages`, { epoch: 1, ...sealed });
+  const { messages } = org.site.state.conversations.get(id)!;
+  messages.at(-1)!.epoch = 99;
+  cases.at(-1)![1] = null;
+
+  const his = boris.conversation(id);
+  await his.open();
+  expect(his.feed.get().messages.map(({ payload }) => payload)).toEqual(cases.map(([, shown]) => shown));
+  expect(timeline(his.feed.get().messages)).toHaveLength(cases.length);
+  // A key that the site doesn't have is asked for once.
+  const since = org.site.control.log().at(-1)!.n;
+  await his.loadLatest();
+  expect(org.site.control.log(since)).toHaveLength(1);
+});
+
+it('keeps threads and topics apart from the chat', async () => {
+  const { anna, boris } = org.people;
+  const id = await org.group(anna, boris);
+  const his = boris.conversation(id);
+  await his.open();
+  await his.sendText('root');
+  const root = newest(his.feed.get())!;
+  const thread = anna.thread(id, root.id);
+  await thread.open();
+  expect(thread.root.get()).toMatchObject({ id: root.id, payload: { text: 'root' } });
+  await thread.sendText('inside');
+  await thread.sendText('both', { thread: { root, also: true } });
+  expect(texts(thread.feed.get())).toEqual(['inside', 'both']);
+  await his.refreshFrom(root.id);
+  expect(texts(his.feed.get())).toEqual(['root', 'both']);
+  expect(his.feed.get().messages[0]!.thread).toMatchObject({ count: 2 });
+  expect(threadLinkRoot(newest(his.feed.get())!, his.info.get().detail!)).toBe(root.id);
+
+  await anna.api.post(`/api/conversations/${id}/forum`, { on: true });
+  const topics = new TopicStore(anna.api, anna.chats, id);
+  const topic = await topics.create(' News ', '💬');
+  const news = boris.conversation(id, topic);
+  const general = boris.conversation(id, 'general');
+  await Promise.all([news.open(), general.open()]);
+  await news.sendText('in the topic');
+  await general.loadNewer();
+  expect([texts(news.feed.get()), texts(general.feed.get())]).toEqual([['in the topic'], ['root', 'both']]);
+  await topics.load();
+  const lines = topics.state.get().rows.map(({ title, preview, unread }) => [title, { preview, unread }]);
+  expect(Object.fromEntries(lines)).toEqual({
+    News: { preview: 'Boris: in the topic', unread: 1 },
+    General: { preview: 'You: both', unread: 1 },
+  });
+  await topics.setClosed(topic, true);
+  await expect(news.sendText('late')).rejects.toMatchObject({ code: 'topic_closed' });
+
+  const inTopic = boris.thread(id, newest(news.feed.get())!.id);
+  await inTopic.open();
+  await topics.remove(topic);
+  await expect(inTopic.loadNewer()).rejects.toMatchObject({ status: 404 });
+  expect(inTopic.gone.get()).toBe(true);
+});
+
+it('hands a message for later to the site', async () => {
+  const { anna, boris } = org.people;
+  const hers = anna.conversation(await org.group(anna, boris));
+  await hers.open();
+  const sent = await hers.sendText('later', { sendAt: Math.floor(Date.now() / 1000) + 3600, silent: true });
+  expect(sent!.scheduled).toBe(true);
+  expect([hers.scheduledVersion.get(), texts(hers.feed.get())]).toEqual([1, []]);
+  expect(org.site.state.conversations.get(hers.id)!.scheduled).toMatchObject([{ silent: true }]);
+  expect(await hers.sendText(' \n ')).toBeNull();
+});
+
+it('forwards a message, with its author, into a chat that lies in the archive', async () => {
+  const { anna, boris, vera } = org.people;
+  const hers = anna.conversation(await org.group(anna, boris));
+  const target = await org.group(anna, vera);
+  await setArchived(vera.api, target, true);
+  await boris.conversation(hers.id).sendText('**Mind** the gap');
+  await hers.open();
+  const message = newest(hers.feed.get())!;
+  const from = forwardAuthor(message.sender_id, anna.id, hers.info.get().detail!.members, []);
+  await forwardMessage(anna.api, anna.chats, { conversationId: hers.id, message, from }, target);
+
+  const { rows, previews } = await loadArchived(vera.api, vera.chats);
+  expect([rows.map((row) => row.id), previews]).toEqual([[target], { [target]: 'Anna: Mind the gap' }]);
+  const copy = vera.conversation(target);
+  await copy.open();
+  expect(newest(copy.feed.get())!.payload).toEqual({ t: 'text', text: '**Mind** the gap', fwd: 'Boris' });
+});

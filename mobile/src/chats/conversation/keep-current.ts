@@ -1,0 +1,74 @@
+import { POLL_MS } from '../../core/limits';
+import { Poller } from '../../core/poller';
+import type { Realtime } from '../../core/realtime';
+import type { Store } from '../../core/store';
+import { errorText } from '../../i18n';
+import type { Conversation } from './conversation';
+
+export interface Surroundings {
+  realtime: Pick<Realtime, 'up' | 'onListening'>;
+  /** Whether the user can see the window. */
+  shown: Store<boolean>;
+  /** The topmost message on screen. */
+  topmost(): string | null;
+}
+
+/** Every so many polls also changed and deleted messages are looked for. */
+const POLLS_PER_REFRESH = 6;
+
+/** Opens a conversation. A failure stands on the error line until a later try has brought the messages. The result ends it. */
+export function openOrSayWhy(conversation: Conversation, error: Store<string | null>): () => void {
+  let said: string | null = null;
+  void conversation.readAfterChange((again) =>
+    conversation.open().catch((failure: unknown) => {
+      if (!again) error.set((said = errorText(failure)));
+      throw failure;
+    }),
+  );
+  return conversation.feed.subscribe(() => {
+    if (error.get() === said) error.set(null);
+    said = null;
+  });
+}
+
+/** Keeps an open conversation in step with the site, and the site told of what the user has read. The result ends it. */
+export function keepCurrent(conversation: Conversation, { realtime, shown, topmost }: Surroundings): () => void {
+  /** A conversation that could not be opened for want of a network opens once there is one. */
+  const loadNewer = () => (conversation.info.get().detail ? conversation.loadNewer(true) : conversation.open());
+  /** Nothing tells afterwards what changed while no events came, so what is loaded last and what is on screen are read again. */
+  const refresh = async () => {
+    if (!conversation.info.get().detail) return conversation.open();
+    await conversation.loadLatest(true);
+    const top = topmost();
+    if (top !== null) await conversation.refreshFrom(top);
+  };
+  let polls = 0;
+  const poller = new Poller(() => (++polls % POLLS_PER_REFRESH === 0 ? refresh() : loadNewer()), POLL_MS);
+  const readIfSeen = async () => {
+    if (shown.get()) await conversation.markRead();
+  };
+  const quietly = (task: () => Promise<void>) => void task().catch(() => {});
+  const stops = [
+    realtime.up.subscribe(() => {
+      if (!realtime.up.get()) return poller.start();
+      poller.stop();
+      quietly(loadNewer);
+    }),
+    // Only from here on events arrive.
+    realtime.onListening(() => {
+      // Who has joined, and which key has come.
+      if (conversation.info.get().detail) quietly(() => conversation.refreshInfo());
+      quietly(refresh);
+    }),
+    shown.subscribe(() => {
+      if (shown.get()) quietly(() => loadNewer().finally(readIfSeen));
+    }),
+    conversation.feed.subscribe(() => void readIfSeen()),
+    () => poller.stop(),
+  ];
+  if (!realtime.up.get()) poller.start();
+  void readIfSeen();
+  return () => {
+    for (const stop of stops) stop();
+  };
+}

@@ -1,0 +1,15 @@
+import type { MessageFeed } from './feed';
+import type { Member, MessageRow } from '../messages/records';
+
+/** The members who have read a message, in the chat's order. */
+export const readersOf = (
+  { id, created_at }: Pick<MessageRow, 'id' | 'created_at'>,
+  readBy: MessageFeed['readBy'],
+  members: readonly Member[],
+  me: number,
+): Member[] =>
+  members.filter((member) => {
+    // Whoever joined later has read on, but was never shown this message.
+    if (member.id === me || (member.joined_at ?? 0) > created_at) return false;
+    return (readBy[member.id] ?? '') >= id;
+  });

@@ -1,0 +1,108 @@
+import { ApiFailure } from '../../core/api-failure';
+import type { ChatEvent } from '../../core/realtime';
+import { createStore, type Store } from '../../core/store';
+import type { MessagePayload } from '../../crypto';
+import type { ChatService } from '../list/chat-service';
+import { Conversation, type FileService, type SendOptions, type Sent } from './conversation';
+import type { Place } from '../messages/payload';
+import type { MessagePage, MessageRow } from '../messages/records';
+import type { FilesApi } from '../site-api';
+import { threadPlace, type ThreadRoot } from '../topics/topic-rules';
+
+/** The replies to one message of a conversation. */
+export class ThreadConversation extends Conversation {
+  /** The message that the thread began with. */
+  readonly root: Store<MessageRow | null> = createStore<MessageRow | null>(null);
+  /** The thread is no more. */
+  readonly gone: Store<boolean> = createStore(false);
+
+  constructor(
+    api: FilesApi,
+    chats: ChatService,
+    id: string,
+    me: number,
+    files: FileService | null,
+    readonly rootId: string,
+  ) {
+    super(api, chats, id, me, files);
+  }
+
+  override keep(): boolean {
+    return true;
+  }
+
+  override messagesPath(parameters: readonly string[] = []): string {
+    return this.pathOf([`thread=${encodeURIComponent(this.rootId)}`, ...parameters]);
+  }
+
+  rootPlace(): ThreadRoot {
+    const known = this.root.get() ?? this.feed.get().messages[0];
+    return { id: this.rootId, topic_id: known?.topic_id ?? null };
+  }
+
+  override place(): Place {
+    return threadPlace(this.rootPlace());
+  }
+
+  override open(): Promise<void> {
+    return this.#watch(super.open());
+  }
+
+  override loadLatest(poll?: boolean): Promise<void> {
+    return this.#watch(super.loadLatest(poll));
+  }
+
+  override loadOlder(): Promise<void> {
+    return this.#watch(super.loadOlder());
+  }
+
+  override loadNewer(poll?: boolean): Promise<void> {
+    return this.#watch(super.loadNewer(poll));
+  }
+
+  override sendText(text: string, options: SendOptions = {}): Promise<Sent | null> {
+    return super.sendText(text, this.#inThread(options));
+  }
+
+  override sendPayload(payload: MessagePayload, options: SendOptions = {}): Promise<Sent> {
+    return super.sendPayload(payload, this.#inThread(options));
+  }
+
+  /** The site keeps no read marks for threads. */
+  override async markRead(): Promise<void> {}
+
+  override async handle(event: ChatEvent): Promise<void> {
+    switch (event.what) {
+      case 'poll':
+      case 'edit':
+      case 'delete':
+      case 'reaction':
+        if (event.message_id === this.rootId) return this.loadLatest(true);
+        if (this.feed.get().messages.some(({ id }) => id === event.message_id)) return this.refreshFrom(event.message_id);
+        return;
+      case 'topic':
+        return this.loadLatest(true);
+      default:
+        return super.handle(event);
+    }
+  }
+
+  protected override async onPage({ root }: MessagePage): Promise<void> {
+    if (!root) return;
+    const [opened] = await this.openRows([root]);
+    if (opened) this.root.set(opened);
+  }
+
+  #inThread(options: SendOptions): SendOptions {
+    return { ...options, thread: { root: this.rootPlace(), also: options.thread?.also ?? false } };
+  }
+
+  async #watch(load: Promise<void>): Promise<void> {
+    try {
+      await load;
+    } catch (failure) {
+      if (failure instanceof ApiFailure && failure.status === 404) this.gone.set(true);
+      throw failure;
+    }
+  }
+}

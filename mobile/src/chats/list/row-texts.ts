@@ -1,0 +1,74 @@
+import { type ChatKeys, decryptPayload, type MessagePayload } from '../../crypto';
+import { t } from '../../i18n';
+import { stripFormatting } from '../messages/formatting';
+import type { ConversationRow, LastMessage } from '../messages/records';
+
+const MAX_PREVIEW = 120;
+
+export function rowTitle(row: Pick<ConversationRow, 'saved' | 'type' | 'title' | 'peer'>): string {
+  if (row.saved) return t('saved_messages');
+  return (row.type === 'direct' && row.peer?.name) || row.title || '?';
+}
+
+export type PayloadKind = 'text' | 'poll' | 'image' | 'voice' | 'round' | 'video' | 'file';
+
+export function payloadKind(payload: MessagePayload): PayloadKind {
+  if (payload.t !== 'file') return payload.t;
+  if (payload.secs !== undefined && payload.type.startsWith('audio/')) return 'voice';
+  if (!payload.type.startsWith('video/')) return 'file';
+  return payload.round ? 'round' : 'video';
+}
+
+/** What a search looks at. */
+export function searchableText(payload: MessagePayload): string {
+  if (payload.t === 'text') return payload.text.toLowerCase();
+  if (payload.t === 'poll') return `${payload.question} ${payload.options.join(' ')}`.toLowerCase();
+  return `${payload.name} ${payload.caption ?? ''}`.toLowerCase();
+}
+
+const oneLine = (text: string) => stripFormatting(text).replace(/\s+/g, ' ').trim().slice(0, MAX_PREVIEW);
+
+function payloadLine(payload: MessagePayload): string {
+  if (payload.t === 'text') return oneLine(payload.text);
+  if (payload.t === 'poll') return t('preview_poll');
+  switch (payloadKind(payload)) {
+    case 'voice':
+      return t('preview_voice');
+    case 'round':
+      return t('preview_round');
+    case 'video':
+      return payload.caption ? `🎬 ${oneLine(payload.caption)}` : t('preview_video');
+    case 'image':
+      return t('preview_photo');
+    default:
+      return t('preview_file', { name: payload.name });
+  }
+}
+
+async function body(keys: ChatKeys, conversationId: string, message: LastMessage): Promise<string> {
+  if (message.deleted) return t('preview_deleted');
+  if (message.kind === 'call') return t('preview_call');
+  if (message.kind === 'system') return t('preview_system');
+  if (message.kind === 'secret') return t('preview_secret');
+  const { epoch, ciphertext, nonce } = message;
+  if (!ciphertext || !nonce) return t('preview_message');
+  const key = keys.get(conversationId, epoch);
+  const payload = key && (await decryptPayload(key, conversationId, epoch, ciphertext, nonce));
+  return payload ? payloadLine(payload) : t('preview_locked');
+}
+
+/** One line for a chat's or a topic's last message. */
+export async function lastLineText(keys: ChatKeys, conversationId: string, message: LastMessage, withSender: boolean): Promise<string> {
+  const line = await body(keys, conversationId, message);
+  if (!withSender || message.sender_id === null || message.kind === 'system') return line;
+  return `${message.mine ? t('preview_you') : (message.names[message.sender_id] ?? '?')}: ${line}`;
+}
+
+/** The line under a chat's title. */
+export async function previewOf(keys: ChatKeys, row: ConversationRow): Promise<string> {
+  if (!row.last) return '';
+  const line = await lastLineText(keys, row.id, row.last, row.type === 'group' && !row.saved);
+  if (!row.forum) return line;
+  const { topic } = row.last;
+  return `${topic ? `${topic.icon} ${topic.title}` : t('topic_general')} · ${line}`;
+}

@@ -1,0 +1,240 @@
+import { type EncryptedPayload, type FilePayload, type MessagePayload, type PollPayload, type TextPayload, utf8Length } from '../../crypto';
+
+/** Longest quote, in whole characters. */
+export const MAX_QUOTE = 500;
+/** Most earlier versions kept of an edited text. */
+export const MAX_HISTORY = 10;
+/** Bytes that the new text, its preview, its quote and its history may take together. */
+export const HISTORY_BUDGET = 48_000;
+/** Most items in one album. */
+export const ALBUM_MAX = 10;
+
+export interface LinkPreview {
+  url: string;
+  title?: string;
+  description?: string;
+  site?: string;
+  image?: string;
+}
+
+/** An earlier version of a text and when it was written, in seconds. */
+export interface HistoryEntry {
+  text: string;
+  at: number;
+}
+
+/** An item's place in an album: position `i` of `n`. */
+export interface AlbumRef {
+  id: string;
+  i: number;
+  n: number;
+}
+
+export interface Thumbnail {
+  thumb: string;
+  w: number;
+  h: number;
+}
+
+/** Where in a conversation a message goes. */
+export interface Place {
+  topic_id?: string;
+  thread_root_id?: string;
+  also_to_chat?: true;
+}
+
+interface TextExtras {
+  quote?: string | null | undefined;
+  history?: readonly HistoryEntry[] | undefined;
+  preview?: LinkPreview | null | undefined;
+  thread?: string | null | undefined;
+}
+
+export function textPayload(text: string, { quote, history, preview, thread }: TextExtras = {}): TextPayload {
+  return {
+    t: 'text',
+    text,
+    ...(quote ? { quote } : {}),
+    ...(history?.length ? { history } : {}),
+    ...(preview ? { preview } : {}),
+    ...(thread ? { thread } : {}),
+  };
+}
+
+export interface Attachment {
+  name: string;
+  type: string;
+  size: number;
+  key: string;
+  /** Sent as a picture rather than as a file. */
+  image: boolean;
+  thumb?: Thumbnail | null | undefined;
+  caption?: string | undefined;
+  secs?: number | undefined;
+  album?: AlbumRef | undefined;
+  round?: boolean | undefined;
+}
+
+export function attachmentPayload(file: Attachment): FilePayload {
+  return {
+    t: file.image && file.thumb ? 'image' : 'file',
+    name: file.name,
+    type: file.type || 'application/octet-stream',
+    size: file.size,
+    key: file.key,
+    ...file.thumb,
+    ...(file.caption ? { caption: file.caption } : {}),
+    ...(file.secs === undefined ? {} : { secs: file.secs }),
+    ...(file.album ? { album: file.album } : {}),
+    ...(file.round ? { round: true } : {}),
+  };
+}
+
+const placeFields = ({ topic_id, thread_root_id, also_to_chat }: Place): Place => ({
+  ...(topic_id ? { topic_id } : {}),
+  ...(thread_root_id ? { thread_root_id } : {}),
+  ...(also_to_chat ? { also_to_chat } : {}),
+});
+
+export interface MessageExtras {
+  replyTo?: string | null | undefined;
+  mentions?: readonly number[] | undefined;
+  silent?: boolean | undefined;
+  /** In seconds since 1970. */
+  sendAt?: number | null | undefined;
+}
+
+export interface MessageBody extends EncryptedPayload, Place {
+  epoch: number;
+  kind?: 'poll';
+  reply_to?: string;
+  mentions?: readonly number[];
+  silent?: true;
+  send_at?: number;
+}
+
+/** The body of a new message. */
+export function messageBody(
+  epoch: number,
+  { ciphertext, nonce }: EncryptedPayload,
+  payload: Pick<MessagePayload, 't'>,
+  place: Place = {},
+  { replyTo, mentions, silent, sendAt }: MessageExtras = {},
+): MessageBody {
+  return {
+    epoch,
+    ciphertext,
+    nonce,
+    ...(payload.t === 'poll' ? { kind: 'poll' } : {}),
+    ...placeFields(place),
+    ...(replyTo ? { reply_to: replyTo } : {}),
+    ...(mentions?.length ? { mentions } : {}),
+    ...(silent ? { silent: true } : {}),
+    ...(sendAt ? { send_at: sendAt } : {}),
+  };
+}
+
+export interface FileMeta extends EncryptedPayload, Place {
+  kind: 'image' | 'file';
+  epoch: number;
+  reply_to?: string;
+}
+
+/** The description at the head of an uploaded file. */
+export const fileMeta = (
+  kind: FileMeta['kind'],
+  epoch: number,
+  { ciphertext, nonce }: EncryptedPayload,
+  place: Place = {},
+  replyTo: string | null = null,
+): FileMeta => ({ kind, epoch, ciphertext, nonce, ...placeFields(place), ...(replyTo ? { reply_to: replyTo } : {}) });
+
+/** Where and how a forwarded copy is posted: the site copies a file's stream, the new payload carries its key. */
+export function forwardRequest(
+  target: { id: string; epoch: number },
+  source: { conversationId: string; messageId: string },
+  payload: MessagePayload,
+  { ciphertext, nonce }: EncryptedPayload,
+): { path: string; body: object } {
+  const path = `/api/conversations/${encodeURIComponent(target.id)}`;
+  const sealed = { epoch: target.epoch, ciphertext, nonce };
+  if (payload.t === 'text') return { path: `${path}/messages`, body: sealed };
+  if (payload.t === 'poll') return { path: `${path}/messages`, body: { ...sealed, kind: 'poll' } };
+  const from = { from_conversation_id: source.conversationId, from_message_id: source.messageId };
+  return { path: `${path}/files/copy`, body: { ...from, kind: payload.t, ...sealed } };
+}
+
+const FORWARDED_TEXT = ['t', 'text', 'preview'] as const;
+const FORWARDED_POLL = ['t', 'question', 'options', 'multiple'] as const;
+const FORWARDED_FILE = ['t', 'name', 'type', 'size', 'key', 'caption', 'w', 'h', 'thumb', 'secs', 'round'] as const;
+
+const pick = <T extends object, K extends keyof T>(from: T, fields: readonly K[]) =>
+  Object.fromEntries(fields.filter((field) => from[field] !== undefined).map((field) => [field, from[field]])) as Pick<T, K>;
+
+/** The payload as a forwarded copy carries it. A forward of a forward keeps the first author. */
+export function forwardPayload(payload: MessagePayload, origin?: string | null): MessagePayload {
+  const author = payload.fwd ?? origin;
+  const fwd = author ? { fwd: author } : {};
+  if (payload.t === 'text') return { ...pick(payload, FORWARDED_TEXT), ...fwd };
+  if (payload.t === 'poll') return { ...pick<PollPayload, (typeof FORWARDED_POLL)[number]>(payload, FORWARDED_POLL), ...fwd };
+  return { ...pick(payload, FORWARDED_FILE), ...fwd };
+}
+
+/** The quote to send for a selected text. */
+export function clampQuote(selected: string): string | null {
+  const line = selected.replace(/\s+/g, ' ').trim();
+  return line ? [...line].slice(0, MAX_QUOTE).join('') : null;
+}
+
+const isEntry = (value: unknown): value is HistoryEntry =>
+  typeof value === 'object' &&
+  value !== null &&
+  'text' in value &&
+  typeof value.text === 'string' &&
+  'at' in value &&
+  typeof value.at === 'number' &&
+  // Not every number is a date.
+  !Number.isNaN(new Date(value.at * 1000).getTime());
+
+/** The well-formed entries of a received history. */
+export const validHistory = (value: unknown): HistoryEntry[] => (Array.isArray(value) ? value.filter(isEntry).slice(0, MAX_HISTORY) : []);
+
+export function validAlbum(value: unknown): AlbumRef | undefined {
+  if (typeof value !== 'object' || value === null) return undefined;
+  const { id, i, n } = value as Partial<Record<keyof AlbumRef, unknown>>;
+  if (typeof id !== 'string' || !/^[0-9a-f]{8,32}$/.test(id)) return undefined;
+  if (!Number.isInteger(i) || !Number.isInteger(n)) return undefined;
+  const [at, count] = [i as number, n as number];
+  return count >= 2 && count <= ALBUM_MAX && at >= 0 && at < count ? { id, i: at, n: count } : undefined;
+}
+
+interface Kept {
+  quote?: string | null | undefined;
+  preview?: LinkPreview | null | undefined;
+}
+
+const jsonLength = (value: unknown): number => (value ? utf8Length(JSON.stringify(value)) : 0);
+
+/** The history and the preview that an edited text has room for. The picture goes first, then the oldest versions. */
+export function fitEdit(
+  old: TextPayload,
+  writtenAt: number,
+  text: string,
+  { quote, preview }: Kept = {},
+): { history: HistoryEntry[]; preview: LinkPreview | null } {
+  const room = (kept: LinkPreview | null) => HISTORY_BUDGET - utf8Length(text) - jsonLength(kept) - utf8Length(quote ?? '');
+  let fitting = preview ?? null;
+  if (fitting?.image && room(fitting) < 0) {
+    const { image: _, ...rest } = fitting;
+    fitting = rest;
+  }
+  const earlier = validHistory(old.history);
+  if (text === old.text) return { history: earlier, preview: fitting };
+  const history = [{ text: old.text, at: writtenAt }, ...earlier].slice(0, MAX_HISTORY);
+  const budget = room(fitting);
+  while (history.length > 0 && jsonLength(history) > budget) history.pop();
+  return { history, preview: fitting };
+}
+
+export const mergeHistory = (old: TextPayload, writtenAt: number, text: string, kept: Kept = {}): HistoryEntry[] =>
+  fitEdit(old, writtenAt, text, kept).history;

@@ -1,0 +1,93 @@
+import { expect, it } from 'vitest';
+import { CopyGuard, draftOf, type ForwardVerdict, putDraft, takeDraft, toInstagram, toTelegram } from './forward-drafts';
+import { fromInstagram, instagramToOurs, type TelegramMessage, telegramToOurs, toTessarine } from './forward-inward';
+import type { MessageRow } from '../messages/records';
+
+const word = (verdict: ForwardVerdict) => (verdict.allowed ? (verdict.warn ? 'warn' : 'yes') : verdict.reason);
+const row = (kind: string, payload: object | null, deleted = false) => ({ id: 'm', kind, payload, deleted }) as MessageRow;
+const text = { t: 'text', text: 'Hello' };
+const poll = { t: 'poll' };
+
+it('lets neither secrets nor polls out', () => {
+  const cases: [MessageRow, telegram: string, instagram: string][] = [
+    [row('text', text), 'warn', 'warn'],
+    [row('image', { t: 'image' }), 'warn', 'warn'],
+    [row('file', { t: 'file' }), 'warn', 'kind'],
+    [row('secret', text), 'secret', 'secret'],
+    [row('secret', null, true), 'secret', 'secret'],
+    [row('text', null, true), 'deleted', 'deleted'],
+    [row('poll', poll), 'kind', 'kind'],
+    [row('text', poll), 'kind', 'kind'],
+    [row('call', null), 'kind', 'kind'],
+    [row('file', null), 'not_opened', 'kind'],
+  ];
+  for (const [message, ...expected] of cases) expect([toTelegram(message), toInstagram(message)].map(word)).toEqual(expected);
+});
+
+it('hands a draft over once, and decrypts its file only when asked', async () => {
+  const opened: string[] = [];
+  const conversation = { openAttachment: async ({ id }: { id: string }) => `copy ${opened.push(id)}` };
+  const picture = draftOf(conversation, row('image', { t: 'image', name: 'a.png', type: 'image/png' }))!;
+  expect([picture, opened]).toMatchObject([{ text: null, file: { name: 'a.png', mime: 'image/png', image: true } }, []]);
+  expect(await picture.file!.open()).toBe('copy 1');
+  const ids = [putDraft(picture), putDraft(draftOf(conversation, row('text', text))!)];
+  expect([ids, ['d2', 'd2', 'd1'].map(takeDraft)]).toEqual([
+    ['d1', 'd2'],
+    [{ text: 'Hello', file: null }, null, picture],
+  ]);
+});
+
+it('leaves no decrypted copy behind, and takes none from a send under way', () => {
+  const cases: [steps: string, expected: string][] = [
+    ['leave hold', 'dropped false'],
+    ['hold leave leave', 'true dropped'],
+    ['hold sending leave', 'true'],
+    ['hold sending leave failed', 'true dropped'],
+    ['hold sending leave handOver discard', 'true copy'],
+    ['hold sending failed hold leave', 'true dropped true dropped'],
+  ];
+  for (const [steps, expected] of cases) {
+    const seen: unknown[] = [];
+    const guard = new CopyGuard(() => seen.push('dropped'));
+    for (const step of steps.split(' ')) seen.push(guard[step as keyof CopyGuard]('copy'));
+    expect(seen.filter((one) => one !== undefined).join(' '), steps).toBe(expected);
+  }
+});
+
+it('takes from Telegram what may be saved and fits', () => {
+  const of = (type: string, rest: object = {}): TelegramMessage => ({ content: { '@type': `message${type}`, ...rest } });
+  const hello = of('Text', { text: { text: 'Hello\nthere' } });
+  const sizes = [2560, 320, 1280].map((width) => ({ width, photo: { id: width, size: 0, expected_size: 9 } }));
+  const photo = of('Photo', { photo: { sizes }, caption: { text: ' A\nview ' } });
+  const holder = { file_name: '', mime_type: 'text/csv', thumbnail: { file: { id: 1 } }, document: { id: 7, size: 11 } };
+  const file = of('Document', { caption: { text: '' }, document: holder });
+  const others = [of('Photo', { photo: { sizes: [] } }), of('Animation', { animation: holder }), of('Location')];
+  const guarded = [
+    { ...hello, can_be_saved: false },
+    { ...photo, self_destruct_type: {} },
+  ];
+  expect([hello, photo, file, ...guarded, ...others].map((message) => word(toTessarine(message, 10))).join(' ')).toBe(
+    'yes yes too_large protected protected unsupported unsupported unsupported',
+  );
+  expect([hello, photo, file, ...others].flatMap((message) => telegramToOurs(message, 'Ann', 'From'))).toEqual([
+    { kind: 'text', text: 'From · Ann\nHello\nthere' },
+    { kind: 'file', fileId: 1280, size: 9, name: 'photo.jpg', mime: 'image/jpeg', image: true, caption: 'From · Ann\nA view' },
+    { kind: 'file', fileId: 7, size: 11, name: 'file', mime: 'text/csv', image: false, caption: 'From · Ann' },
+  ]);
+});
+
+it('takes from Instagram texts and media', () => {
+  const of = (words: string, ...types: string[]) => ({
+    text: words,
+    unsupported: false,
+    attachments: types.map((type) => ({ type, url: type })),
+  });
+  const lost = { ...of('Hi'), attachments: [{ type: 'image', url: null }] };
+  const messages = [of('Hi'), of('', 'share', 'audio'), of(' '), of('Hi', 'share'), lost, { ...of('Hi'), unsupported: true }];
+  expect(messages.map((message) => fromInstagram(message).allowed)).toEqual([true, true, false, false, false, false]);
+  expect([of('Hi'), of('Hi', 'share', 'image', 'audio')].flatMap((message) => instagramToOurs(message, '@ann', 'From'))).toEqual([
+    { kind: 'text', text: 'From · @ann\nHi' },
+    { kind: 'file', url: 'image', name: 'photo.jpg', mime: 'image/jpeg', image: true, caption: 'From · @ann\nHi' },
+    { kind: 'file', url: 'audio', name: 'voice.m4a', mime: 'audio/mp4', image: false, caption: 'From · @ann' },
+  ]);
+});

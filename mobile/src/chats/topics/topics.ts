@@ -1,0 +1,139 @@
+import type { SiteApi } from '../site-api';
+import { createStore, type Store } from '../../core/store';
+import { t } from '../../i18n';
+import type { ChatService } from '../list/chat-service';
+import { muteRequest } from '../list/mute';
+import type { LastMessage } from '../messages/records';
+import { lastLineText } from '../list/row-texts';
+import { GENERAL, sortTopics, type Topic } from './topic-rules';
+
+export interface TopicRow extends Topic {
+  /** The line under the topic's title. */
+  preview: string;
+}
+
+export interface TopicState {
+  forum: boolean;
+  /** The emoji on offer for topics. */
+  icons: readonly string[];
+  rows: readonly TopicRow[];
+  loaded: boolean;
+}
+
+interface TopicsAnswer {
+  forum: boolean;
+  icons: readonly string[];
+  general: { unread: number; mentions: number; last: LastMessage | null };
+  topics: readonly Topic[];
+}
+
+const EMPTY: TopicState = { forum: false, icons: [], rows: [], loaded: false };
+
+/** The general topic's title follows the language. */
+export const topicTitle = ({ id, title }: Pick<Topic, 'id' | 'title'>): string => (id === GENERAL ? t('topic_general') : title);
+
+const generalTopic = ({ unread, mentions, last }: TopicsAnswer['general']): Topic => ({
+  id: GENERAL,
+  title: t('topic_general'),
+  icon: '#',
+  created_by: null,
+  closed: false,
+  pinned_order: null,
+  last_message_at: null,
+  created_at: 0,
+  muted_until: null,
+  unread,
+  mentions,
+  last,
+});
+
+/** The topics of one forum. Every change is followed by a load, and an operation ends only after it. */
+export class TopicStore {
+  readonly state: Store<TopicState> = createStore(EMPTY);
+  readonly #api: SiteApi;
+  readonly #chats: ChatService;
+  readonly #id: string;
+  #ticket = 0;
+  #first: Promise<void> | null = null;
+
+  constructor(api: SiteApi, chats: ChatService, conversationId: string) {
+    this.#api = api;
+    this.#chats = chats;
+    this.#id = conversationId;
+  }
+
+  async load(): Promise<void> {
+    const ticket = ++this.#ticket;
+    const answer = await this.#api.get<TopicsAnswer>(this.#base, { poll: true });
+    // Opens the chat keys too.
+    await this.#chats.detail(this.#id);
+    const keys = this.#chats.chatKeys();
+    const rows: TopicRow[] = [];
+    for (const topic of sortTopics([generalTopic(answer.general), ...answer.topics])) {
+      const preview = topic.last && keys ? await lastLineText(keys, this.#id, topic.last, true) : '';
+      rows.push({ ...topic, preview });
+    }
+    if (ticket === this.#ticket) this.state.set({ forum: answer.forum, icons: answer.icons, rows, loaded: true });
+  }
+
+  /** Loads once; those who ask meanwhile wait for the same load. */
+  async ensureLoaded(): Promise<void> {
+    if (this.state.get().loaded) return;
+    const first = (this.#first ??= this.load());
+    try {
+      await first;
+    } finally {
+      if (this.#first === first) this.#first = null;
+    }
+  }
+
+  topic(topicId: string): TopicRow | null {
+    return this.state.get().rows.find(({ id }) => id === topicId) ?? null;
+  }
+
+  async create(title: string, icon: string): Promise<string> {
+    const { id } = await this.#api.post<{ id: string }>(this.#base, { title: title.trim(), icon });
+    // The topic is there whatever happens now: a failure would have the user make it a second time.
+    await this.load().catch(() => {});
+    return id;
+  }
+
+  update(topicId: string, title: string, icon: string): Promise<void> {
+    return this.#change(topicId, '', { title: title.trim(), icon });
+  }
+
+  setClosed(topicId: string, closed: boolean): Promise<void> {
+    return this.#change(topicId, closed ? '/close' : '/reopen');
+  }
+
+  setPinned(topicId: string, pinned: boolean): Promise<void> {
+    return this.#change(topicId, '/pin', { pinned });
+  }
+
+  /** False for a choice that changes nothing. */
+  async mute(topicId: string, choice: string): Promise<boolean> {
+    const body = muteRequest(choice);
+    if (body) await this.#change(topicId, '/mute', body);
+    return body !== null;
+  }
+
+  remove(topicId: string): Promise<void> {
+    return this.#change(topicId, '/delete');
+  }
+
+  reset(): void {
+    this.#ticket++;
+    this.#first = null;
+    this.state.set(EMPTY);
+  }
+
+  get #base(): string {
+    return `/api/conversations/${encodeURIComponent(this.#id)}/topics`;
+  }
+
+  async #change(topicId: string, action: string, body: object = {}): Promise<void> {
+    await this.#api.post(`${this.#base}/${encodeURIComponent(topicId)}${action}`, body);
+    // The change stands whatever happens now, and its event or the returning line brings the list.
+    await this.load().catch(() => {});
+  }
+}

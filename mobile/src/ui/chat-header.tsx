@@ -1,0 +1,78 @@
+import type { ReactNode } from 'react';
+import { t } from '../i18n';
+import { Pressable, Text, View } from './kit';
+import { focusRing, useTheme } from './theme';
+import { SIZE, TYPE } from './tokens';
+import { HeaderButton } from './stack-header';
+
+export interface HeaderStatus {
+  text: string;
+  tone: 'typing' | 'online' | 'muted';
+}
+
+export interface ChatHeaderBarProps {
+  avatar: ReactNode;
+  /** A text is cut to one line. */
+  title: ReactNode;
+  /** Where the chat comes from; stands after the title. */
+  source?: ReactNode;
+  status?: HeaderStatus | null | undefined;
+  onTitlePress?: (() => void) | undefined;
+  actions?: ReactNode;
+  onBack?: (() => void) | undefined;
+}
+
+/** The bar over every open chat. */
+export function ChatHeaderBar({ avatar, title, source, status, onTitlePress, actions, onBack }: ChatHeaderBarProps) {
+  const { panel, line, text, muted, accent, accentText, onlineText } = useTheme();
+  const tones = { typing: accentText, online: onlineText, muted };
+  return (
+    <View
+      data-testid="chat-header"
+      style={{
+        flex: 'none',
+        flexDirection: 'row',
+        alignItems: 'center',
+        gap: 10,
+        height: SIZE.header,
+        padding: '0 12px',
+        borderBottom: `1px solid ${line}`,
+        backgroundColor: panel,
+      }}
+    >
+      {onBack && <HeaderButton icon="chevron-left" label={t('back')} onPress={onBack} />}
+      <Pressable
+        disabled={!onTitlePress}
+        onPress={onTitlePress}
+        style={({ focused }) => ({
+          ...focusRing(focused, accent),
+          flex: 1,
+          flexDirection: 'row',
+          alignItems: 'center',
+          gap: 10,
+          borderRadius: 8,
+        })}
+      >
+        {avatar}
+        <View style={{ flex: 1, gap: 1 }}>
+          <View style={{ flexDirection: 'row', alignItems: 'baseline', gap: 7 }}>
+            {typeof title === 'string' ? (
+              <Text lines={1} style={{ fontSize: TYPE.header, fontWeight: 700, lineHeight: '20px', color: text }}>
+                {title}
+              </Text>
+            ) : (
+              title
+            )}
+            {source}
+          </View>
+          {status && (
+            <Text lines={1} aria-live="polite" style={{ fontSize: TYPE.small, lineHeight: '16px', color: tones[status.tone] }}>
+              {status.text}
+            </Text>
+          )}
+        </View>
+      </Pressable>
+      <View style={{ flex: 'none', flexDirection: 'row', gap: 2 }}>{actions}</View>
+    </View>
+  );
+}

@@ -1,0 +1,144 @@
+import { useEffect, useRef, useState } from 'react';
+import { services } from '../../../../core/services';
+import { formatTime } from '../../../../core/labels';
+import { t } from '../../../../i18n';
+import { useLocale } from '../../../../i18n/use-locale';
+import { Pressable, Text, View } from '../../../kit';
+import { Button, ErrorLine, useAction } from '../../../screen-kit';
+import { Spinner } from '../../../spinner';
+import { rowStyle, useTheme } from '../../../theme';
+import { useMoment } from '../../../use-moment';
+import { useStore } from '../../../use-store';
+import { useScreenOptions, type ScreenProps } from '../../../stack';
+import {
+  alertTarget,
+  alertTitle,
+  isSystemMessage,
+  NotificationsService,
+  systemMessagePreview,
+  systemMessageText,
+  type AlertRow,
+} from './alerts';
+
+/** What happened while the user was elsewhere. */
+export function NotificationsScreen({ navigation }: ScreenProps) {
+  useLocale();
+  const { muted } = useTheme();
+  const [feed] = useState(() => new NotificationsService(services().api));
+  const { rows, unread, loading } = useStore(feed.state, (state) => state);
+  const { error, run } = useAction();
+  useScreenOptions({ title: t('alerts_title') });
+  useEffect(() => void run(() => feed.load(true)), [feed, run]);
+
+  // After a failure the end must be reached anew: not every step of the wheel asks again.
+  const nearEnd = useRef(false);
+  const more = async () => {
+    await feed.load();
+    nearEnd.current = false;
+  };
+
+  const open = (row: AlertRow) => {
+    const target = alertTarget(row);
+    switch (target?.kind) {
+      case 'system':
+        return navigation.navigate('SystemMessage', { id: row.id, text: row.body ?? '', created_at: row.created_at });
+      case 'chat':
+        return navigation.navigate('Chat', { id: target.conversationId });
+      case 'direct': {
+        const chat = services()
+          .chats.list.get()
+          .rows.find(({ type, peer }) => type === 'direct' && peer?.id === target.userId);
+        if (chat) navigation.navigate('Chat', { id: chat.id });
+      }
+    }
+  };
+
+  return (
+    <View
+      style={{ flex: 1, overflowY: 'auto' }}
+      onScroll={({ currentTarget: { scrollTop, clientHeight, scrollHeight } }) => {
+        const near = scrollHeight - scrollTop < 1.5 * clientHeight;
+        if (near && !nearEnd.current) void run(more);
+        nearEnd.current = near;
+      }}
+    >
+      <View style={{ flex: 'none', padding: error ? '12px 24px' : 0 }}>
+        <ErrorLine text={error} />
+      </View>
+      {unread > 0 && <Button kind="link" title={t('alerts_mark_all')} onPress={() => run(() => feed.markRead(null))} />}
+      {rows.map((row) => (
+        <AlertLine key={row.id} row={row} onPress={() => open(row)} />
+      ))}
+      {(loading || rows.length === 0) && (
+        <View style={{ flex: rows.length === 0 ? 1 : 'none', alignItems: 'center', justifyContent: 'center', padding: 24 }}>
+          {loading ? (
+            <Spinner color={muted} />
+          ) : (
+            !error && (
+              <Text style={{ maxWidth: 320, textAlign: 'center', textWrap: 'balance', fontSize: 14, lineHeight: '20px', color: muted }}>
+                {t('alerts_empty')}
+              </Text>
+            )
+          )}
+        </View>
+      )}
+    </View>
+  );
+}
+
+function AlertLine({ row, onPress }: { row: AlertRow; onPress: () => void }) {
+  const { text, muted, line, accent, hover } = useTheme();
+  const time = useMoment(() => formatTime(row.created_at));
+  const title = alertTitle(row);
+  const news = !row.read;
+  return (
+    <Pressable
+      onPress={onPress}
+      style={({ hovered, pressed, focused }) => ({
+        ...rowStyle(focused, accent),
+        gap: 12,
+        padding: '12px 24px',
+        borderBottom: `1px solid ${line}`,
+        backgroundColor: hovered ? hover : news ? `${accent}14` : 'transparent',
+        opacity: pressed ? 0.7 : 1,
+      })}
+    >
+      <View style={{ flex: 1, gap: 3 }}>
+        <Text style={{ fontSize: 14, lineHeight: '20px', fontWeight: news ? 700 : 500, color: text }}>{title}</Text>
+        {isSystemMessage(row) && (
+          <Text style={{ fontSize: 13, lineHeight: '18px', whiteSpace: 'pre-line', overflowWrap: 'anywhere', color: text }}>
+            {systemMessagePreview(row.body)}
+          </Text>
+        )}
+        <Text style={{ fontSize: 12, color: muted }}>{time}</Text>
+      </View>
+      {news && <View data-testid="news" style={{ flex: 'none', width: 9, height: 9, borderRadius: '50%', backgroundColor: accent }} />}
+    </Pressable>
+  );
+}
+
+/** One message of the site in full. */
+export function SystemMessageScreen({ route }: ScreenProps<{ id: string; text: string; created_at: number }>) {
+  useLocale();
+  const { text, muted } = useTheme();
+  const time = useMoment(() => formatTime(route.params.created_at));
+  useScreenOptions({ title: t('alerts_system_title') });
+  return (
+    <View style={{ flex: 1, gap: 8, padding: 24, overflowY: 'auto' }}>
+      <Text style={{ flex: 'none', fontSize: 12, color: muted }}>{time}</Text>
+      <Text
+        style={{
+          flex: 'none',
+          fontSize: 15,
+          lineHeight: '22px',
+          whiteSpace: 'pre-wrap',
+          overflowWrap: 'anywhere',
+          userSelect: 'text',
+          color: text,
+        }}
+      >
+        {systemMessageText(route.params.text)}
+      </Text>
+    </View>
+  );
+}

@@ -1,0 +1,54 @@
+import { services } from '../../../../core/services';
+import { APP_VERSION } from '../../../../desktop/constants';
+import { locale, t, type Locale, type TextKey } from '../../../../i18n';
+import { useLocale } from '../../../../i18n/use-locale';
+import { confirm } from '../../../confirm';
+import { View } from '../../../kit';
+import { Button, ErrorLine, Hint, Screen, useAction } from '../../../screen-kit';
+import { SectionTitle } from '../../../section-title';
+import { useStore } from '../../../use-store';
+import type { ScreenProps } from '../../../stack';
+
+const PAGES: readonly [TextKey, string][] = [
+  ['profile_open', 'Profile'],
+  ['devices_open', 'Devices'],
+  ['alerts_open', 'Notifications'],
+];
+const LANGUAGES: readonly [TextKey, Locale][] = [
+  ['language_en', 'en'],
+  ['language_uk', 'uk'],
+];
+
+/** The user's account at a glance, the language, and the way out. */
+export function SettingsScreen({ navigation }: ScreenProps) {
+  useLocale();
+  const { session } = services();
+  const name = useStore(session.state, ({ user }) => user?.name ?? '');
+  const { busy, error, run } = useAction();
+  const leave = () =>
+    confirm({ title: t('sign_out'), message: t('sign_out_confirm'), action: t('sign_out') }, () => void run(() => session.signOut()));
+  return (
+    <Screen top>
+      <Hint>{t('settings_signed_in_as', { name })}</Hint>
+      {PAGES.map(([title, route]) => (
+        <Button key={route} kind="secondary" title={t(title)} onPress={() => navigation.navigate(route)} />
+      ))}
+      <SectionTitle>{t('settings_language')}</SectionTitle>
+      <View style={{ flex: 'none', display: 'grid', gridTemplateColumns: '1fr 1fr', gap: 10 }}>
+        {LANGUAGES.map(([title, language]) => (
+          <Button
+            key={language}
+            kind={language === locale() ? 'primary' : 'secondary'}
+            title={t(title)}
+            onPress={() => {
+              if (!busy) void run(() => session.setLanguage(language));
+            }}
+          />
+        ))}
+      </View>
+      <ErrorLine text={error} />
+      <Hint>{t('settings_version', { version: APP_VERSION })}</Hint>
+      <Button kind="danger" title={t('sign_out')} onPress={leave} />
+    </Screen>
+  );
+}

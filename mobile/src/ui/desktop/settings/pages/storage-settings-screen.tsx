@@ -1,0 +1,36 @@
+import { t } from '../../../../i18n';
+import { useLocale } from '../../../../i18n/use-locale';
+import { useAccountViews } from '../../../../telegram';
+import { SettingsRow } from '../../../info-rows';
+import { View } from '../../../kit';
+import { Hint, Screen } from '../../../screen-kit';
+import { screenExists } from '../../shell-store';
+import type { ScreenProps } from '../../../stack';
+import { Page } from './page';
+
+/** The way to the files that each Telegram account keeps on this computer. */
+export function StorageSettingsScreen({ navigation }: ScreenProps) {
+  useLocale();
+  const accounts = useAccountViews().filter(({ step }) => step === 'ready');
+  if (accounts.length === 0)
+    return (
+      <Screen top>
+        <Hint>{t('settings_storage_none')}</Hint>
+      </Screen>
+    );
+  return (
+    <Page>
+      <View>
+        {accounts.map(({ key, name, phone }) => (
+          <SettingsRow
+            key={key}
+            icon="database"
+            title={t('settings_storage_account', { name: name || `+${phone}` })}
+            sub={t('settings_sheet_storage_sub')}
+            {...(screenExists('TgStorage') && { onPress: () => navigation.navigate('TgStorage', { account: key }) })}
+          />
+        ))}
+      </View>
+    </Page>
+  );
+}

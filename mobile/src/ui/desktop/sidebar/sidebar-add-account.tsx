@@ -1,0 +1,37 @@
+import { useState, type ReactNode } from 'react';
+import { services } from '../../../core/services';
+import { t } from '../../../i18n';
+import { MAX_IG_ACCOUNTS, useIgAccounts } from '../../../instagram';
+import { MAX_ACCOUNTS, useAccountViews, useTelegram } from '../../../telegram';
+import { ActionMenu } from '../../menus';
+import { nav } from '../../nav';
+import { hasScreen } from '../registry';
+import { plainFlagStore, telegramEntryRoute } from '../sources/source-notices-flags';
+
+/** Opens the Telegram accounts, or first what connecting Telegram means. */
+export async function addTelegram(): Promise<void> {
+  nav.openSettings({ name: await telegramEntryRoute(plainFlagStore(), services().session.user()?.id ?? 0) });
+}
+const addInstagram = () => nav.openSettings({ name: 'IgAccounts' });
+
+/** What the "+" beside the sources does; nothing while no account can be added. */
+export function useAddAccount(): { add: (() => void) | null; chooser: ReactNode } {
+  const [open, setOpen] = useState(false);
+  const { accounts } = useTelegram();
+  const telegram = useAccountViews().length < MAX_ACCOUNTS && accounts !== null && hasScreen('TgAccounts');
+  const instagram = useIgAccounts().length < MAX_IG_ACCOUNTS && hasScreen('IgAccounts');
+  if (!telegram && !instagram) return { add: null, chooser: null };
+  const chooser = (
+    <ActionMenu
+      visible={open}
+      title={t('ig_source_add_title')}
+      items={[
+        { title: t('ig_source_add_telegram'), onPress: () => void addTelegram() },
+        { title: t('ig_source_add_instagram'), onPress: addInstagram },
+      ]}
+      onClose={() => setOpen(false)}
+    />
+  );
+  const add = telegram && instagram ? () => setOpen(true) : telegram ? () => void addTelegram() : addInstagram;
+  return { add, chooser };
+}

@@ -1,0 +1,201 @@
+import { useDeferredValue, useEffect, useState, type ReactNode } from 'react';
+import { services } from '../../../core/services';
+import { folderStore } from '../../../chats';
+import { POLL_MS } from '../../../core/limits';
+import { Poller } from '../../../core/poller';
+import { t } from '../../../i18n';
+import { useLocale } from '../../../i18n/use-locale';
+import { useInstagram } from '../../../instagram';
+import { useAccount, useMaybe, type TgFolder } from '../../../telegram';
+import { Pressable, Text, View } from '../../kit';
+import { ScreenBoundary } from '../../screen-boundary';
+import { focusRing, useTheme } from '../../theme';
+import { useStore } from '../../use-store';
+import { useSteady, useSteadyStore } from '../../use-values';
+import { ChatListPane } from '../list/chat-list-pane';
+import { FolderChips, OurFolderChips, QuickFilterChips } from '../sources/folder-chips';
+import { chooseSource } from '../hotkey-commands';
+import { nav } from '../../nav';
+import { sourceOrder } from '../sidebar-state';
+import { hasScreen } from '../registry';
+import { baseKey } from '../routes';
+import { setFolder, setVisibleChats, shell, toggleSection, type SourceKey } from '../shell-store';
+import { useAddAccount } from './sidebar-add-account';
+import { listedChats, useListEntries, type ListChoice } from './sidebar-entries';
+import { SourceBar } from '../sources/source-bar';
+import { IgSourceHeader, PushNotice, StoriesStrip } from '../sources/source-notices';
+import { rowTarget, validSource, type SourceRow } from '../sources/sources';
+import { useSources } from '../sources/sources-live';
+
+export interface SidebarChatsProps {
+  mode: 'full' | 'rail';
+  publishes: boolean;
+  query: string;
+  /** The search field. */
+  search: ReactNode;
+}
+
+const NO_FOLDERS: readonly TgFolder[] = [];
+/** Lists keep what they have when more can't be read. */
+const ignore = () => {};
+
+const openRow = (row: SourceRow) => nav.openChat(rowTarget(row));
+
+/** Asks again until the first list is there; afterwards events and the life cycle keep it current. */
+function useFirstList(loaded: boolean): void {
+  useEffect(() => {
+    if (loaded) return;
+    const poller = new Poller(() => services().chats.refreshList(true), POLL_MS);
+    poller.start();
+    return () => poller.stop();
+  }, [loaded]);
+}
+
+/** The chats of the chosen source, with everything that chooses and narrows them. */
+export function SidebarChats({ mode, publishes, query, search }: SidebarChatsProps) {
+  const language = useLocale();
+  const { line } = useTheme();
+  const full = mode === 'full';
+  const sources = useSources(language);
+  const stored = useStore(shell, (state) => state.source);
+  const source = validSource(stored, sources.telegram, sources.instagram);
+  const filter = useStore(shell, (state) => state.folder);
+  const openKey = useStore(shell, ({ openChat }) => openChat && baseKey(openChat));
+
+  // Another source begins with all of its chats.
+  const [picked, pick] = useState<{ source: SourceKey; folderId?: number; tgList?: string }>({ source });
+  if (picked.source !== source) pick({ source });
+  const { folderId = null, tgList = 'main' } = picked.source === source ? picked : {};
+  const folders = useStore(folderStore().folders, (value) => value);
+  const folder = folders.find(({ id }) => id === folderId) ?? null;
+
+  const loaded = useStore(services().chats.list, (list) => list.loaded);
+  const previews = useSteadyStore(services().chats.list, (list) => list.previews);
+  const avatars = useSteadyStore(services().chats.list, (list) => list.avatars);
+  useFirstList(loaded);
+  useEffect(() => {
+    // Once the site answers: nothing would ask again after a start without it.
+    if (loaded) folderStore().load().catch(ignore);
+  }, [loaded]);
+
+  const choice: ListChoice = { source, query, filter, folder, tgList };
+  const listed = useListEntries(choice, sources);
+  // The first rows cost several frames: they are drawn in the background, while what stood there before stays.
+  const before = useDeferredValue(loaded ? null : listed);
+  const entries = (loaded && before) || listed;
+  useEffect(() => {
+    if (publishes) setVisibleChats(listedChats(entries));
+  }, [publishes, entries]);
+  const order = useSteady(sources.infos.map(({ key }) => key));
+  useEffect(() => sourceOrder.set(order), [order]);
+
+  const { add, chooser } = useAddAccount();
+  const [kind = 'all', account = ''] = source.split(':');
+  const telegram = useAccount(kind === 'tg' ? account : '');
+  const tgReady = telegram?.isReady ?? false;
+  const signingIn = telegram !== undefined && !tgReady;
+  const tgFolders = useMaybe(telegram?.chats.folders, (value) => value, NO_FOLDERS);
+  const { syncs } = useInstagram();
+  const more = {
+    tg: () => void telegram?.chats.loadMore(tgList).catch(ignore),
+    ig: () => void syncs.get(account)?.loadOlderThreads().catch(ignore),
+  }[kind];
+
+  return (
+    <>
+      <SourceBar infos={sources.infos} selected={source} canAdd={add !== null} mode={mode} onSelect={chooseSource} onAdd={add ?? ignore} />
+      {search}
+      {full && tgReady && query.trim() !== '' && hasScreen('TgSearch') && (
+        <TextLink title={t('shell_search_telegram')} onPress={() => nav.navigate('TgSearch', { account })} />
+      )}
+      {full && source === 'all' && <QuickFilterChips active={filter} onPick={setFolder} />}
+      {full && source === 'tsn' && (
+        <TeamFolders folders={folders} folder={folder} onPick={(one) => pick({ source, ...(one && { folderId: one.id }) })} />
+      )}
+      {full && tgReady && (
+        <FolderChips
+          folders={tgFolders}
+          active={tgList}
+          onPick={(list) => {
+            pick({ source, tgList: list });
+            telegram?.chats.loadMore(list).catch(ignore);
+          }}
+        />
+      )}
+      {signingIn ? (
+        <View style={{ flex: 1, borderTop: full ? `1px solid ${line}` : 'none' }}>
+          {hasScreen('TgSignIn') && (
+            <TextLink small={!full} title={t('tg_list_signing_in')} onPress={() => nav.navigate('TgSignIn', { account })} />
+          )}
+        </View>
+      ) : (
+        <ScreenBoundary key={source} name="sidebar-list">
+          <ChatListPane
+            entries={entries}
+            mode={mode}
+            openKey={openKey}
+            previews={previews}
+            avatars={avatars}
+            onOpen={openRow}
+            onToggle={toggleSection}
+            onEndReached={more}
+            header={full && <SourceHeader kind={kind} account={account} />}
+            empty={emptyText(kind, query)}
+            loaded={kind === 'tg' || kind === 'ig' || (loaded && !before)}
+            tgList={tgList}
+            view={[source, query, filter, folderId, tgList].join('\n')}
+          />
+        </ScreenBoundary>
+      )}
+      {chooser}
+    </>
+  );
+}
+
+function TextLink({ title, small = false, onPress }: { title: string; small?: boolean; onPress: () => void }) {
+  const { accentText, accent, hover } = useTheme();
+  return (
+    <Pressable
+      onPress={onPress}
+      style={({ hovered, focused }) => ({
+        ...focusRing(focused, accent),
+        flex: 'none',
+        padding: small ? '10px 4px' : '10px 12px',
+        backgroundColor: hovered ? hover : 'transparent',
+      })}
+    >
+      <Text style={{ fontSize: small ? 11 : 13, textAlign: small ? 'center' : 'start', color: accentText }}>{title}</Text>
+    </Pressable>
+  );
+}
+
+type TeamFoldersProps = Pick<Parameters<typeof OurFolderChips>[0], 'folders' | 'folder' | 'onPick'>;
+
+function TeamFolders(props: TeamFoldersProps) {
+  const archivedCount = useStore(services().chats.list, (list) => list.archivedCount);
+  return (
+    <OurFolderChips
+      {...props}
+      archivedCount={archivedCount}
+      onEdit={({ id }) => nav.navigate('FolderEdit', { folderId: id })}
+      onNew={() => nav.navigate('FolderEdit', { folderId: null })}
+      onArchive={() => nav.navigate('Archive')}
+    />
+  );
+}
+
+function SourceHeader({ kind, account }: { kind: string; account: string }) {
+  if (kind === 'ig') return <IgSourceHeader account={account} />;
+  if (kind !== 'tg') return null;
+  return (
+    <>
+      <PushNotice />
+      <StoriesStrip account={account} />
+    </>
+  );
+}
+
+function emptyText(kind: string, query: string): string {
+  if (query.trim()) return t('list_nothing_found');
+  return kind === 'ig' ? t('ig_direct_empty') : kind === 'tg' ? t('tg_list_empty') : t('chats_empty');
+}

@@ -1,0 +1,84 @@
+import { useEffect, type CSSProperties } from 'react';
+import { useEscapeLayer } from '../../escape-layers';
+import { FocusLayer } from '../../focus-layer';
+import { View } from '../../kit';
+import { ScreenBoundary } from '../../screen-boundary';
+import { useTheme } from '../../theme';
+import { SIZE } from '../../tokens';
+import { useStore } from '../../use-store';
+import { railExpanded } from '../sidebar-state';
+import { shell } from '../shell-store';
+import { Sidebar, type SidebarProps } from './sidebar';
+
+const itself = (value: boolean) => value;
+const collapse = () => railExpanded.set(false);
+
+/** The sidebar: full, or in a narrow window a rail that shows the full one over the pane while the pointer is there. */
+export function SidebarColumn({ rail, width }: { rail: boolean; width: number }) {
+  const { panel, line } = useTheme();
+  const expanded = useStore(railExpanded, itself);
+  const surface = { borderRight: `1px solid ${line}`, backgroundColor: panel };
+  return (
+    <>
+      <View role="navigation" style={{ ...surface, flex: 'none', width }}>
+        <BoundedSidebar mode={rail ? 'rail' : 'full'} publishes={!rail || !expanded} />
+      </View>
+      {rail && <RailPointer />}
+      {rail && expanded && <Overlay style={{ ...surface, position: 'absolute', insetBlock: 0, left: 0, zIndex: 10 }} />}
+    </>
+  );
+}
+
+const BoundedSidebar = (props: SidebarProps) => (
+  <ScreenBoundary name="sidebar">
+    <Sidebar {...props} />
+  </ScreenBoundary>
+);
+
+function Overlay({ style }: { style: CSSProperties }) {
+  useEscapeLayer(true, collapse);
+  return (
+    <FocusLayer modal={false} data-overlay="" data-testid="shell-overlay" style={{ ...style, width: SIZE.sidebar.max, maxWidth: '100%' }}>
+      <BoundedSidebar mode="full" publishes />
+    </FocusLayer>
+  );
+}
+
+/**
+ * Expands the rail when the pointer comes, and folds the sidebar when it leaves. Told by places and not by elements: when
+ * a chat opened or Escape has closed the overlay under a resting pointer, it must not open again by itself.
+ */
+function RailPointer() {
+  useEffect(() => {
+    let over = false;
+    const follow = (now: boolean) => {
+      if (now !== over) railExpanded.set(now);
+      over = now;
+    };
+    const within = ({ target }: Event, box: string) => target instanceof Element && target.closest(box) !== null;
+    const inMenu = (event: Event) => within(event, '[data-popover]');
+    // Under the settings the sidebar would unfold unseen, and take the next Escape.
+    const covers = ({ clientX, clientY }: MouseEvent) =>
+      !shell.get().settings && clientX < (railExpanded.get() ? SIZE.sidebar.max : SIZE.sidebar.rail) && clientY >= SIZE.titleBar;
+    const move = (event: PointerEvent) => {
+      if (!inMenu(event)) follow(covers(event));
+    };
+    const press = (event: PointerEvent) => {
+      // Opened by a key, the overlay has never seen the pointer come.
+      if (!inMenu(event) && !covers(event)) railExpanded.set(false);
+    };
+    const tabbed = (event: KeyboardEvent) => {
+      // The keyboard has gone on to what the sidebar covers.
+      if (event.key === 'Tab' && !inMenu(event) && !within(event, '[data-overlay]')) railExpanded.set(false);
+    };
+    const leave = () => follow(false);
+    const stop = new AbortController();
+    const { signal } = stop;
+    addEventListener('pointermove', move, { signal });
+    addEventListener('pointerdown', press, { signal, capture: true });
+    addEventListener('keyup', tabbed, { signal });
+    document.documentElement.addEventListener('pointerleave', leave, { signal });
+    return () => stop.abort();
+  }, []);
+  return null;
+}

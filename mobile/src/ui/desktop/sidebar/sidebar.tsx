@@ -1,0 +1,85 @@
+import { useEffect, useRef, useState, type ComponentType } from 'react';
+import { t, type TextKey } from '../../../i18n';
+import { useLocale } from '../../../i18n/use-locale';
+import { Text, View } from '../../kit';
+import { useTheme } from '../../theme';
+import { SIZE, TYPE } from '../../tokens';
+import { useStore } from '../../use-store';
+import { ContactsScreen } from './contacts';
+import { registerSearchField } from '../sidebar-state';
+import { SearchBox } from '../../search-box';
+import { setView, shell, type SidebarView } from '../shell-store';
+import { isMac } from '../shortcuts';
+import { SidebarChats } from './sidebar-chats';
+import { BarButton, MeFooter } from './sidebar-me';
+
+export interface SidebarProps {
+  mode: 'full' | 'rail';
+  /** Whether this sidebar tells the keyboard which chats it lists: only one of two on screen does. */
+  publishes: boolean;
+}
+
+/** What the full sidebar can show in place of the chats. */
+const VIEWS: Partial<Record<SidebarView, { title: TextKey; Screen: ComponentType }>> = {
+  contacts: { title: 'tabs_contacts', Screen: ContactsScreen },
+};
+
+/** The window's left column. */
+export function Sidebar({ mode, publishes }: SidebarProps) {
+  useLocale();
+  const view = useStore(shell, (state) => state.view);
+  const [query, setQuery] = useState('');
+  const other = mode === 'full' ? VIEWS[view] : undefined;
+  return (
+    <View style={{ flex: 1, backgroundColor: useTheme().panel }}>
+      {other ? (
+        <OtherView {...other} />
+      ) : (
+        <SidebarChats
+          mode={mode}
+          publishes={publishes}
+          query={mode === 'full' ? query : ''}
+          search={mode === 'full' && <SearchField value={query} onChange={setQuery} />}
+        />
+      )}
+      <MeFooter mode={mode} />
+    </View>
+  );
+}
+
+/** The search over the chats, which the keyboard reaches from everywhere. */
+function SearchField({ value, onChange }: { value: string; onChange: (text: string) => void }) {
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(
+    () =>
+      registerSearchField(() => {
+        field.current?.focus();
+        field.current?.select();
+      }),
+    [],
+  );
+  return <SearchBox ref={field} label={t('shell_search')} value={value} onChange={onChange} keys={isMac() ? '⌘K' : 'Ctrl K'} />;
+}
+
+function OtherView({ title, Screen }: { title: TextKey; Screen: ComponentType }) {
+  const { line, text } = useTheme();
+  return (
+    <>
+      <View
+        style={{
+          flex: 'none',
+          flexDirection: 'row',
+          alignItems: 'center',
+          gap: 6,
+          height: SIZE.header,
+          padding: '0 8px',
+          borderBottom: `1px solid ${line}`,
+        }}
+      >
+        <BarButton icon="chevron-left" label={t('shell_back_to_chats')} onPress={() => setView('chats')} />
+        <Text style={{ fontSize: TYPE.header, fontWeight: 700, color: text }}>{t(title)}</Text>
+      </View>
+      <Screen />
+    </>
+  );
+}

@@ -1,0 +1,52 @@
+import type { Ref } from 'react';
+import { Icon } from './icon';
+import { Text, View } from './kit';
+import { useTheme } from './theme';
+import { RADIUS, SIZE } from './tokens';
+
+export interface SearchBoxProps {
+  ref?: Ref<HTMLInputElement>;
+  label: string;
+  value: string;
+  onChange: (text: string) => void;
+  /** The keys that lead here. */
+  keys?: string;
+}
+
+/** The sidebar's field for searching. */
+export function SearchBox({ ref, label, value, onChange, keys }: SearchBoxProps) {
+  const { line, panel2, muted, text } = useTheme();
+  return (
+    <View
+      style={{
+        flex: 'none',
+        flexDirection: 'row',
+        alignItems: 'center',
+        gap: 8,
+        height: SIZE.search,
+        margin: 10,
+        padding: '0 10px',
+        border: `1px solid ${line}`,
+        borderRadius: RADIUS.search,
+        backgroundColor: panel2,
+      }}
+    >
+      <Icon name="search" size={18} color={muted} />
+      <input
+        ref={ref}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+        placeholder={label}
+        aria-label={label}
+        autoComplete="off"
+        spellCheck={false}
+        style={{ flex: 1, minWidth: 0, padding: 0, border: 0, outline: 'none', background: 'none', fontSize: 14, color: text }}
+      />
+      {keys && (
+        <Text aria-hidden style={{ fontSize: 11, color: muted }}>
+          {keys}
+        </Text>
+      )}
+    </View>
+  );
+}

@@ -1,0 +1,80 @@
+import type { ReactNode } from 'react';
+import { t } from '../i18n';
+import { Icon, type IconName } from './icon';
+import { Pressable, View } from './kit';
+import { focusRing, useTheme, webTransition } from './theme';
+import { ICON_SIZE, MOTION, RADIUS, SIZE, TYPE } from './tokens';
+
+export interface HeaderButtonProps {
+  icon: IconName;
+  /** The name for screen readers, also shown as the tooltip. */
+  label: string;
+  onPress: () => void;
+  color?: string | undefined;
+  size?: number;
+}
+
+/** A button of the bar above a screen. */
+export function HeaderButton({ icon, label, onPress, color, size = ICON_SIZE.header }: HeaderButtonProps) {
+  const { muted, accent, panel2 } = useTheme();
+  return (
+    <Pressable
+      aria-label={label}
+      title={label}
+      onPress={onPress}
+      style={({ hovered, focused }) => ({
+        ...webTransition('background-color', MOTION.hover),
+        ...focusRing(focused, accent),
+        flex: 'none',
+        width: 36,
+        height: 36,
+        alignItems: 'center',
+        justifyContent: 'center',
+        borderRadius: RADIUS.control,
+        backgroundColor: hovered ? panel2 : 'transparent',
+      })}
+    >
+      <Icon name={icon} size={size} color={color ?? muted} />
+    </Pressable>
+  );
+}
+
+/** The usual bar above a screen. */
+export function StackHeader({ title, onBack, children }: { title: string; onBack: (() => void) | undefined; children: ReactNode }) {
+  const { panel, line, text } = useTheme();
+  return (
+    <View
+      style={{
+        flex: 'none',
+        flexDirection: 'row',
+        alignItems: 'center',
+        gap: 4,
+        height: SIZE.header,
+        padding: onBack ? '0 10px' : '0 10px 0 16px',
+        borderBottom: `1px solid ${line}`,
+        backgroundColor: panel,
+      }}
+    >
+      {onBack && <HeaderButton icon="chevron-left" label={t('back')} onPress={onBack} />}
+      <h1
+        // Takes the keyboard's place when the screen opens.
+        tabIndex={-1}
+        style={{
+          flex: 1,
+          minWidth: 0,
+          margin: 0,
+          outline: 'none',
+          overflow: 'hidden',
+          textOverflow: 'ellipsis',
+          whiteSpace: 'nowrap',
+          fontSize: TYPE.header,
+          fontWeight: 700,
+          color: text,
+        }}
+      >
+        {title}
+      </h1>
+      {children}
+    </View>
+  );
+}
