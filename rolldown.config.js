@@ -2,21 +2,28 @@ import { fileURLToPath } from 'node:url';
 
 const at = (path) => fileURLToPath(new URL(path, import.meta.url));
 
-const shell = (name, external) => ({
-  input: { [name]: at(`desktop/src/${name}.ts`) },
+const shell = (name, external, source = name) => ({
+  input: { [name]: at(`desktop/src/${source}.ts`) },
   platform: 'node',
   external,
-  output: { dir: at('desktop/dist'), format: 'cjs', entryFileNames: '[name].cjs', sourcemap: true },
+  output: { dir: at('desktop/shell'), format: 'cjs', entryFileNames: '[name].cjs', sourcemap: true },
 });
 
 // The pill's page has no module loader: its script is a plain one.
 const pillPage = {
   input: { 'pill-page': at('desktop/src/pill-page.ts') },
-  output: { dir: at('desktop/dist'), format: 'iife', entryFileNames: '[name].js' },
+  output: { dir: at('desktop/shell'), format: 'iife', entryFileNames: '[name].js' },
 };
 
 // A sandboxed bridge script can load nothing but `electron`: each becomes one file.
-export const shellBuilds = [shell('main', ['electron']), shell('preload', ['electron']), shell('pill-preload', ['electron']), pillPage];
+export const shellBuilds = [
+  shell('main', ['electron']),
+  shell('preload', ['electron']),
+  shell('pill-preload', ['electron']),
+  // The binding has parts that a bundle can't hold.
+  shell('tdlib-worker', ['tdl'], 'tdlib/program'),
+  pillPage,
+];
 
 // The stand-ins run under plain Node: what comes from npm stays where it is.
 export const standinBuilds = [
@@ -29,6 +36,12 @@ export const standinBuilds = [
     platform: 'node',
     external: [/^[^./]/],
     output: { dir: at('standins/dist'), format: 'cjs', entryFileNames: '[name].cjs', chunkFileNames: '[name].cjs', sourcemap: true },
+  },
+  {
+    input: { telegram: at('standins/telegram/worker.ts') },
+    platform: 'node',
+    external: [/^[^./]/],
+    output: { dir: at('standins/dist'), format: 'cjs', entryFileNames: '[name].cjs', sourcemap: true },
   },
   {
     input: { site: at('standins/site/main.ts') },

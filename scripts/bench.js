@@ -18,7 +18,7 @@ for (const file of readdirSync('tests/bench').filter((name) => name.endsWith('.t
     platform: 'node',
     external: [/^[^./]/],
     // Modules of the shell ask where they lie.
-    transform: { target: 'node20', define: { __dirname: JSON.stringify(path.resolve('desktop/dist')) } },
+    transform: { target: 'node20', define: { __dirname: JSON.stringify(path.resolve('desktop/shell')) } },
   });
   const { output } = await made.write({ dir: '.cache/bench', format: 'es', entryFileNames: '[name].js' });
   await made.close();

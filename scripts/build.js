@@ -16,7 +16,7 @@ const steps = {
   async shell() {
     await Promise.all(shellBuilds.map(bundle));
     for (const name of ['assets', 'generated', 'pill.html'])
-      if (existsSync(`desktop/src/${name}`)) await cp(`desktop/src/${name}`, `desktop/dist/${name}`, { recursive: true });
+      if (existsSync(`desktop/src/${name}`)) await cp(`desktop/src/${name}`, `desktop/shell/${name}`, { recursive: true });
   },
   page: () => buildPage(),
   async standins() {

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -20,6 +20,45 @@ test.for(['start', 'test', 'look', 'bench'])('"%s" gets as far as installing in 
     stdout: expect.stringContaining('Installing the packages'),
     stderr: expect.stringContaining('npm could not install'),
   });
+});
+
+test('an optional package that is missing is looked for once after each change of the lock file', () => {
+  const optional = { version: '1.0.0', optional: true };
+  const lock = {
+    '': { optionalDependencies: { engine: '1.0.0', 'engine-elsewhere': '1.0.0' } },
+    'node_modules/a': { version: '1.0.0' },
+    'node_modules/engine': optional,
+    'node_modules/engine-elsewhere': { ...optional, os: ['another'] },
+  };
+  const { 'node_modules/engine': engine, 'node_modules/a': a } = lock;
+  mkdirSync(path.join(clone, 'node_modules'));
+  const installs = (installed: object, age: number) => {
+    const files: [string, object, number][] = [
+      ['package-lock.json', lock, 1000],
+      ['node_modules/.package-lock.json', installed, 1000 - age],
+    ];
+    for (const [name, packages, changed] of files) {
+      writeFileSync(path.join(clone, name), JSON.stringify({ packages }));
+      utimesSync(path.join(clone, name), changed, changed);
+    }
+    const { stdout } = spawnSync(process.execPath, [path.join(clone, 'scripts/look.js')], { env: { PATH: '' }, encoding: 'utf8' });
+    return stdout.includes('Installing the packages');
+  };
+  const all = { 'node_modules/a': a, 'node_modules/engine': engine };
+  expect([installs(all, 10), installs({ 'node_modules/a': a }, 10), installs({ 'node_modules/a': a }, -10)]).toEqual([false, true, false]);
+  expect(installs({ 'node_modules/engine': engine }, -10)).toBe(true);
+});
+
+/** Where a registry lacks one, npm drops it from the lock file without a word, and the next installation fails. */
+test('the lock file names the Telegram library for every system', () => {
+  const { packages } = JSON.parse(readFileSync('package-lock.json', 'utf8')) as {
+    packages: Record<string, { version: string; os: string[] }>;
+  };
+  const { optionalDependencies } = JSON.parse(readFileSync('package.json', 'utf8')) as { optionalDependencies: Record<string, string> };
+  const libraries = ['darwin-arm64', 'darwin-x64', 'linux-x64-glibc', 'win32-x64'].map((system) => `@prebuilt-tdlib/${system}`);
+  expect(Object.keys(optionalDependencies)).toEqual(expect.arrayContaining(libraries));
+  for (const name of libraries)
+    expect(packages[`node_modules/${name}`], name).toMatchObject({ version: optionalDependencies[name], os: [/\/(\w+)/.exec(name)?.[1]] });
 });
 
 test('of two starts in one folder only one is the first, and a later one learns where its site is', async () => {

@@ -1,6 +1,6 @@
 // Installs what a fresh clone lacks. Uses only Node's own modules, since nothing else may be there yet.
 import { spawnSync } from 'node:child_process';
-import { accessSync, constants, existsSync, readFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -32,15 +32,19 @@ function run(command, args, options = {}) {
   return status === 0;
 }
 
-/** npm writes a copy of the lock file into node_modules: when both agree, everything is there. */
+const LOCK = 'package-lock.json';
+/** npm writes it at the end of each installation: what it names is there. */
+const INSTALLED = 'node_modules/.package-lock.json';
+
 function packagesAreThere() {
-  const packages = (file) => {
-    const { packages: all } = JSON.parse(readFileSync(file, 'utf8'));
-    return Object.entries(all).filter(([name, entry]) => name && !entry.optional);
-  };
-  if (!existsSync('node_modules/.package-lock.json')) return false;
-  const here = new Map(packages('node_modules/.package-lock.json'));
-  return packages('package-lock.json').every(([name, entry]) => here.get(name)?.version === entry.version);
+  if (!existsSync(INSTALLED)) return false;
+  const [wanted, here] = [LOCK, INSTALLED].map((file) => JSON.parse(readFileSync(file, 'utf8')).packages);
+  const isHere = (name) => here[name]?.version === wanted[name]?.version;
+  if (!Object.keys(wanted).every((name) => !name || wanted[name].optional || isHere(name))) return false;
+  const fits = ({ os = [process.platform], cpu = [process.arch] }) => os.includes(process.platform) && cpu.includes(process.arch);
+  const optional = Object.keys(wanted[''].optionalDependencies ?? {}).map((name) => `node_modules/${name}`);
+  // Some may be nowhere to be had: they are looked for once after each change of the lock file.
+  return optional.every((name) => isHere(name) || !fits(wanted[name])) || statSync(LOCK).mtimeMs <= statSync(INSTALLED).mtimeMs;
 }
 
 export function setupPackages() {

@@ -57,7 +57,7 @@ async function openApp(program, hosts) {
   }
   const sites = Object.fromEntries(Object.entries(hosts).map(([host, port]) => [`${host}:443`, port]));
   const settings = JSON.stringify({ person: true, sites });
-  return spawn(process.execPath, ['-r', './standins/dist/runtime.cjs', 'desktop/dist/main.cjs', ...args], {
+  return spawn(process.execPath, ['-r', './standins/dist/runtime.cjs', 'desktop/shell/main.cjs', ...args], {
     stdio: 'inherit',
     env: { ...process.env, TESSARINE_STANDIN: settings },
   });

@@ -164,7 +164,7 @@ export class App {
   }
 
   private get command(): [string, string[]] {
-    return [this.options.main ?? path.resolve('desktop/dist/main.cjs'), this.options.args ?? []];
+    return [this.options.main ?? path.resolve('desktop/shell/main.cjs'), this.options.args ?? []];
   }
 
   /** Starts the app on its profile, as it was left. */

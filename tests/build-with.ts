@@ -10,7 +10,7 @@ import { build } from 'vite';
 export async function buildWith(name: string, replaced: Readonly<Record<string, string>>): Promise<string> {
   const home = path.resolve('.cache', name);
   rmSync(home, { recursive: true, force: true });
-  cpSync('desktop/dist', path.join(home, 'dist'), { recursive: true });
+  cpSync('desktop/shell', path.join(home, 'dist'), { recursive: true });
   await build({
     configFile: path.resolve('vite.config.js'),
     mode: 'development',

@@ -5,6 +5,7 @@ import * as api from './api-proxy';
 import * as biometric from './biometric';
 import type { BridgeDeps } from './bridge-host';
 import { copyForAMinute } from './clipboard';
+import { namedTdlibWorker } from './config';
 import { ask } from './dialogs';
 import * as dialogs from './file-dialogs';
 import { getLanguage } from './i18n';
@@ -15,19 +16,28 @@ import * as notify from './notify';
 import { pageUi } from './page-ui';
 import { fileRoots, telegramRoot } from './profile';
 import * as store from './secure-store';
-import { allowPaths, readTelegramConfig, requestPort, startWorker, tdlibVersion } from './tdlib/host';
+import { allowPaths, readTelegramConfig, requestPort, startWorker } from './tdlib/host';
+import { findLibrary } from './tdlib/library';
 
 const TELEGRAM_KEYS_FILE = path.join(__dirname, 'generated', 'telegram-keys.json');
 
-const telegramDeps = (): BridgeDeps['telegram'] => ({
-  config: () => readTelegramConfig({ keysFile: TELEGRAM_KEYS_FILE, dataRoot: telegramRoot(), version: tdlibVersion() }),
-  requestPort() {
-    const window = mainWindow();
-    if (!window) return;
-    startWorker({ dataRoot: telegramRoot(), openedRoot: fileRoots().opened, packaged: app.isPackaged });
-    requestPort(window);
-  },
-});
+function telegramDeps(): BridgeDeps['telegram'] {
+  const program = namedTdlibWorker(process.env, app.isPackaged);
+  /** None without the build's keys, and none without the library, unless another worker takes its place. */
+  function config() {
+    const version = findLibrary()?.version ?? (program && '');
+    return version === undefined ? null : readTelegramConfig({ keysFile: TELEGRAM_KEYS_FILE, dataRoot: telegramRoot(), version });
+  }
+  return {
+    config,
+    requestPort() {
+      const window = mainWindow();
+      if (!window || !config()) return;
+      startWorker({ dataRoot: telegramRoot(), openedRoot: fileRoots().opened, packaged: app.isPackaged, program });
+      return requestPort(window);
+    },
+  };
+}
 
 /** What the page of this window reaches. */
 export const bridgeDeps = (window: BrowserWindow, site: Session, baseUrl: string): BridgeDeps => ({

@@ -1,6 +1,6 @@
 import { ipcMain } from 'electron';
 import type { BrowserWindow, WebContents, WebFrameMain } from 'electron';
-import type { BridgeInfo, FileRoots, FileStat, PickedFile, ProxyResponse, StoreRead, TelegramConfig } from './bridge';
+import type { Answered, BridgeInfo, DesktopBridge } from './bridge';
 import { INFO, INVOKE, SEND } from './channels';
 import type { EventChannel, InvokeChannel, SendChannel } from './channels';
 import { APP_ORIGIN } from './config';
@@ -8,41 +8,26 @@ import { isRecord, originOf } from './lib';
 
 type Answer<T> = T | Promise<T>;
 
+/** Members of the page's object as the shell answers them: what the page hands over may be anything, what it was promised holds. */
+type Behind<Members> = {
+  [Name in keyof Members as Name extends `on${string}` ? never : Name]: Members[Name] extends (...values: infer Values) => infer Result
+    ? (...values: { [At in keyof Values]: unknown }) => Answer<Awaited<Result>>
+    : never;
+};
+type Page = DesktopBridge;
+
 /** The operations behind the channels. Each checks its own values: they come from the page. */
 export interface BridgeDeps {
-  api: { request(request: unknown, onProgress?: (fraction: number) => void): Answer<ProxyResponse> };
-  files: {
-    roots(): Answer<FileRoots>;
-    read(path: unknown): Answer<Uint8Array>;
-    stat(path: unknown): Answer<FileStat | null>;
-    list(path: unknown): Answer<string[]>;
-    write(folder: unknown, name: unknown, bytes: unknown): Answer<string>;
-    remove(path: unknown): Answer<void>;
-    removeDirectory(path: unknown): Answer<void>;
-    clearOpened(keep: unknown): Answer<void>;
-    pick(options: unknown): Answer<PickedFile[]>;
-    saveAs(path: unknown, name: unknown): Answer<boolean>;
-    openWithSystem(path: unknown): Answer<void>;
-  };
-  store: {
-    get(scope: unknown, key: unknown, auth: unknown): Answer<StoreRead>;
-    set(scope: unknown, key: unknown, value: unknown, options?: { auth: true }): Answer<void>;
-    remove(scope: unknown, key: unknown): Answer<void>;
-  };
-  biometric: { available(): Answer<boolean> };
-  telegram: { config(): Answer<TelegramConfig | null>; requestPort(): Answer<void> };
-  instagram: { request(request: unknown): Answer<ProxyResponse> };
-  notify: { show(notice: unknown): void; dismiss(id: unknown): void; dismissAll(): void };
-  dialogs: { ask(request: unknown): Answer<number> };
-  ui: {
-    setUnread(count: unknown): void;
-    setLocale(locale: unknown): void;
-    ringing(call: unknown): void;
-    sharing(on: unknown): void;
-    focus(): void;
-    setTitleBarTheme(theme: unknown): void;
-  };
-  clipboard: { copyForAMinute(text: unknown): Answer<void> };
+  api: { request(request: unknown, onProgress?: (fraction: number) => void): ReturnType<Behind<Page['api']>['request']> };
+  files: Behind<Page['files']>;
+  store: Omit<Behind<Page['store']>, 'set'> & { set(scope: unknown, key: unknown, value: unknown, options?: { auth: true }): Answer<void> };
+  biometric: Behind<Page['biometric']>;
+  telegram: Behind<Page['telegram']>;
+  instagram: Behind<Page['instagram']>;
+  notify: Behind<Page['notifications']>;
+  dialogs: { ask: Behind<Page['ui']>['dialog'] };
+  ui: Omit<Behind<Page['ui']>, 'dialog'>;
+  clipboard: Behind<Page['clipboard']>;
   info(): BridgeInfo;
 }
 
@@ -118,8 +103,14 @@ export function registerBridge(window: BrowserWindow, deps: BridgeDeps, endpoint
   };
 
   const allowed = (event: Sent) => senderAllowed(event, window, APP_ORIGIN);
-  for (const channel of INVOKE)
-    endpoint.handle(channel, async (event, ...values) => (allowed(event) ? answered[channel](...values) : null));
+  const answer = async (channel: InvokeChannel, values: unknown[]): Promise<Answered> => {
+    try {
+      return { value: await answered[channel](...values) };
+    } catch (error) {
+      return { failure: error instanceof Error ? error.message : String(error) };
+    }
+  };
+  for (const channel of INVOKE) endpoint.handle(channel, async (event, ...values) => (allowed(event) ? answer(channel, values) : null));
   for (const channel of SEND)
     endpoint.on(channel, async (event, ...values) => {
       if (!allowed(event)) return;

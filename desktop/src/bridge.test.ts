@@ -247,6 +247,17 @@ test('events reach every listener, whatever one of them does', async () => {
   errors.mockRestore();
 });
 
+test('a failure reaches the page, and nothing fails inside the runtime, which would log it', async () => {
+  const page = (await load())!;
+  const files = { read: () => Promise.reject(new Error('No such file: opened/contract.pdf')) };
+  registerBridge(mainWindow, { files } as unknown as BridgeDeps, {
+    handle: (channel, answer) => runtime.handlers.set(channel, answer as Listener),
+    on: () => {},
+  });
+  await expect(page.files.read('opened/contract.pdf')).rejects.toThrow('No such file: opened/contract.pdf');
+  await expect(runtime.handlers.get('files:read')!({ sender: contents, senderFrame: frame } as never, '')).resolves.toBeTruthy();
+});
+
 test('a one-way call that fails is logged without its arguments', async () => {
   const errors = vi.spyOn(console, 'error').mockImplementation(() => {});
   const deps = {

@@ -59,6 +59,7 @@ export interface PickedFile {
 export type StoreScope = 'secret' | 'plain';
 
 export interface StoreRead {
+  /** Null when there is none. A value that can't be read fails the call. */
   value: string | null;
   /** True only when the Touch ID prompt was not passed. */
   refused: boolean;
@@ -104,6 +105,9 @@ export interface TitleBarTheme {
   color: string;
   symbol: string;
 }
+
+/** How an answer travels to the bridge script. The runtime writes a handler's failure into the log, and it may name decrypted files. */
+export type Answered = { value: unknown } | { failure: string };
 
 /** Takes the listener out again; calling it twice does no harm. */
 export type Remover = () => void;

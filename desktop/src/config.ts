@@ -36,3 +36,9 @@ export function resolveBaseUrl(env: Record<string, string | undefined>, packaged
   if (url.protocol !== 'https:' && url.protocol !== 'http:') throw new Error('TESSARINE_URL must be an http(s) address');
   return url.origin;
 }
+
+/** Another worker than the product's own, which brings the real Telegram library. Only a run from source may name one. */
+export function namedTdlibWorker(env: Record<string, string | undefined>, packaged: boolean): string | undefined {
+  const named = packaged ? '' : env['TESSARINE_TDLIB_WORKER'];
+  return named ? path.resolve(named) : undefined;
+}

@@ -12,7 +12,7 @@ import { lockDown, openOutside } from './navigation';
 import { attach, show as showNotice } from './notify';
 import { attachPill } from './pill';
 import { fileRoots, settleProfile } from './profile';
-import { createQuitPasses } from './quit';
+import { createQuit } from './quit';
 import { registerSchemes } from './renderer-protocol';
 import { load, save } from './settings';
 import { running, stopWorker } from './tdlib/host';
@@ -64,6 +64,14 @@ function wipeAtOnce(): void {
   }
 }
 
+const quit = createQuit({
+  // What waits for the page or the network goes first: the later steps take its files away.
+  steps: [stopWorker, () => closeCache(fileRoots()), clearCopied],
+  isInstallingUpdate,
+  running,
+  quit: () => app.quit(),
+});
+
 async function start(): Promise<void> {
   migrate(app.getPath('userData'));
   setLocale(app.getLocale());
@@ -88,8 +96,6 @@ async function start(): Promise<void> {
 }
 
 function listen(): void {
-  const leaveNothing = () => closeCache(fileRoots()).finally(clearCopied);
-  const quitPass = createQuitPasses({ isInstallingUpdate, clearOpened: leaveNothing, running, stopWorker, quit: () => app.quit() });
   app.on('second-instance', (_, args) => {
     showWindow();
     openLink(linkIn(args));
@@ -102,7 +108,7 @@ function listen(): void {
   app.on('activate', showWindow);
   app.on('before-quit', (event) => {
     quitting = true;
-    quitPass(event);
+    quit.pass(event);
   });
   // The app lives on in the tray.
   app.on('window-all-closed', () => {});

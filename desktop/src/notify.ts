@@ -1,6 +1,5 @@
 // The system's notices: one per id, and a click leads back into the page.
 import { Notification, type BrowserWindow } from 'electron';
-import type { Shown } from './bridge';
 import { PRODUCT_NAME } from './config';
 import { isRecord } from './lib';
 
@@ -43,7 +42,7 @@ export function createNotifier(Notice: NoticeMaker, getWindow: () => BrowserWind
   }
 
   return {
-    show(shown: Shown): void {
+    show(shown: unknown): void {
       if (!isRecord(shown)) throw new Error('no notice to show');
       if (!Notice.isSupported()) {
         console.error('notifications are not supported here');
@@ -68,7 +67,7 @@ export function createNotifier(Notice: NoticeMaker, getWindow: () => BrowserWind
       live.set(id, notice);
       notice.show();
     },
-    dismiss(shownId: string): void {
+    dismiss(shownId: unknown): void {
       const id = String(shownId);
       const notice = live.get(id);
       live.delete(id);
@@ -93,7 +92,7 @@ const notifier = () => (shared ??= createNotifier(Notification, () => windowGett
 export function attach(getWindow: () => BrowserWindow | null): void {
   windowGetter = getWindow;
 }
-export const show = (notice: Shown) => notifier().show(notice);
-export const dismiss = (id: string) => notifier().dismiss(id);
+export const show = (notice: unknown) => notifier().show(notice);
+export const dismiss = (id: unknown) => notifier().dismiss(id);
 export const dismissAll = () => notifier().dismissAll();
 export const onClick = (listener: ClickListener) => notifier().onClick(listener);

@@ -1,14 +1,18 @@
 // Runs beside the page, apart from its scripts, at every load. All it can reach is the shell's channels.
 import { contextBridge, ipcRenderer } from 'electron';
-import type { BridgeInfo, DesktopBridge } from './bridge';
+import type { Answered, BridgeInfo, DesktopBridge } from './bridge';
 import type { EventChannel, InvokeChannel, SendChannel } from './channels';
 
 const APP_ORIGIN = 'app://tessarine';
 
 const invoke =
   (channel: InvokeChannel) =>
-  (...values: unknown[]) =>
-    ipcRenderer.invoke(channel, ...values);
+  async (...values: unknown[]) => {
+    const answer: Answered | null = await ipcRenderer.invoke(channel, ...values);
+    if (answer && 'failure' in answer) throw new Error(answer.failure);
+    // Null for a sender that isn't answered.
+    return (answer && answer.value) as never;
+  };
 const send =
   (channel: SendChannel) =>
   (...values: unknown[]) =>

@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
-import { createQuitPasses } from './quit';
+import { createQuit } from './quit';
 
 /** A runtime that announces each quit request and ends when nobody holds it back. */
-function runtime({ worker = false, installing = false, failing = false } = {}) {
+function runtime({ installing = false, failing = false } = {}) {
   const log: string[] = [];
   const settle: (() => void)[] = [];
-  const step = (name: string) =>
+  let worker = true;
+  const step = (name: string) => () =>
     new Promise<void>((resolve, reject) => {
       log.push(name);
       settle.push(() => (failing ? reject(new Error(name)) : resolve()));
@@ -15,45 +16,46 @@ function runtime({ worker = false, installing = false, failing = false } = {}) {
     pass({ preventDefault: () => (held = true) });
     log.push(held ? 'held' : 'ended');
   };
-  const pass = createQuitPasses({
+  const { pass, leave } = createQuit({
+    steps: [step('stop'), step('empty')],
     isInstallingUpdate: () => installing,
-    clearOpened: () => step('empty'),
     running: () => worker,
-    stopWorker: async () => {
-      await step('stop');
-    },
     quit,
   });
   const finish = async () => {
     settle.shift()!();
     await new Promise(setImmediate);
   };
-  return { log, quit, finish, stopped: () => (worker = false) };
+  return { log, quit, leave, finish, worker: (runs: boolean) => (worker = runs) };
 }
 
-test('the decrypted files go first, then the worker, then what came meanwhile, then the app', async () => {
+test('the app ends after each step has ended, well or not', async () => {
   for (const failing of [false, true]) {
-    const app = runtime({ worker: true, failing });
+    const app = runtime({ failing });
     app.quit();
     await app.finish();
-    app.stopped();
+    app.worker(false);
+    // Asking again skips nothing.
+    app.quit();
     await app.finish();
-    await app.finish();
-    expect(app.log).toEqual(['empty', 'held', 'stop', 'held', 'empty', 'ended']);
+    expect(app.log).toEqual(['stop', 'held', 'empty', 'held', 'ended']);
   }
 });
 
-test('asking twice does not skip the wipe', async () => {
+test('a worker that was started meanwhile is stopped too', async () => {
   const app = runtime();
   app.quit();
-  app.quit();
-  expect(app.log).toEqual(['empty', 'held', 'held']);
   await app.finish();
-  expect(app.log.slice(3)).toEqual(['ended']);
+  await app.finish();
+  expect(app.log).toEqual(['stop', 'held', 'empty', 'stop', 'held']);
 });
 
-test('an installer is never kept waiting', () => {
-  const app = runtime({ installing: true, worker: true });
+test('an update takes the same steps, and its installer is never kept waiting', async () => {
+  const app = runtime({ installing: true });
+  const left = app.leave();
+  await app.finish();
+  await app.finish();
+  await left;
   app.quit();
-  expect(app.log).toEqual(['ended']);
+  expect(app.log).toEqual(['stop', 'empty', 'ended']);
 });

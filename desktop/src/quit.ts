@@ -1,45 +1,35 @@
-interface QuitSteps {
+interface Quit {
+  /** What must be over before the process may end, in this order. Each has a limit of its own, and none can keep the app open. */
+  steps: readonly (() => Promise<void>)[];
+  /** The platform's installer is waiting: all steps are done already. */
   isInstallingUpdate(): boolean;
-  clearOpened(): Promise<void>;
   /** Whether a TDLib worker runs. */
   running(): boolean;
-  stopWorker(): Promise<void>;
   /** Requests the quit again. */
   quit(): void;
 }
 
-/**
- * Holds a quit back until the decrypted files are gone and TDLib has closed its databases.
- * Each step ends in a new request, which the next step judges.
- */
-export function createQuitPasses({ isInstallingUpdate, clearOpened, running, stopWorker, quit }: QuitSteps) {
-  let opened: 'full' | 'emptying' | 'empty' = 'full';
-  let stopping = false;
-  async function emptyOpened() {
-    opened = 'emptying';
-    // A failure must not keep the app open for ever.
-    await clearOpened().catch(() => {});
-    opened = 'empty';
+/** Holds a quit back until all steps are done, then requests it anew. An update ends the app by the same steps. */
+export function createQuit({ steps, isInstallingUpdate, running, quit }: Quit) {
+  let state: 'staying' | 'leaving' | 'left' = 'staying';
+  async function leave(): Promise<void> {
+    for (const step of steps) await step().catch(() => {});
+  }
+  async function leaveAndQuit() {
+    state = 'leaving';
+    await leave();
+    state = 'left';
     quit();
   }
-  async function stop() {
-    stopping = true;
-    await stopWorker().catch(() => {});
-    // Meanwhile the page may have finished another download.
-    await clearOpened().catch(() => {});
-    stopping = false;
-    quit();
-  }
-  return (event: { preventDefault(): void }): void => {
-    // The updater has done both already, and the installer is waiting.
-    if (isInstallingUpdate()) return;
-    if (opened !== 'empty') {
+  return {
+    leave,
+    pass(event: { preventDefault(): void }): void {
+      if (isInstallingUpdate()) return;
+      // Between the two requests the page may have started another worker.
+      if (state === 'left' && !running()) return;
       event.preventDefault();
-      // Asking again must not skip the wipe.
-      if (opened === 'full') void emptyOpened();
-    } else if (!stopping && running()) {
-      event.preventDefault();
-      void stop();
-    }
+      // Asking again must not skip a step.
+      if (state !== 'leaving') void leaveAndQuit();
+    },
   };
 }

@@ -104,8 +104,8 @@ test('a file that cannot be read, or that a newer version wrote, stays as it is'
   await writeFile(join(folder, PLAIN), newer);
   await mkdir(join(folder, SECRETS, 'inside'), { recursive: true });
   const { get, set, remove } = store();
-  expect(await get('plain', 'a')).toEqual(found(null));
-  for (const change of [set('plain', 'a', 'c'), remove('plain', 'none')]) await expect(change).rejects.toThrow('newer version');
+  for (const use of [get('plain', 'a'), set('plain', 'a', 'c'), remove('plain', 'none')])
+    await expect(use).rejects.toThrow('newer version');
   for (const use of [get('secret', 'a'), set('secret', 'a', 'c'), remove('secret', 'a')]) await expect(use).rejects.toThrow('EISDIR');
   expect(await content(PLAIN)).toBe(newer);
   expect(await readdir(folder, { recursive: true })).toEqual([PLAIN, SECRETS, join(SECRETS, 'inside')]);
@@ -145,9 +145,15 @@ test('a protected value is read only past the prompt', async () => {
   expect(JSON.parse(await content(SECRETS)).protected).toEqual([]);
 });
 
-test('a value sealed with another key reads as none', async () => {
-  await store({ encryptString: (text) => Buffer.from(text) }).set('secret', 'a', 'foreign');
-  expect(await store().get('secret', 'a')).toEqual(found(null));
+test('a value that cannot be unsealed is not taken for none, and can be read later', async () => {
+  const locked = () => {
+    throw new Error('/secret/path');
+  };
+  await store().set('secret', 'a', 'kept');
+  const { get } = store({ decryptString: locked });
+  await expect(get('secret', 'a')).rejects.toThrow('The stored value cannot be unsealed.');
+  expect(await get('secret', 'b')).toEqual(found(null));
+  expect(await store().get('secret', 'a')).toEqual(found('kept'));
 });
 
 test('a virus scanner that holds the file delays a change on Windows; elsewhere the change fails and leaves no trace', async () => {

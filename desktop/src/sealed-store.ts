@@ -34,6 +34,15 @@ function reasonOf(auth: unknown): string {
   return typeof prompt === 'string' && prompt !== '' ? prompt : PRODUCT_NAME;
 }
 
+/** Fails while the key store is locked: whoever hears "none" may delete what the value opens. */
+function unsealed(sealing: Sealing, stored: string): string {
+  try {
+    return sealing.decryptString(Buffer.from(stored, 'base64'));
+  } catch {
+    throw new Error('The stored value cannot be unsealed.');
+  }
+}
+
 export function createStore({ folder, sealing, prompt }: StoreDeps) {
   // Each change reads, changes and replaces the file whole, so the next one must wait for it or undo it.
   const last: Record<StoreScope, Promise<unknown>> = { secret: Promise.resolve(), plain: Promise.resolve() };
@@ -44,20 +53,19 @@ export function createStore({ folder, sealing, prompt }: StoreDeps) {
   }
 
   return {
+    /** A value of null means that there is none; one that can't be read fails. */
     async get(rawScope: unknown, rawKey: unknown, auth?: unknown): Promise<StoreRead> {
       const [scope, key] = checked(rawScope, rawKey);
-      const { items, protectedKeys } = await inTurn(scope, load);
+      const loaded = await inTurn(scope, load);
+      refuseNewer(loaded);
+      const { items, protectedKeys } = loaded;
       const stored = items.get(key);
       if (stored === undefined) return { value: null, refused: false };
       const asks = (auth !== undefined && auth !== null) || protectedKeys.has(key);
       // The prompt may stand open for minutes; nobody waits for it but its caller.
       if (asks && !(await prompt(reasonOf(auth)))) return { value: null, refused: true };
       if (scope === 'plain') return { value: stored, refused: false };
-      try {
-        return { value: sealing.decryptString(Buffer.from(stored, 'base64')), refused: false };
-      } catch {
-        return { value: null, refused: false };
-      }
+      return { value: unsealed(sealing, stored), refused: false };
     },
 
     async set(rawScope: unknown, rawKey: unknown, value: unknown, options?: { auth?: boolean }): Promise<void> {

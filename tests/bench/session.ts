@@ -40,7 +40,7 @@ const deriving = (app: App, worker: string): Promise<number> =>
 async function shellWithEmptyPage(): Promise<string> {
   const folder = '.cache/bench/empty';
   await mkdir(`${folder}/renderer`, { recursive: true });
-  await cp('desktop/dist', `${folder}/dist`, { recursive: true });
+  await cp('desktop/shell', `${folder}/dist`, { recursive: true });
   await writeFile(`${folder}/renderer/index.html`, '<!doctype html><p>Empty</p>');
   return `${folder}/dist/main.cjs`;
 }

@@ -1,28 +1,154 @@
+// Owns the worker process that runs the Telegram library, and hands the page its line to it.
 import { mkdirSync, readFileSync } from 'node:fs';
-import type { BrowserWindow } from 'electron';
+import path from 'node:path';
+import { MessageChannelMain, utilityProcess } from 'electron';
+import type { MessagePortMain, UtilityProcess } from 'electron';
 import type { TelegramConfig } from '../bridge';
+import type { EventChannel } from '../channels';
 import { isRecord } from '../lib';
+import { PICKED_TTL_MS } from './path-guard';
+import type { HostMessage } from './wire';
+
+export const SERVICE_NAME = 'Tessarine TDLib';
+/** From "quit" to the kill. */
+export const QUIT_GRACE_MS = 3000;
+export const PORT_CHANNEL = 'telegram:port' satisfies EventChannel;
+export const LOST_CHANNEL = 'telegram:lost' satisfies EventChannel;
 
 export interface WorkerOptions {
   dataRoot: string;
   /** The cache of decrypted files, which the worker may read too. */
   openedRoot: string;
   packaged: boolean;
+  /** Another worker program than the one beside the shell. */
+  program?: string | undefined;
 }
 
-/** Takes the options for the worker's next start; the process itself starts with the first port. */
-export function startWorker({ dataRoot }: WorkerOptions): void {
-  mkdirSync(dataRoot, { recursive: true });
+/** What the host needs of the window that gets the port. */
+export interface PageWindow {
+  isDestroyed(): boolean;
+  webContents: {
+    postMessage(channel: string, message: unknown, ports: MessagePortMain[]): void;
+    send(channel: string): void;
+  };
 }
 
-// There is no worker yet: a page that asks for a port is told so by its own time limit.
-export function requestPort(_window: BrowserWindow): void {}
-export async function stopWorker(): Promise<void> {}
-export const running = (): boolean => false;
-export function allowPaths(_paths: readonly string[]): void {}
+interface HostDeps {
+  fork: typeof utilityProcess.fork;
+  channel(): { port1: MessagePortMain; port2: MessagePortMain };
+  program?: string;
+  log?(line: string): void;
+}
 
-/** The version of the TDLib library that the shell ships. */
-export const tdlibVersion = (): string => '';
+export function createHost({ fork, channel, program = path.join(__dirname, 'tdlib-worker.cjs'), log = console.log }: HostDeps) {
+  let options: WorkerOptions | undefined;
+  let worker: UtilityProcess | undefined;
+  /** Who is told of a loss. */
+  let page: PageWindow | undefined;
+  let stopping: Promise<void> | undefined;
+
+  /** Unread, a full pipe would block the worker. */
+  function drain(packaged: boolean, ...pipes: UtilityProcess['stdout'][]): void {
+    const print = (text: unknown) => {
+      for (const line of String(text).split('\n')) if (line) log(line);
+    };
+    for (const pipe of pipes) pipe?.on('data', packaged ? () => {} : print);
+  }
+
+  function spawn(): UtilityProcess {
+    if (!options) throw new Error('TDLib host: startWorker first');
+    if (worker) return worker;
+    const { packaged, dataRoot, openedRoot } = options;
+    const started = fork(options.program ?? program, [], {
+      serviceName: SERVICE_NAME,
+      env: { NODE_ENV: packaged ? 'production' : 'development', TSR_TDLIB_ROOT: dataRoot, TSR_OPENED_ROOT: openedRoot },
+      stdio: 'pipe',
+    });
+    drain(packaged, started.stdout, started.stderr);
+    started.on('exit', (code) => {
+      if (worker !== started) return;
+      worker = undefined;
+      if (stopping) return;
+      log(`TDLib worker ended (${code})`);
+      if (page && !page.isDestroyed()) page.webContents.send(LOST_CHANNEL);
+    });
+    return (worker = started);
+  }
+
+  const tell = (to: UtilityProcess, message: HostMessage, ports: MessagePortMain[] = []) => to.postMessage(message, ports);
+
+  /** Gives the page a new line to the worker, which then forgets the page before it. */
+  async function requestPort(window: PageWindow): Promise<void> {
+    while (stopping) {
+      await stopping;
+      if (window.isDestroyed()) return;
+    }
+    const to = spawn();
+    page = window;
+    const { port1, port2 } = channel();
+    tell(to, { type: 'port' }, [port1]);
+    window.webContents.postMessage(PORT_CHANNEL, null, [port2]);
+  }
+
+  function stop(running: UtilityProcess): Promise<void> {
+    return new Promise((done) => {
+      const finish = () => {
+        clearTimeout(late);
+        if (worker === running) worker = undefined;
+        done();
+      };
+      const kill = () => {
+        running.kill();
+        finish();
+      };
+      const late = setTimeout(kill, QUIT_GRACE_MS);
+      running.on('exit', finish);
+      try {
+        tell(running, { type: 'quit' });
+      } catch {
+        kill();
+      }
+    });
+  }
+
+  return {
+    /** Takes the options for the next start; the process itself starts with the first port. */
+    startWorker(next: WorkerOptions): void {
+      options = next;
+      mkdirSync(next.dataRoot, { recursive: true });
+    },
+    requestPort,
+    /** Lets the library close its databases. The page is not told. */
+    async stopWorker(): Promise<void> {
+      if (worker)
+        stopping ??= stop(worker).then(() => {
+          stopping = undefined;
+        });
+      await stopping;
+    },
+    /** Lets the worker read what the user has just picked. */
+    allowPaths(paths: readonly string[]): void {
+      if (!worker || paths.length === 0) return;
+      try {
+        tell(worker, { type: 'allow', paths, ttl: PICKED_TTL_MS });
+      } catch {
+        // It is going away.
+      }
+    },
+    running: (): boolean => worker !== undefined,
+  };
+}
+
+type Host = ReturnType<typeof createHost>;
+let made: Host | undefined;
+const host = (): Host =>
+  (made ??= createHost({ fork: (...args) => utilityProcess.fork(...args), channel: () => new MessageChannelMain() }));
+
+export const startWorker: Host['startWorker'] = (options) => host().startWorker(options);
+export const requestPort: Host['requestPort'] = (window) => host().requestPort(window);
+export const stopWorker: Host['stopWorker'] = () => host().stopWorker();
+export const allowPaths: Host['allowPaths'] = (paths) => host().allowPaths(paths);
+export const running: Host['running'] = () => host().running();
 
 interface ConfigSource {
   keysFile: string;

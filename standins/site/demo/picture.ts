@@ -171,7 +171,8 @@ export class Picture {
     return small;
   }
 
-  jpeg(quality = 82): Uint8Array {
+  /** Red, green, blue and an opaque alpha, pixel by pixel. */
+  rgba(): Uint8ClampedArray {
     const data = new Uint8ClampedArray(this.width * this.height * 4).fill(255);
     const pixels = this.#pixels;
     for (let from = 0, to = 0; from < pixels.length; from += 3, to += 4) {
@@ -179,7 +180,11 @@ export class Picture {
       data[to + 1] = pixels[from + 1]!;
       data[to + 2] = pixels[from + 2]!;
     }
-    return new Uint8Array(encode({ width: this.width, height: this.height, data }, quality).data);
+    return data;
+  }
+
+  jpeg(quality = 82): Uint8Array {
+    return new Uint8Array(encode({ width: this.width, height: this.height, data: this.rgba() }, quality).data);
   }
 }
 

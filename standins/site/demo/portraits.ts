@@ -55,10 +55,10 @@ function hairInFront(style: Look['style']): Shape[] {
 }
 
 /** A person, from the shoulders up. */
-export function portrait(look: Look, seed: number): Uint8Array {
+export function drawPortrait(look: Look, seed: number, size = 512): Picture {
   const [back, skin, hair, clothes] = [look.background, look.skin, look.hair, look.clothes].map(colour) as [Colour, Colour, Colour, Colour];
   const shade = mix(skin, DARK, 0.16);
-  const picture = new Picture(512, 512, { left: 0.1, top: 0.04, scale: 0.8 }).sky(
+  const picture = new Picture(size, size, { left: 0.1, top: 0.04, scale: 0.8 }).sky(
     mix(back, colour('#ffffff'), 0.28),
     back,
     mix(back, DARK, 0.18),
@@ -107,5 +107,7 @@ export function portrait(look: Look, seed: number): Uint8Array {
     ] as const)
       picture.paint(stroke(0.008, [from, 0.432], [to, 0.432]), DARK);
   }
-  return picture.develop(createRandom(seed), 3).jpeg(86);
+  return picture.develop(createRandom(seed), 3);
 }
+
+export const portrait = (look: Look, seed: number, size?: number): Uint8Array => drawPortrait(look, seed, size).jpeg(86);

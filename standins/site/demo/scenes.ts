@@ -327,17 +327,19 @@ const SCENES = {
 export type SceneName = keyof typeof SCENES;
 
 /** A picture as a phone takes it; another seed is another moment. */
-export function photograph(scene: SceneName, seed: number): Picture {
+export function photograph(scene: SceneName, seed: number, width = 720): Picture {
   const random = createRandom(seed + 17);
-  const picture = new Picture(720, 480);
+  const picture = new Picture(width, Math.round(width / WIDE));
   SCENES[scene](picture, random);
   return picture.develop(random);
 }
 
 /** The middle of a scene, for the picture of a group. */
-export function emblem(scene: SceneName, seed: number): Uint8Array {
+export function drawEmblem(scene: SceneName, seed: number, size = 512): Picture {
   const random = createRandom(seed + 17);
-  const picture = new Picture(512, 512, { left: 0.32, top: 0.06, scale: 0.86 });
+  const picture = new Picture(size, size, { left: 0.32, top: 0.06, scale: 0.86 });
   SCENES[scene](picture, random);
-  return picture.develop(random).jpeg(80);
+  return picture.develop(random);
 }
+
+export const emblem = (scene: SceneName, seed: number): Uint8Array => drawEmblem(scene, seed).jpeg(80);

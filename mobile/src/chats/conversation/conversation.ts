@@ -8,7 +8,7 @@ import { toRead } from './feed';
 import { firstLink, validPreview } from '../messages/links';
 import { MediaCache } from '../files/media-cache';
 import { mentionedIn } from '../messages/mentions';
-import { fitEdit, type LinkPreview, messageBody, type Place, textPayload } from '../messages/payload';
+import { editedPayload, type LinkPreview, messageBody, type Place, textPayload } from '../messages/payload';
 import type { ConversationDetail, MessageRow } from '../messages/records';
 import type { FilesApi } from '../site-api';
 import { GENERAL, threadCopy, threadPlace, type ThreadRoot } from '../topics/topic-rules';
@@ -145,8 +145,7 @@ export class Conversation extends ConversationReader {
     if (old?.t !== 'text' || trimmed === '' || trimmed === old.text) return;
     const link = firstLink(trimmed);
     const kept = [preview, validPreview(old.preview)].find((candidate) => candidate?.url === link) ?? null;
-    const fitting = fitEdit(old, row.edited_at ?? row.created_at, trimmed, { quote: old.quote, preview: kept });
-    const payload = textPayload(trimmed, { quote: old.quote, thread: old.thread, ...fitting });
+    const payload = editedPayload(old, row.edited_at ?? row.created_at, trimmed, kept);
     await this.postEncrypted(payload, (epoch, sealed) => this.api.post(`${this.#pathOf(row)}/edit`, { epoch, ...sealed }));
     await this.readAfterChange(() => this.refreshFrom(row.id));
   }

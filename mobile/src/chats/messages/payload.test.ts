@@ -3,6 +3,7 @@ import type { TextPayload } from '../../crypto';
 import {
   attachmentPayload,
   clampQuote,
+  editedPayload,
   fileMeta,
   fitEdit,
   forwardPayload,
@@ -77,6 +78,12 @@ it('forwards content with its first author, and nothing of its place', () => {
     body: { from_conversation_id: 'from', from_message_id: 'message', kind: 'image', epoch: 4, ...sealed },
   });
   expect(forwardRequest(target, source, text, sealed)).toEqual({ path: '/api/conversations/chat/messages', body: { epoch: 4, ...sealed } });
+});
+
+it('carries what a later version adds through an edit and a forward', () => {
+  const text = { t: 'text', text: 'a', thread: 'x', mood: 'glad', preview: { url: 'u' } } as TextPayload;
+  expect(editedPayload(text, 5, 'b', null)).toEqual({ t: 'text', text: 'b', thread: 'x', mood: 'glad', history: [{ text: 'a', at: 5 }] });
+  expect(forwardPayload(text)).toEqual({ t: 'text', text: 'a', mood: 'glad', preview: { url: 'u' } });
 });
 
 it('keeps of an edited text what there is room for', () => {

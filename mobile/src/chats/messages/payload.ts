@@ -1,4 +1,4 @@
-import { type EncryptedPayload, type FilePayload, type MessagePayload, type PollPayload, type TextPayload, utf8Length } from '../../crypto';
+import { type EncryptedPayload, type FilePayload, type MessagePayload, type TextPayload, utf8Length } from '../../crypto';
 
 /** Longest quote, in whole characters. */
 export const MAX_QUOTE = 500;
@@ -164,20 +164,14 @@ export function forwardRequest(
   return { path: `${path}/files/copy`, body: { ...from, kind: payload.t, ...sealed } };
 }
 
-const FORWARDED_TEXT = ['t', 'text', 'preview'] as const;
-const FORWARDED_POLL = ['t', 'question', 'options', 'multiple'] as const;
-const FORWARDED_FILE = ['t', 'name', 'type', 'size', 'key', 'caption', 'w', 'h', 'thumb', 'secs', 'round'] as const;
-
-const pick = <T extends object, K extends keyof T>(from: T, fields: readonly K[]) =>
-  Object.fromEntries(fields.filter((field) => from[field] !== undefined).map((field) => [field, from[field]])) as Pick<T, K>;
+/** What belongs to the place where a message was written. All else, also what a later version adds, goes along with a copy. */
+const PLACE_BOUND = new Set(['quote', 'history', 'thread', 'album', 'fwd']);
 
 /** The payload as a forwarded copy carries it. A forward of a forward keeps the first author. */
 export function forwardPayload(payload: MessagePayload, origin?: string | null): MessagePayload {
   const author = payload.fwd ?? origin;
-  const fwd = author ? { fwd: author } : {};
-  if (payload.t === 'text') return { ...pick(payload, FORWARDED_TEXT), ...fwd };
-  if (payload.t === 'poll') return { ...pick<PollPayload, (typeof FORWARDED_POLL)[number]>(payload, FORWARDED_POLL), ...fwd };
-  return { ...pick(payload, FORWARDED_FILE), ...fwd };
+  const carried = Object.entries(payload).filter(([field, value]) => !PLACE_BOUND.has(field) && value !== undefined);
+  return { ...(Object.fromEntries(carried) as unknown as MessagePayload), ...(author ? { fwd: author } : {}) };
 }
 
 /** The quote to send for a selected text. */
@@ -238,3 +232,16 @@ export function fitEdit(
 
 export const mergeHistory = (old: TextPayload, writtenAt: number, text: string, kept: Kept = {}): HistoryEntry[] =>
   fitEdit(old, writtenAt, text, kept).history;
+
+/** An own text after an edit: the old one with another text and preview, and itself in the history. */
+export function editedPayload(old: TextPayload, writtenAt: number, text: string, preview: LinkPreview | null): TextPayload {
+  // Other words are no longer those of the first author.
+  const { history: _history, preview: _preview, fwd: _fwd, ...kept } = old;
+  const fitting = fitEdit(old, writtenAt, text, { quote: old.quote, preview });
+  return {
+    ...kept,
+    text,
+    ...(fitting.history.length > 0 ? { history: fitting.history } : {}),
+    ...(fitting.preview ? { preview: fitting.preview } : {}),
+  };
+}

@@ -1,0 +1,62 @@
+// Which folders and files the page may name to the Telegram library.
+import { realpathSync } from 'node:fs';
+import path from 'node:path';
+
+/** How long a picked file stays readable, at most. */
+export const PICKED_TTL_MS = 10 * 60 * 1000;
+const MAX_ALLOWED = 100;
+
+export interface PathGuard {
+  /** Whether the library may keep its own data there. */
+  inData(candidate: unknown): boolean;
+  /** Whether the library may read the file for an upload. */
+  readable(candidate: unknown): boolean;
+  /** The user has picked these files. */
+  allow(paths: unknown, ttl: unknown): void;
+}
+
+/** The real form of a path that may not exist yet: that of its deepest existing folder, with the rest behind it. */
+export function realish(target: string): string {
+  const whole = path.resolve(target);
+  const missing: string[] = [];
+  for (let at = whole; ; at = path.dirname(at)) {
+    try {
+      return path.join(realpathSync.native(at), ...missing);
+    } catch {
+      if (at === path.dirname(at)) return whole;
+      missing.unshift(path.basename(at));
+    }
+  }
+}
+
+const isAbsolute = (candidate: unknown): candidate is string =>
+  typeof candidate === 'string' && path.isAbsolute(candidate) && !candidate.includes('\0');
+
+/** ".." is resolved by text here but after following links by the system: behind a link the two differ. */
+const isPlain = (candidate: unknown): candidate is string => isAbsolute(candidate) && !candidate.split(/[/\\]/).includes('..');
+
+function isInside(real: string, root: string | undefined): boolean {
+  if (!isAbsolute(root)) return false;
+  const realRoot = realish(root);
+  return real === realRoot || real.startsWith(realRoot.endsWith(path.sep) ? realRoot : realRoot + path.sep);
+}
+
+export function createPathGuard({ dataRoot, openedRoot }: { dataRoot: string | undefined; openedRoot: string | undefined }): PathGuard {
+  /** Real path to the time when it stops being readable. */
+  const picked = new Map<string, number>();
+  return {
+    inData: (candidate) => isPlain(candidate) && isInside(realish(candidate), dataRoot),
+    readable(candidate) {
+      if (!isPlain(candidate)) return false;
+      const real = realish(candidate);
+      return isInside(real, dataRoot) || isInside(real, openedRoot) || (picked.get(real) ?? 0) > Date.now();
+    },
+    allow(paths, ttl) {
+      const now = Date.now();
+      for (const [real, until] of picked) if (until <= now) picked.delete(real);
+      const lifetime = typeof ttl === 'number' && Number.isFinite(ttl) && ttl > 0 ? Math.min(ttl, PICKED_TTL_MS) : PICKED_TTL_MS;
+      for (const file of Array.isArray(paths) ? paths.slice(0, MAX_ALLOWED) : [])
+        if (isAbsolute(file)) picked.set(realish(file), now + lifetime);
+    },
+  };
+}

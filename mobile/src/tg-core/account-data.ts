@@ -1,0 +1,81 @@
+import type { TgPlatform } from './platform';
+import type * as td from './td';
+
+const secretKey = (account: string) => `tessarine.tg.dbkey.${account}`;
+
+/** Where an account's data lies on this computer, and the key that opens it. */
+export class AccountData {
+  readonly #platform: TgPlatform;
+
+  constructor(platform: TgPlatform) {
+    this.#platform = platform;
+  }
+
+  ownerFolder(owner: number): string {
+    return `${this.#platform.databaseRoot}/${owner}`;
+  }
+
+  /** Null only when there truly is none. */
+  readKey(account: string): Promise<string | null> {
+    return this.#platform.secret.get(secretKey(account));
+  }
+
+  /**
+   * The account's key, or a new one. Without its key an old database is lost, and stands in the way of a new one;
+   * it goes only once the new key is safe.
+   */
+  async keyFor(owner: number, account: string, onLost: () => void): Promise<string> {
+    const known = await this.readKey(account);
+    if (known !== null) return known;
+    const { secret, randomKey, removeDirectory } = this.#platform;
+    const key = randomKey();
+    await secret.set(secretKey(account), key);
+    try {
+      await removeDirectory(this.#folder(owner, account));
+    } catch (failure) {
+      await secret.remove(secretKey(account)).catch(() => {});
+      throw failure;
+    }
+    onLost();
+    return key;
+  }
+
+  parameters(owner: number, account: string, key: string): td.setTdlibParameters {
+    const { apiId, apiHash, languageCode, deviceModel, systemVersion, applicationVersion } = this.#platform;
+    const folder = this.#folder(owner, account);
+    return {
+      '@type': 'setTdlibParameters',
+      use_test_dc: false,
+      database_directory: `${folder}/db`,
+      files_directory: `${folder}/files`,
+      database_encryption_key: key,
+      use_file_database: true,
+      use_chat_info_database: true,
+      use_message_database: true,
+      use_secret_chats: true,
+      api_id: apiId,
+      api_hash: apiHash,
+      system_language_code: languageCode(),
+      device_model: deviceModel,
+      system_version: systemVersion,
+      application_version: applicationVersion,
+    };
+  }
+
+  /** Only once no client has the database open. */
+  async remove(owner: number, account: string): Promise<void> {
+    await this.#platform.removeDirectory(this.#folder(owner, account)).catch(() => {});
+    await this.#platform.secret.remove(secretKey(account)).catch(() => {});
+  }
+
+  /** Fails when something is left. */
+  async removeOwner(owner: number): Promise<void> {
+    const folder = this.ownerFolder(owner);
+    await this.#platform.removeDirectory(folder).catch(() => {});
+    if (await this.#platform.directoryExists(folder)) throw new Error('Some Telegram data could not be removed');
+  }
+
+  #folder(owner: number, account: string): string {
+    return `${this.ownerFolder(owner)}/${account}`;
+  }
+}

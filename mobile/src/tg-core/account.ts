@@ -1,0 +1,104 @@
+import { createObservable } from '../core/store';
+import { stepOf, type AuthStep } from './auth';
+import { ChatStore } from './chat-store';
+import { closeClient } from './closing';
+import { CoreStore } from './core-store';
+import { startGifSearch } from './gif-search';
+import type * as td from './td';
+import type { TdClient, TdUpdate } from './td-client';
+import { Typing } from './typing';
+
+const CLOSE_MS = 10_000;
+
+interface Feature {
+  value: unknown;
+  dispose: (() => void) | null;
+}
+
+function disposalOf(value: unknown): Feature['dispose'] {
+  const owner = value as { dispose?: unknown } | null | undefined;
+  return typeof owner?.dispose === 'function' ? () => (owner as { dispose(): void }).dispose() : null;
+}
+
+/** One open Telegram account: its client, how far its sign-in is, and what is known of its chats. */
+export class TgAccount {
+  readonly key: string;
+  readonly client: TdClient;
+  readonly auth = createObservable<AuthStep>({ step: 'starting' });
+  readonly core = new CoreStore();
+  readonly chats: ChatStore;
+  readonly typing = new Typing();
+  readonly #parameters: () => Promise<td.setTdlibParameters>;
+  readonly #features = new Map<string, Feature>();
+  readonly #stop: () => void;
+  #asking = false;
+  #waitsForParameters = false;
+
+  /** `parameters` opens the account's database; it fails while the key can't be read. */
+  constructor(key: string, client: TdClient, parameters: () => Promise<td.setTdlibParameters>) {
+    this.key = key;
+    this.client = client;
+    this.#parameters = parameters;
+    this.chats = new ChatStore(this);
+    this.#stop = client.onUpdate((update) => this.#apply(update));
+    startGifSearch(this);
+    // The first request starts the library's instance, which then tells every state by itself.
+    client.invoke({ '@type': 'getAuthorizationState' }).catch(() => {});
+  }
+
+  get isReady(): boolean {
+    return this.auth.get().step === 'ready';
+  }
+
+  /** The account's own user. */
+  get me(): td.user | null {
+    const { meId, users } = this.core;
+    return (meId !== null && users.get(meId)) || null;
+  }
+
+  /** The account's one object of this name, made at the first call. */
+  feature<T>(name: string, make: (account: TgAccount) => T): T {
+    const known = this.#features.get(name);
+    if (known) return known.value as T;
+    const value = make(this);
+    this.#features.set(name, { value, dispose: disposalOf(value) });
+    return value;
+  }
+
+  /** Opens the database, if that is still to be done. A failure leaves the account as it is: it may be tried again. */
+  async open(): Promise<void> {
+    if (!this.#waitsForParameters || this.#asking) return;
+    this.#asking = true;
+    try {
+      await this.client.invoke(await this.#parameters());
+    } catch {
+      // The key store may be locked, or the folder held by a client that is still closing.
+    } finally {
+      this.#asking = false;
+    }
+  }
+
+  async close(): Promise<void> {
+    await closeClient(this.client, CLOSE_MS);
+  }
+
+  /** Lets go of everything but the client. */
+  dispose(): void {
+    this.#stop();
+    const features = [...this.#features.values()];
+    this.#features.clear();
+    for (const { dispose } of features) dispose?.();
+  }
+
+  #apply(update: TdUpdate): void {
+    this.core.apply(update);
+    this.chats.apply(update);
+    this.typing.apply(update);
+    if (update['@type'] !== 'updateAuthorizationState') return;
+    const state = update.authorization_state;
+    this.#waitsForParameters = state['@type'] === 'authorizationStateWaitTdlibParameters';
+    void this.open();
+    if (state['@type'] === 'authorizationStateReady') this.chats.loadMore('main').catch(() => {});
+    this.auth.set(stepOf(state));
+  }
+}

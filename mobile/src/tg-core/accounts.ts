@@ -1,0 +1,302 @@
+import { createObservable } from '../core/store';
+import { TgAccount } from './account';
+import { AccountData } from './account-data';
+import type { AuthStep } from './auth';
+import { leaveTelegram } from './closing';
+import type { TgPlatform } from './platform';
+import { AccountLists, MAX_ACCOUNTS, type StoredTgAccount } from './stored-accounts';
+import { userName } from './core-store';
+import type { TdHub } from './td-hub';
+
+const LEAVE_MS = 15_000;
+
+export interface TgAccountView extends StoredTgAccount {
+  /** How far the sign-in is; "closed" for an account that isn't open. */
+  step: AuthStep['step'];
+}
+
+export class TgAccountLimitError extends Error {
+  override readonly name = 'TgAccountLimitError';
+
+  constructor() {
+    super(`At most ${MAX_ACCOUNTS} Telegram accounts`);
+  }
+}
+
+/** The Telegram accounts of whoever is signed in to Tessarine. Nothing here deletes on a doubt: what they hold exists nowhere else. */
+export class TgAccounts {
+  readonly views = createObservable<readonly TgAccountView[]>([]);
+  /** The account that is shown by default. */
+  readonly active = createObservable<string | null>(null);
+  /** The last event that the account screens tell of. */
+  readonly notice = createObservable<'key_lost' | 'duplicate' | null>(null);
+  readonly #hub: TdHub;
+  readonly #data: AccountData;
+  readonly #platform: TgPlatform;
+  readonly #lists: AccountLists;
+  readonly #open = new Map<string, TgAccount>();
+  readonly #openListeners = new Set<(account: TgAccount) => void>();
+  readonly #leaving = new Set<string>();
+  readonly #wipes = new Map<number, Promise<void>>();
+  #stored: readonly StoredTgAccount[] = [];
+  #owner: number | null = null;
+  /** Who is to be the owner once the queue is done. */
+  #wanted: number | null = null;
+  #started = false;
+  #logIsSet = false;
+  #queue: Promise<unknown> = Promise.resolve();
+
+  constructor(hub: TdHub, platform: TgPlatform) {
+    this.#hub = hub;
+    this.#platform = platform;
+    this.#data = new AccountData(platform);
+    this.#lists = new AccountLists(platform.plain);
+  }
+
+  get owner(): number | null {
+    return this.#owner;
+  }
+
+  get(key: string): TgAccount | undefined {
+    return this.#open.get(key);
+  }
+
+  all(): readonly TgAccount[] {
+    return this.#stored.flatMap(({ key }) => this.#open.get(key) ?? []);
+  }
+
+  ready(): readonly TgAccount[] {
+    return this.all().filter(({ isReady }) => isReady);
+  }
+
+  onOpen(listener: (account: TgAccount) => void): () => void {
+    this.#openListeners.add(listener);
+    return () => void this.#openListeners.delete(listener);
+  }
+
+  /** Opens this person's accounts. Asked again, it tries again what couldn't be opened. */
+  start(owner: number): Promise<void> {
+    this.#wanted = owner;
+    return this.#inTurn(async () => {
+      if (owner === this.#owner && this.#started) {
+        for (const account of this.all()) await account.open();
+        return;
+      }
+      if (this.#owner !== null) await this.#end();
+      await this.#begin(owner);
+    });
+  }
+
+  stop(): Promise<void> {
+    this.#wanted = null;
+    return this.#inTurn(() => this.#end());
+  }
+
+  /** Opens everything anew, after the worker was lost. */
+  restart(): Promise<void> {
+    return this.#inTurn(async () => {
+      const owner = this.#owner;
+      if (owner === null) return;
+      await this.#end();
+      await this.#begin(owner);
+    });
+  }
+
+  /** Waits for a start under way, whose accounts it would push aside. */
+  add(): Promise<TgAccount> {
+    return this.#inTurn(async () => {
+      const owner = this.#owner;
+      if (owner === null) throw new Error('No Tessarine user');
+      const key = this.#platform.randomId();
+      this.#stored = await this.#lists.change(owner, (list) => {
+        if (list.length >= MAX_ACCOUNTS) throw new TgAccountLimitError();
+        return [...list, { key, userId: null, name: '', phone: '' }];
+      });
+      const account = await this.#openAccount(owner, key, true);
+      this.active.set(key);
+      this.#publish();
+      return account;
+    });
+  }
+
+  switchTo(key: string): void {
+    if (this.#open.has(key)) this.active.set(key);
+  }
+
+  /** Signs the account out and deletes what it left on this computer. */
+  async remove(key: string): Promise<void> {
+    const owner = this.#owner;
+    const account = this.#open.get(key);
+    if (owner === null) return;
+    this.#leaving.add(key);
+    try {
+      if (account && !(await leaveTelegram(account.client, account.isReady, LEAVE_MS)))
+        throw new Error('The Telegram account could not be closed');
+      await this.#forget(owner, key, account);
+    } finally {
+      this.#leaving.delete(key);
+    }
+  }
+
+  async close(): Promise<void> {
+    await Promise.all([...this.#open.values()].map((account) => account.close()));
+  }
+
+  /** Everybody who has a folder here. */
+  async storedOwners(): Promise<number[]> {
+    const names = await this.#platform.listDirectories(this.#platform.databaseRoot).catch(() => []);
+    return names.filter((name) => /^\d+$/.test(name)).map(Number);
+  }
+
+  hasData(owner: number): Promise<boolean> {
+    return this.#lists.read(owner).then(
+      (list) => list.length > 0,
+      () => false,
+    );
+  }
+
+  /** Signs out and deletes everything of somebody who isn't signed in here. Fails when something is left. */
+  wipeOwner(owner: number, milliseconds = 10_000): Promise<void> {
+    if (owner === this.#owner) return Promise.resolve();
+    if (owner === this.#wanted) return Promise.reject(new Error('This user is signing in'));
+    const running = this.#wipes.get(owner);
+    if (running) return running;
+    const wipe = this.#wipe(owner, milliseconds).finally(() => this.#wipes.delete(owner));
+    this.#wipes.set(owner, wipe);
+    return wipe;
+  }
+
+  async #wipe(owner: number, milliseconds: number): Promise<void> {
+    for (const { key } of await this.#lists.read(owner)) {
+      const secret = await this.#data.readKey(key).catch(() => null);
+      if (secret !== null) await this.#signOut(owner, key, secret, milliseconds);
+      await this.#data.remove(owner, key);
+    }
+    await this.#data.removeOwner(owner);
+    await this.#lists.remove(owner);
+  }
+
+  /** Signs out an account that isn't open. */
+  async #signOut(owner: number, key: string, secret: string, milliseconds: number): Promise<void> {
+    const client = await this.#hub.createClient().catch(() => null);
+    if (!client) return;
+    const known = new Promise<boolean>((resolve) => {
+      client.onUpdate((update) => {
+        if (update['@type'] !== 'updateAuthorizationState') return;
+        const state = update.authorization_state['@type'];
+        if (state === 'authorizationStateWaitTdlibParameters')
+          client.invoke(this.#data.parameters(owner, key, secret)).catch(() => resolve(false));
+        else if (state === 'authorizationStateReady') resolve(true);
+        else if (state.startsWith('authorizationStateWait')) resolve(false);
+      });
+      client.onClosed(() => resolve(false));
+      setTimeout(() => resolve(false), milliseconds);
+    });
+    client.invoke({ '@type': 'getAuthorizationState' }).catch(() => {});
+    if (!(await leaveTelegram(client, await known, milliseconds))) throw new Error('The Telegram account could not be closed');
+  }
+
+  #inTurn<T>(task: () => Promise<T>): Promise<T> {
+    const turn = this.#queue.then(task);
+    this.#queue = turn.catch(() => {});
+    return turn;
+  }
+
+  async #begin(owner: number): Promise<void> {
+    this.#owner = owner;
+    await this.#wipes.get(owner)?.catch(() => {});
+    this.#setLog();
+    this.#stored = await this.#lists.read(owner);
+    this.#publish();
+    for (const { key } of this.#stored) if (!this.#leaving.has(key)) await this.#openAccount(owner, key, false);
+    this.active.set(this.#stored[0]?.key ?? null);
+    this.#started = true;
+    this.#publish();
+  }
+
+  async #end(): Promise<void> {
+    await this.close();
+    for (const account of this.#open.values()) account.dispose();
+    this.#open.clear();
+    this.#stored = [];
+    this.#owner = null;
+    this.#started = false;
+    this.active.set(null);
+    this.#publish();
+  }
+
+  /** The library's own log says nothing in an installed app. */
+  #setLog(): void {
+    if (this.#logIsSet) return;
+    this.#logIsSet = true;
+    const { release } = this.#platform;
+    this.#hub.execute({ '@type': 'setLogVerbosityLevel', new_verbosity_level: release ? 0 : 1 }).catch(() => {});
+    if (release) this.#hub.execute({ '@type': 'setLogStream', log_stream: { '@type': 'logStreamEmpty' } }).catch(() => {});
+  }
+
+  async #openAccount(owner: number, key: string, fresh: boolean): Promise<TgAccount> {
+    const client = await this.#hub.createClient();
+    const lost = () => {
+      if (!fresh) this.notice.set('key_lost');
+    };
+    const account = new TgAccount(key, client, async () => this.#data.parameters(owner, key, await this.#data.keyFor(owner, key, lost)));
+    this.#open.set(key, account);
+    let leaving = false;
+    account.auth.subscribe(() => {
+      const { step } = account.auth.get();
+      this.#publish();
+      if (step === 'ready') this.#welcome(owner, account).catch(() => {});
+      leaving ||= step === 'logging_out';
+      if (step === 'closed' && leaving) void client.whenClosed().then(() => this.#signedOutElsewhere(owner, account));
+    });
+    [...this.#openListeners].forEach((listener) => listener(account));
+    return account;
+  }
+
+  #isOpen = (account: TgAccount): boolean => this.#open.get(account.key) === account;
+
+  async #signedOutElsewhere(owner: number, account: TgAccount): Promise<void> {
+    if (!this.#leaving.has(account.key) && this.#isOpen(account)) await this.#forget(owner, account.key, account).catch(() => {});
+  }
+
+  /** Notes who has signed in. The same Telegram account is never kept twice. */
+  async #welcome(owner: number, account: TgAccount): Promise<void> {
+    const { key, core, client } = account;
+    const me = await client.invoke({ '@type': 'getMe' });
+    core.meId = me.id;
+    core.apply({ '@type': 'updateUser', user: me });
+    let twice = false;
+    const list = await this.#lists.change(owner, (old) => {
+      if (this.#leaving.has(key) || !old.some((entry) => entry.key === key)) return old;
+      twice = old.some((entry) => entry.key !== key && entry.userId === me.id && !this.#leaving.has(entry.key));
+      // Marked at once: of two that hold the same account, each must not give way to the other.
+      if (twice) this.#leaving.add(key);
+      const entry = { key, userId: me.id, name: userName(me), phone: me.phone_number };
+      return twice ? old : old.map((known) => (known.key === key ? entry : known));
+    });
+    if (twice) {
+      this.notice.set('duplicate');
+      await this.remove(key);
+    } else if (owner === this.#owner) {
+      this.#stored = list;
+      this.#publish();
+    }
+  }
+
+  async #forget(owner: number, key: string, account: TgAccount | undefined): Promise<void> {
+    account?.dispose();
+    if (account && this.#isOpen(account)) this.#open.delete(key);
+    await this.#data.remove(owner, key);
+    const list = await this.#lists.change(owner, (old) =>
+      old.some((entry) => entry.key === key) ? old.filter((entry) => entry.key !== key) : old,
+    );
+    if (owner !== this.#owner) return;
+    this.#stored = list;
+    if (this.active.get() === key) this.active.set(list[0]?.key ?? null);
+    this.#publish();
+  }
+
+  #publish(): void {
+    this.views.set(this.#stored.map((entry) => ({ ...entry, step: this.#open.get(entry.key)?.auth.get().step ?? 'closed' })));
+  }
+}

@@ -1,0 +1,121 @@
+import { plainText } from './content';
+import type { CoreStore } from './core-store';
+import { messagePreview, type TgPreview } from './preview';
+import type * as td from './td';
+
+export type TgChatKind = 'saved' | 'bot' | 'private' | 'secret' | 'group' | 'supergroup' | 'channel';
+
+export interface TgChatRow {
+  account: string;
+  id: number;
+  title: string;
+  kind: TgChatKind;
+  photo: number | null;
+  /** A tiny JPEG in base64. */
+  minithumbnail: string | null;
+  order: string;
+  pinned: boolean;
+  /** Seconds since 1970; 0 for a chat without messages. */
+  time: number;
+  preview: TgPreview | null;
+  unread: number;
+  mentions: number;
+  markedUnread: boolean;
+  muted: boolean;
+  draft: string | null;
+  outgoing: 'none' | 'pending' | 'failed' | 'read' | 'sent';
+}
+
+/** What a row is made from beside its chat. */
+export interface RowSources {
+  account: string;
+  core: Pick<CoreStore, 'users' | 'meId'>;
+  chats: ReadonlyMap<number, td.chat>;
+  /** How each kind of chat is muted unless it says otherwise itself. */
+  scopes: ReadonlyMap<td.NotificationSettingsScope['@type'], td.scopeNotificationSettings>;
+}
+
+export function chatKind({ type }: td.chat, { users, meId }: RowSources['core']): TgChatKind {
+  switch (type['@type']) {
+    case 'chatTypePrivate':
+      if (type.user_id === meId) return 'saved';
+      return users.get(type.user_id)?.type['@type'] === 'userTypeBot' ? 'bot' : 'private';
+    case 'chatTypeSecret':
+      return 'secret';
+    case 'chatTypeBasicGroup':
+      return 'group';
+    case 'chatTypeSupergroup':
+      return type.is_channel ? 'channel' : 'supergroup';
+  }
+}
+
+export const isGroup = (kind: TgChatKind | null): boolean => kind === 'group' || kind === 'supergroup' || kind === 'channel';
+
+function isMuted({ notification_settings: own }: td.chat, kind: TgChatKind, scopes: RowSources['scopes']): boolean {
+  if (!own.use_default_mute_for) return own.mute_for > 0;
+  const scope = kind === 'channel' ? 'Channel' : isGroup(kind) ? 'Group' : 'Private';
+  return (scopes.get(`notificationSettingsScope${scope}Chats`)?.mute_for ?? 0) > 0;
+}
+
+/** What a sender is called in one line: a first name, or the chat's title. */
+export const shortName =
+  ({ core, chats }: Pick<RowSources, 'core' | 'chats'>) =>
+  (sender: td.MessageSender): string =>
+    (sender['@type'] === 'messageSenderUser' ? core.users.get(sender.user_id)?.first_name : chats.get(sender.chat_id)?.title) ?? '';
+
+function stateOf({ last_message: last, last_read_outbox_message_id: read }: td.chat): TgChatRow['outgoing'] {
+  if (!last?.is_outgoing) return 'none';
+  if (last.sending_state) return last.sending_state['@type'] === 'messageSendingStatePending' ? 'pending' : 'failed';
+  return last.id <= read ? 'read' : 'sent';
+}
+
+const draftOf = ({ draft_message: draft }: td.chat): string | null =>
+  (draft && 'text' in draft.content && plainText(draft.content.text, Infinity)) || null;
+
+/** A row with what it was made from, so that it is made again only when that has changed: a list draws every new object anew. */
+export interface BuiltRow {
+  row: TgChatRow;
+  order: bigint;
+  chat: td.chat;
+  position: td.chatPosition | undefined;
+  names: readonly (readonly [sender: td.MessageSender, name: string])[];
+}
+
+export function buildRow(chat: td.chat, position: td.chatPosition | undefined, sources: RowSources, old?: BuiltRow): BuiltRow {
+  const kind = chatKind(chat, sources.core);
+  const muted = isMuted(chat, kind, sources.scopes);
+  const nameOf = shortName(sources);
+  const same = old && old.chat === chat && old.position === position && old.row.kind === kind && old.row.muted === muted;
+  if (same && old.names.every(([sender, name]) => nameOf(sender) === name)) return old;
+
+  const names: (readonly [td.MessageSender, string])[] = [];
+  const senderName = (sender: td.MessageSender) => {
+    const name = nameOf(sender);
+    names.push([sender, name]);
+    return name;
+  };
+  const { last_message: last, photo } = chat;
+  const preview = messagePreview(last, { group: isGroup(kind), senderName });
+  // A channel's posts are written by the channel: its title stands above them.
+  const own = last?.sender_id['@type'] === 'messageSenderChat' && last.sender_id.chat_id === chat.id;
+  const order = position?.order ?? '0';
+  const row: TgChatRow = {
+    account: sources.account,
+    id: chat.id,
+    title: chat.title,
+    kind,
+    photo: photo?.small.id ?? null,
+    minithumbnail: photo?.minithumbnail?.data ?? null,
+    order,
+    pinned: position?.is_pinned ?? false,
+    time: Math.max(last?.date ?? 0, chat.draft_message?.date ?? 0),
+    preview: preview && own ? { ...preview, sender: null } : preview,
+    unread: chat.unread_count,
+    mentions: chat.unread_mention_count,
+    markedUnread: chat.is_marked_as_unread,
+    muted,
+    draft: draftOf(chat),
+    outgoing: stateOf(chat),
+  };
+  return { row, order: BigInt(order), chat, position, names };
+}

@@ -1,0 +1,237 @@
+import { createObservable } from '../core/store';
+import { buildRow, chatKind, type BuiltRow, type RowSources, type TgChatKind, type TgChatRow } from './chat-row';
+import type { CoreStore } from './core-store';
+import type * as td from './td';
+import type { TdClient, TdUpdate } from './td-client';
+import { TdError } from './td-error';
+
+/** Seconds that mute a chat without an end. */
+export const MUTE_FOREVER = 2_147_483_647;
+
+/** "main", "archive" or "folder:" with the folder's id. */
+export type TgList = string;
+export type TgFolder = td.chatFolderInfo;
+
+export function listKey(list: td.ChatList): TgList {
+  if (list['@type'] === 'chatListMain') return 'main';
+  return list['@type'] === 'chatListArchive' ? 'archive' : `folder:${list.chat_folder_id}`;
+}
+
+export function chatList(list: TgList): td.ChatList {
+  if (list === 'main') return { '@type': 'chatListMain' };
+  if (list === 'archive') return { '@type': 'chatListArchive' };
+  return { '@type': 'chatListFolder', chat_folder_id: Number(list.slice('folder:'.length)) };
+}
+
+/** The account whose chats these are. */
+export interface ChatOwner {
+  key: string;
+  client: Pick<TdClient, 'invoke'>;
+  core: CoreStore;
+}
+
+/** The library leaves out what a chat no longer has. */
+type Changes = { [Field in keyof td.chat]?: td.chat[Field] | undefined };
+
+interface ShownList {
+  /** What the list was read from. */
+  state: string;
+  rows: readonly TgChatRow[];
+  built: ReadonlyMap<number, BuiltRow>;
+}
+
+/** The chats of one account, as the library announces and changes them. Their order is the library's. */
+export class ChatStore {
+  readonly chats = new Map<number, td.chat>();
+  readonly folders = createObservable<readonly TgFolder[]>([]);
+  /** Raised once for each burst of changes. */
+  readonly revision = createObservable(0);
+  /** Unread chats of the main list. */
+  readonly unread = createObservable({ total: 0, unmuted: 0 });
+  readonly #owner: ChatOwner;
+  readonly #sources: RowSources;
+  readonly #scopes = new Map<td.NotificationSettingsScope['@type'], td.scopeNotificationSettings>();
+  readonly #shown = new Map<TgList, ShownList>();
+  readonly #complete = new Set<TgList>();
+  readonly #loads = new Map<TgList, Promise<boolean>>();
+  readonly #renamed = new Set<number>();
+  #changes = 0;
+  #told = 0;
+  #stepIsDue = false;
+
+  constructor(owner: ChatOwner) {
+    this.#owner = owner;
+    this.#sources = { account: owner.key, core: owner.core, chats: this.chats, scopes: this.#scopes };
+  }
+
+  apply(update: TdUpdate): void {
+    switch (update['@type']) {
+      case 'updateNewChat':
+        this.chats.set(update.chat.id, update.chat);
+        return this.#changed();
+      case 'updateUser':
+        this.#renamed.add(update.user.id);
+        return this.#schedule();
+      case 'updateChatPosition': {
+        const { chat_id, position } = update;
+        const others = this.chats.get(chat_id)?.positions.filter(({ list }) => listKey(list) !== listKey(position.list));
+        return this.#change(chat_id, { positions: [...(others ?? []), ...(position.order === '0' ? [] : [position])] });
+      }
+      case 'updateChatTitle':
+        return this.#change(update.chat_id, { title: update.title });
+      case 'updateChatPhoto':
+        return this.#change(update.chat_id, { photo: update.photo });
+      case 'updateChatLastMessage':
+        return this.#change(update.chat_id, { last_message: update.last_message, positions: update.positions });
+      case 'updateChatDraftMessage':
+        return this.#change(update.chat_id, { draft_message: update.draft_message, positions: update.positions });
+      case 'updateChatReadInbox': {
+        const { chat_id, last_read_inbox_message_id, unread_count } = update;
+        return this.#change(chat_id, { last_read_inbox_message_id, unread_count });
+      }
+      case 'updateChatReadOutbox':
+        return this.#change(update.chat_id, { last_read_outbox_message_id: update.last_read_outbox_message_id });
+      case 'updateChatUnreadMentionCount':
+      case 'updateMessageMentionRead':
+        return this.#change(update.chat_id, { unread_mention_count: update.unread_mention_count });
+      case 'updateChatIsMarkedAsUnread':
+        return this.#change(update.chat_id, { is_marked_as_unread: update.is_marked_as_unread });
+      case 'updateChatNotificationSettings':
+        return this.#change(update.chat_id, { notification_settings: update.notification_settings });
+      case 'updateChatPermissions':
+        return this.#change(update.chat_id, { permissions: update.permissions });
+      case 'updateChatBlockList':
+        return this.#change(update.chat_id, { block_list: update.block_list });
+      case 'updateChatVideoChat':
+        return this.#change(update.chat_id, { video_chat: update.video_chat });
+      case 'updateChatMessageAutoDeleteTime':
+        return this.#change(update.chat_id, { message_auto_delete_time: update.message_auto_delete_time });
+      case 'updateScopeNotificationSettings':
+        this.#scopes.set(update.scope['@type'], update.notification_settings);
+        return this.#changed();
+      case 'updateChatFolders':
+        return this.folders.set(update.chat_folders);
+      case 'updateUnreadChatCount':
+        if (listKey(update.chat_list) === 'main') this.unread.set({ total: update.unread_count, unmuted: update.unread_unmuted_count });
+    }
+  }
+
+  /** The chats of a list, the topmost first. What hasn't changed is the same object as before. */
+  rows(list: TgList): readonly TgChatRow[] {
+    const old = this.#shown.get(list);
+    const state = `${this.#changes} ${this.#owner.core.revision.get()}`;
+    if (old?.state === state) return old.rows;
+    const built = new Map<number, BuiltRow>();
+    for (const chat of this.chats.values()) {
+      const position = chat.positions.find((one) => listKey(one.list) === list);
+      if (position && position.order !== '0') built.set(chat.id, buildRow(chat, position, this.#sources, old?.built.get(chat.id)));
+    }
+    const rows = [...built.values()]
+      .sort((one, other) => Number(other.order > one.order) - Number(other.order < one.order))
+      .map(({ row }) => row);
+    const same = old?.rows.length === rows.length && rows.every((row, at) => row === old.rows[at]);
+    this.#shown.set(list, { state, built, rows: same ? old.rows : rows });
+    return same ? old.rows : rows;
+  }
+
+  row(id: number): TgChatRow | null {
+    const chat = this.chats.get(id);
+    if (!chat) return null;
+    const position = chat.positions.find(({ list }) => listKey(list) === 'main') ?? chat.positions[0];
+    const shown = position && this.#shown.get(listKey(position.list))?.built.get(id);
+    return buildRow(chat, position, this.#sources, shown).row;
+  }
+
+  kind(id: number): TgChatKind | null {
+    const chat = this.chats.get(id);
+    return chat ? chatKind(chat, this.#owner.core) : null;
+  }
+
+  /** Asks for the next page; false once the list is complete. */
+  async loadMore(list: TgList, limit = 50): Promise<boolean> {
+    if (this.#complete.has(list)) return false;
+    const running = this.#loads.get(list);
+    if (running) return running;
+    const load = this.#load(list, limit).finally(() => this.#loads.delete(list));
+    this.#loads.set(list, load);
+    return load;
+  }
+
+  async setPinned(chat: number, list: TgList, pinned: boolean): Promise<void> {
+    await this.#owner.client.invoke({ '@type': 'toggleChatIsPinned', chat_list: chatList(list), chat_id: chat, is_pinned: pinned });
+  }
+
+  /** 0 lets the chat be heard, whatever its kind's own setting is. */
+  async setMuted(chat: number, seconds: number): Promise<void> {
+    const settings = this.chats.get(chat)?.notification_settings;
+    if (!settings) return;
+    const muted = { ...settings, use_default_mute_for: false, mute_for: seconds };
+    await this.#owner.client.invoke({ '@type': 'setChatNotificationSettings', chat_id: chat, notification_settings: muted });
+  }
+
+  async setArchived(chat: number, archived: boolean): Promise<void> {
+    const list = chatList(archived ? 'archive' : 'main');
+    await this.#owner.client.invoke({ '@type': 'addChatToList', chat_id: chat, chat_list: list });
+  }
+
+  async markRead(id: number): Promise<void> {
+    const chat = this.chats.get(id);
+    if (!chat) return;
+    const { client } = this.#owner;
+    if (chat.is_marked_as_unread) await client.invoke({ '@type': 'toggleChatIsMarkedAsUnread', chat_id: id, is_marked_as_unread: false });
+    if (chat.last_message) {
+      const source = { '@type': 'messageSourceChatList' } as const;
+      await client.invoke({ '@type': 'viewMessages', chat_id: id, message_ids: [chat.last_message.id], source, force_read: true });
+    }
+    if (chat.unread_mention_count > 0) await client.invoke({ '@type': 'readAllChatMentions', chat_id: id });
+  }
+
+  async markUnread(chat: number): Promise<void> {
+    await this.#owner.client.invoke({ '@type': 'toggleChatIsMarkedAsUnread', chat_id: chat, is_marked_as_unread: true });
+  }
+
+  async #load(list: TgList, limit: number): Promise<boolean> {
+    try {
+      await this.#owner.client.invoke({ '@type': 'loadChats', chat_list: chatList(list), limit });
+      return true;
+    } catch (failure) {
+      if (!(failure instanceof TdError) || failure.code !== 404) throw failure;
+      this.#complete.add(list);
+      return false;
+    }
+  }
+
+  #change(id: number, changes: Changes): void {
+    const chat = this.chats.get(id);
+    if (!chat) return;
+    this.chats.set(id, { ...chat, ...changes } as td.chat);
+    this.#changed();
+  }
+
+  #changed(): void {
+    this.#changes++;
+    this.#schedule();
+  }
+
+  /** A batch of updates costs the listeners one drawing. */
+  #schedule(): void {
+    if (this.#stepIsDue) return;
+    this.#stepIsDue = true;
+    queueMicrotask(() => {
+      this.#stepIsDue = false;
+      const shown = this.#changes !== this.#told || this.#showsOneOf(this.#renamed);
+      this.#told = this.#changes;
+      this.#renamed.clear();
+      if (shown) this.revision.set((old) => old + 1);
+    });
+  }
+
+  /** Whether some chat's last line names one of them. */
+  #showsOneOf(users: ReadonlySet<number>): boolean {
+    if (users.size === 0) return false;
+    return [...this.chats.values()].some(({ last_message: last }) => {
+      const sender = last?.sender_id;
+      return sender?.['@type'] === 'messageSenderUser' && users.has(sender.user_id);
+    });
+  }
+}

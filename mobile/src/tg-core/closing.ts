@@ -1,0 +1,32 @@
+import type { TdClient } from './td-client';
+
+/** Ends with the first of both; a failure of the task before that is the result. */
+export async function closedOrAfter(task: Promise<unknown>, milliseconds: number): Promise<void> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const patience = new Promise<void>((resolve) => (timer = setTimeout(resolve, milliseconds)));
+  try {
+    await Promise.race([task, patience]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** Closes the client; whether it did in time. Until then its database is open. */
+export async function closeClient(client: TdClient, milliseconds: number): Promise<boolean> {
+  if (!client.closed) {
+    client.invoke({ '@type': 'close' }).catch(() => {});
+    await closedOrAfter(client.whenClosed(), milliseconds);
+  }
+  return client.closed;
+}
+
+/** Ends the sign-in at Telegram and then the client. Before its parameters a client refuses that, and offline it may never end. */
+export async function leaveTelegram(client: TdClient, ready: boolean, milliseconds: number): Promise<boolean> {
+  if (client.closed) return true;
+  const refused = client.invoke({ '@type': ready ? 'logOut' : 'destroy' }).then(
+    () => client.whenClosed(),
+    () => {},
+  );
+  await closedOrAfter(refused, milliseconds);
+  return closeClient(client, milliseconds);
+}

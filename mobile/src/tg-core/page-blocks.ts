@@ -1,0 +1,80 @@
+import { plainText } from './content';
+import { richFormatted } from './rich-text';
+import type * as td from './td';
+
+const DEEPEST = 32;
+
+/** The blocks inside this one. */
+export function childBlocks(block: td.PageBlock): readonly td.PageBlock[] {
+  switch (block['@type']) {
+    case 'pageBlockList':
+      return block.items.flatMap(({ blocks }) => blocks);
+    case 'pageBlockBlockQuote':
+    case 'pageBlockDetails':
+    case 'pageBlockCollage':
+    case 'pageBlockSlideshow':
+    case 'pageBlockEmbeddedPost':
+      return block.blocks;
+    case 'pageBlockCover':
+      return [block.cover];
+    default:
+      return [];
+  }
+}
+
+/** Every block, each before those inside it. */
+export function* walkBlocks(blocks: readonly td.PageBlock[], level = 0): Generator<td.PageBlock, void> {
+  for (const block of blocks) {
+    yield block;
+    if (level < DEEPEST) yield* walkBlocks(childBlocks(block), level + 1);
+  }
+}
+
+export function blockText(block: td.PageBlock): td.RichText | undefined {
+  switch (block['@type']) {
+    case 'pageBlockTitle':
+      return block.title;
+    case 'pageBlockSubtitle':
+      return block.subtitle;
+    case 'pageBlockHeader':
+    case 'pageBlockDetails':
+      return block.header;
+    case 'pageBlockSubheader':
+      return block.subheader;
+    case 'pageBlockKicker':
+      return block.kicker;
+    case 'pageBlockFooter':
+      return block.footer;
+    case 'pageBlockSectionHeading':
+    case 'pageBlockParagraph':
+    case 'pageBlockPreformatted':
+    case 'pageBlockExpandableBlockQuote':
+    case 'pageBlockPullQuote':
+      return block.text;
+    default:
+      return undefined;
+  }
+}
+
+const MEDIA = {
+  pageBlockPhoto: 'photo',
+  pageBlockVideo: 'video',
+  pageBlockAnimation: 'gif',
+  pageBlockAudio: 'audio',
+  pageBlockDocument: 'file',
+  pageBlockVoiceNote: 'voice',
+  pageBlockMap: 'location',
+} as const;
+export type BlockMedia = (typeof MEDIA)[keyof typeof MEDIA];
+
+/** The first text and the first kind of media: what stands for a long post in one line. */
+export function richPreview(blocks: readonly td.PageBlock[]): { text: string; media: BlockMedia | null } {
+  let text = '';
+  let media: BlockMedia | null = null;
+  for (const block of walkBlocks(blocks)) {
+    text ||= plainText(richFormatted(blockText(block)));
+    media ??= (MEDIA as Partial<Record<string, BlockMedia>>)[block['@type']] ?? null;
+    if (text && media) break;
+  }
+  return { text, media };
+}

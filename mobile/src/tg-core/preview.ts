@@ -1,0 +1,142 @@
+import { t } from '../i18n';
+import { plainText } from './content';
+import { richPreview, type BlockMedia } from './page-blocks';
+import { serviceLine, serviceText, type SenderNames, type TgServiceLine } from './service-line';
+import type * as td from './td';
+
+/** Every kind but "text" has a label: the text "tg_preview_" with its name. */
+export type PreviewKind =
+  | 'text'
+  | 'sticker'
+  | 'round'
+  | 'poll'
+  | 'contact'
+  | 'call'
+  | 'group_call'
+  | 'story'
+  | 'game'
+  | 'invoice'
+  | 'expired'
+  | 'rich'
+  | 'paid'
+  | 'live_location'
+  | 'checklist'
+  | 'giveaway'
+  | 'giveaway_results'
+  | 'gift_code'
+  | 'dice'
+  | 'service'
+  | 'unsupported'
+  | BlockMedia;
+
+/** A message in one line. */
+export interface TgPreview {
+  kind: PreviewKind;
+  text: string;
+  /** Who wrote it, where that isn't clear by itself. */
+  sender: string | null;
+  outgoing: boolean;
+  /** What happened, when the message tells of an event. */
+  service?: TgServiceLine;
+}
+
+export interface PreviewOptions {
+  /** Whether several people write there. */
+  group: boolean;
+  senderName: SenderNames;
+}
+
+const joined = (parts: readonly string[], between: string): string => parts.filter(Boolean).join(between);
+
+function summary(content: td.MessageContent): [kind: PreviewKind, text: string] {
+  switch (content['@type']) {
+    case 'messageText':
+      return ['text', plainText(content.text)];
+    case 'messageAnimatedEmoji':
+    case 'messageDice':
+      return ['text', content.emoji];
+    case 'messagePhoto':
+      return ['photo', plainText(content.caption)];
+    case 'messageVideo':
+      return ['video', plainText(content.caption)];
+    case 'messageAnimation':
+      return ['gif', plainText(content.caption)];
+    case 'messageSticker':
+      return ['sticker', content.sticker.emoji];
+    case 'messageVoiceNote':
+      return ['voice', plainText(content.caption)];
+    case 'messageVideoNote':
+      return ['round', ''];
+    case 'messageAudio': {
+      const { performer, title, file_name } = content.audio;
+      return ['audio', joined([performer, title], ' – ') || file_name];
+    }
+    case 'messageDocument':
+      return ['file', plainText(content.caption) || content.document.file_name];
+    case 'messagePoll':
+      return ['poll', plainText(content.poll.question)];
+    case 'messageLocation':
+      return ['location', ''];
+    case 'messageVenue':
+      return ['location', content.venue.title];
+    case 'messageContact':
+      return ['contact', joined([content.contact.first_name, content.contact.last_name], ' ')];
+    case 'messageCall':
+      return ['call', ''];
+    case 'messageGroupCall':
+      return ['group_call', ''];
+    case 'messageStory':
+      return ['story', ''];
+    case 'messageGame':
+      return ['game', content.game.title];
+    case 'messageInvoice':
+      return ['invoice', content.product_info.title];
+    case 'messageExpiredPhoto':
+    case 'messageExpiredVideo':
+    case 'messageExpiredVideoNote':
+    case 'messageExpiredVoiceNote':
+      return ['expired', ''];
+    case 'messageRichMessage': {
+      const { text, media } = richPreview(content.message.blocks);
+      return [text ? 'text' : (media ?? 'rich'), text];
+    }
+    case 'messagePaidMedia':
+      return ['paid', plainText(content.caption)];
+    case 'messageLiveLocation':
+      return ['live_location', ''];
+    case 'messageChecklist':
+      return ['checklist', plainText(content.list.title)];
+    case 'messageGiveaway':
+      return ['giveaway', ''];
+    case 'messageGiveawayWinners':
+      return ['giveaway_results', ''];
+    case 'messagePremiumGiftCode':
+      return ['gift_code', ''];
+    case 'messageStakeDice':
+      return ['dice', ''];
+    default:
+      return ['unsupported', ''];
+  }
+}
+
+/** What stands for a message in lists, search results and notices. */
+export function messagePreview(message: td.message, options: PreviewOptions): TgPreview;
+export function messagePreview(message: td.message | null | undefined, options: PreviewOptions): TgPreview | null;
+export function messagePreview(message: td.message | null | undefined, { group, senderName }: PreviewOptions): TgPreview | null {
+  if (!message) return null;
+  const { content, is_outgoing: outgoing, sender_id } = message;
+  const service = serviceLine(message, senderName);
+  if (service) return { kind: 'service', text: '', sender: null, outgoing, service };
+  const [kind, text] = summary(content);
+  return { kind, text: text ?? '', sender: group && !outgoing ? senderName(sender_id) : null, outgoing };
+}
+
+/** The preview as the line that is shown. */
+export function previewText(preview: TgPreview | null | undefined): string {
+  if (!preview) return '';
+  const { kind, text, sender, outgoing, service } = preview;
+  if (service) return joined([serviceText(service), text], ' · ');
+  const line = joined([kind === 'text' ? '' : t(`tg_preview_${kind}`), text], ' · ');
+  const who = outgoing ? t('tg_list_you') : sender;
+  return who ? `${who}: ${line}` : line;
+}

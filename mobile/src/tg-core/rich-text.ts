@@ -1,0 +1,99 @@
+import type * as td from './td';
+
+const DEEPEST = 64;
+/** Where the public page of a username stands. */
+const PUBLIC_LINK = 'https://t.me/';
+
+const link = (url: string): td.TextEntityType => ({ '@type': 'textEntityTypeTextUrl', url });
+
+/** What marks the text of a node; `text` is that text. */
+function markOf(node: td.RichText, text: string): td.TextEntityType | null {
+  switch (node['@type']) {
+    case 'richTextBold':
+    case 'richTextMarked':
+      return { '@type': 'textEntityTypeBold' };
+    case 'richTextItalic':
+      return { '@type': 'textEntityTypeItalic' };
+    case 'richTextUnderline':
+      return { '@type': 'textEntityTypeUnderline' };
+    case 'richTextStrikethrough':
+      return { '@type': 'textEntityTypeStrikethrough' };
+    case 'richTextSpoiler':
+      return { '@type': 'textEntityTypeSpoiler' };
+    case 'richTextFixed':
+    case 'richTextMathematicalExpression':
+      return { '@type': 'textEntityTypeCode' };
+    case 'richTextMention':
+      return link(PUBLIC_LINK + node.username);
+    case 'richTextMentionName':
+      return { '@type': 'textEntityTypeMentionName', user_id: node.user_id };
+    case 'richTextHashtag':
+      return { '@type': 'textEntityTypeHashtag' };
+    case 'richTextCashtag':
+      return { '@type': 'textEntityTypeCashtag' };
+    case 'richTextBotCommand':
+      return { '@type': 'textEntityTypeBotCommand' };
+    case 'richTextBankCardNumber':
+      return { '@type': 'textEntityTypeBankCardNumber' };
+    case 'richTextUrl':
+    case 'richTextReferenceLink':
+      return link(node.url);
+    case 'richTextAnchorLink':
+      return node.url ? link(node.url) : null;
+    case 'richTextEmailAddress':
+      // A text that only looks like another address must not open it.
+      return text === node.email_address ? { '@type': 'textEntityTypeEmailAddress' } : null;
+    case 'richTextPhoneNumber':
+      return text === node.phone_number ? { '@type': 'textEntityTypePhoneNumber' } : null;
+    case 'richTextCustomEmoji':
+      return { '@type': 'textEntityTypeCustomEmoji', custom_emoji_id: node.custom_emoji_id };
+    case 'richTextButton': {
+      const type = node.button?.type;
+      return type?.['@type'] === 'inlineKeyboardButtonTypeUrl' ? link(type.url) : null;
+    }
+    default:
+      return null;
+  }
+}
+
+/** The text that a node holds itself, or the nodes inside it. */
+function contentOf(node: td.RichText): string | readonly (td.RichText | undefined)[] {
+  switch (node['@type']) {
+    case 'richTextPlain':
+      return node.text;
+    case 'richTextCustomEmoji':
+      return node.alternative_text;
+    case 'richTextMathematicalExpression':
+      return node.expression;
+    case 'richTexts':
+      return node.texts;
+    case 'richTextButton':
+      return [node.button?.text];
+    case 'richTextAnchor':
+    case 'richTextIcon':
+      return '';
+    default:
+      return [node.text];
+  }
+}
+
+/** A post's text in the form of a message's text. */
+export function richFormatted(rich: td.RichText | null | undefined): td.formattedText {
+  let text = '';
+  const entities: td.textEntity[] = [];
+  const visit = (node: td.RichText | null | undefined, level: number): void => {
+    if (!node || level > DEEPEST) return;
+    const offset = text.length;
+    const content = contentOf(node);
+    if (typeof content === 'string') text += content;
+    else for (const inner of content) visit(inner, level + 1);
+    const length = text.length - offset;
+    const type = length > 0 ? markOf(node, text.slice(offset)) : null;
+    if (type) entities.push({ '@type': 'textEntity', offset, length, type });
+  };
+  visit(rich, 0);
+  entities.sort((one, other) => one.offset - other.offset || other.length - one.length);
+  return { '@type': 'formattedText', text, entities };
+}
+
+export const richPlain = (rich: td.RichText | null | undefined): string => richFormatted(rich).text;

@@ -1,0 +1,74 @@
+import type { TgStore } from './platform';
+
+/** The most Telegram accounts of one person. */
+export const MAX_ACCOUNTS = 3;
+
+export interface StoredTgAccount {
+  key: string;
+  /** Null until the account was signed in once. */
+  userId: number | null;
+  name: string;
+  /** Digits without the plus sign. */
+  phone: string;
+}
+
+const listKey = (owner: number) => `tessarine.tg.accounts.${owner}`;
+
+const text = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+export function parseAccounts(stored: string | null): StoredTgAccount[] {
+  let raw: unknown;
+  try {
+    raw = JSON.parse(stored ?? '[]');
+  } catch {
+    return [];
+  }
+  if (!Array.isArray(raw)) return [];
+  return raw
+    .filter((entry: unknown): entry is Record<string, unknown> => typeof entry === 'object' && entry !== null)
+    .filter(({ key }) => typeof key === 'string' && /^[A-Za-z0-9]{2,32}$/.test(key))
+    .slice(0, MAX_ACCOUNTS)
+    .map(({ key, userId, name, phone }) => ({
+      key: text(key),
+      userId: Number.isInteger(userId) ? (userId as number) : null,
+      name: text(name),
+      phone: text(phone),
+    }));
+}
+
+/** Each person's list of accounts. It is the only way to their databases, so it is written only right after it was read. */
+export class AccountLists {
+  readonly #store: TgStore;
+  readonly #last = new Map<number, Promise<unknown>>();
+
+  constructor(store: TgStore) {
+    this.#store = store;
+  }
+
+  read(owner: number): Promise<readonly StoredTgAccount[]> {
+    return this.#inTurn(owner, async () => parseAccounts(await this.#store.get(listKey(owner))));
+  }
+
+  /** Yields the new list. A change that gives back the list it got writes nothing. */
+  change(owner: number, change: (list: readonly StoredTgAccount[]) => readonly StoredTgAccount[]): Promise<readonly StoredTgAccount[]> {
+    return this.#inTurn(owner, async () => {
+      const old = parseAccounts(await this.#store.get(listKey(owner)));
+      const list = change(old);
+      if (list !== old) await this.#store.set(listKey(owner), JSON.stringify(list));
+      return list;
+    });
+  }
+
+  remove(owner: number): Promise<void> {
+    return this.#inTurn(owner, () => this.#store.remove(listKey(owner)));
+  }
+
+  #inTurn<T>(owner: number, task: () => Promise<T>): Promise<T> {
+    const turn = (this.#last.get(owner) ?? Promise.resolve()).then(task);
+    this.#last.set(
+      owner,
+      turn.catch(() => {}),
+    );
+    return turn;
+  }
+}

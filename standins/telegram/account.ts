@@ -1,0 +1,94 @@
+import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
+import { mkdirSync, readFileSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { deserialize, serialize } from 'node:v8';
+import { Refusal } from './refusal';
+import type { World } from './world';
+
+const STATE = 'td.binlog';
+const STORE_MS = 300;
+const LOCK_MS = 9900;
+const TRY_MS = 50;
+
+/** Folders in use: two clients never share one. */
+const held = new Set<string>();
+
+const keyOf = (text: string) => createHash('sha256').update(text).digest();
+
+function seal(world: World | undefined, key: Buffer): Buffer {
+  const nonce = randomBytes(12);
+  const cipher = createCipheriv('aes-256-gcm', key, nonce);
+  const sealed = [cipher.update(serialize(world)), cipher.final()];
+  return Buffer.concat([nonce, cipher.getAuthTag(), ...sealed]);
+}
+
+function unseal(bytes: Buffer, key: Buffer): World | undefined {
+  const cipher = createDecipheriv('aes-256-gcm', key, bytes.subarray(0, 12)).setAuthTag(bytes.subarray(12, 28));
+  return deserialize(Buffer.concat([cipher.update(bytes.subarray(28)), cipher.final()])) as World | undefined;
+}
+
+/** One database folder with the world of the account that is signed in there. */
+export class Account {
+  world: World | undefined;
+  private timer: NodeJS.Timeout | undefined;
+
+  private constructor(
+    readonly folder: string,
+    readonly files: string,
+    private readonly key: Buffer,
+  ) {}
+
+  static async open(folder: string, files: string, key: string): Promise<Account> {
+    for (const late = Date.now() + LOCK_MS; held.has(folder); await new Promise((done) => setTimeout(done, TRY_MS)))
+      if (Date.now() > late)
+        throw new Refusal(400, `Can't lock file "${folder}/${STATE}", because it is already in use by current program`);
+    const account = new Account(folder, files, keyOf(key));
+    for (const each of [folder, files]) mkdirSync(each, { recursive: true });
+    let stored: Buffer | undefined;
+    try {
+      stored = readFileSync(path.join(folder, STATE));
+    } catch {
+      // A new account.
+    }
+    try {
+      if (stored) account.world = unseal(stored, account.key);
+    } catch {
+      throw new Refusal(401, 'Wrong database encryption key');
+    }
+    // What was on its way when the last client ended begins anew.
+    for (const file of account.world?.files.values() ?? []) {
+      delete file.downloaded;
+      if (file.uploaded !== undefined) file.uploaded = 0;
+    }
+    held.add(folder);
+    return account;
+  }
+
+  signIn(world: World): void {
+    this.world = world;
+    this.store();
+  }
+
+  /** Stores the world soon. */
+  change(): void {
+    this.timer ??= setTimeout(() => this.store(), STORE_MS);
+  }
+
+  private store(): void {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    // Even a folder without an account knows its key.
+    const place = path.join(this.folder, STATE);
+    writeFileSync(`${place}.new`, seal(this.world, this.key));
+    renameSync(`${place}.new`, place);
+  }
+
+  close(forgotten: boolean): void {
+    clearTimeout(this.timer);
+    if (!forgotten) this.store();
+    else
+      for (const folder of [this.folder, this.files])
+        for (const name of readdirSync(folder)) rmSync(path.join(folder, name), { recursive: true, force: true });
+    held.delete(this.folder);
+  }
+}

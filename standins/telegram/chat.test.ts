@@ -1,0 +1,95 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { open } from './binding';
+import { command } from './commands';
+import { TestClient } from './fixture';
+import { text } from './world';
+
+const MIRA = 550_101;
+const write = (client: TestClient, words: string) =>
+  client.ask('sendMessage', { chat_id: MIRA, input_message_content: { '@type': 'inputMessageText', text: text(words) } });
+const happens = (line: string) => command([...open][0]!, line);
+const order = (client: TestClient) =>
+  client.updates.map((update) => update['@type']).filter((type) => /updateNewMessage|updateMessageSend/.test(type));
+
+test('a message goes out, fails, and goes out after all', async () => {
+  await using client = await new TestClient().signIn();
+  const pending = await write(client, 'On my way **home**');
+  expect(pending.sending_state).toMatchObject({ '@type': 'messageSendingStatePending' });
+  const { message, old_message_id } = await client.next('updateMessageSendSucceeded');
+  expect([old_message_id, message.id % 2 ** 20, message.sending_state]).toEqual([pending.id, 0, undefined]);
+  expect(order(client)).toEqual(['updateNewMessage', 'updateMessageSendSucceeded']);
+
+  await write(client, 'Lost (fail)');
+  const failed = await client.next('updateMessageSendFailed');
+  expect(failed.message.sending_state).toMatchObject({ can_retry: true });
+  const again = await client.ask('resendMessages', { chat_id: MIRA, message_ids: [failed.message.id] });
+  expect(client.of('updateDeleteMessages').at(-1)).toMatchObject({ message_ids: [failed.message.id], is_permanent: true });
+  await client.next('updateMessageSendSucceeded', (update) => update.old_message_id === again.messages[0]!.id);
+
+  await happens('/offline');
+  const waiting = await write(client, 'From the tunnel');
+  await happens('/online');
+  await client.next('updateMessageSendSucceeded', (update) => update.old_message_id === waiting.id);
+});
+
+test('a file goes out and comes back from the account folder', async () => {
+  await using client = await new TestClient().signIn();
+  const file = path.join(client.home, 'list.txt');
+  writeFileSync(file, 'Milk, the good butter');
+  const document = { '@type': 'inputDocument', document: { '@type': 'inputFileLocal', path: file } } as const;
+  await client.ask('sendMessage', { chat_id: MIRA, input_message_content: { '@type': 'inputMessageDocument', document } });
+  const { message } = await client.next('updateMessageSendSucceeded');
+  if (message.content['@type'] !== 'messageDocument') throw new Error(message.content['@type']);
+  const sent = message.content.document.document;
+  expect(path.relative(client.home, sent.local.path)).toBe(path.join('files', 'documents', 'list.txt'));
+
+  await client.ask('optimizeStorage', { size: 0 });
+  await client.next(
+    'updateFile',
+    (update) => update.file.id === sent.id && !update.file.local.is_downloading_completed && update.file.local.path === '',
+  );
+  expect(existsSync(sent.local.path)).toBe(false);
+  expect(await client.ask('downloadFile', { file_id: sent.id, priority: 1 })).toMatchObject({ local: { is_downloading_active: true } });
+  client.updates.length = 0;
+  const { local } = (await client.next('updateFile', (update) => update.file.local.is_downloading_completed)).file;
+  expect(readFileSync(local.path, 'utf8')).toBe('Milk, the good butter');
+});
+
+test('notices come for what is neither muted nor open, and go when it is read', async () => {
+  await using client = await new TestClient().signIn();
+  const value = { '@type': 'optionValueInteger', value: '10' } as const;
+  await happens('/say Mira before anybody asked');
+  await client.ask('setOption', { name: 'notification_group_count_max', value });
+  await happens('/say Hill muted');
+  await client.ask('openChat', { chat_id: 550_102 });
+  await happens('/say Тарас open');
+  await happens('/say Mira Hello!');
+  const { added_notifications: added, chat_id } = await client.next('updateNotificationGroup');
+  expect(chat_id).toBe(MIRA);
+  const { message } = client.of('updateNewMessage').at(-1)!;
+  await client.ask('viewMessages', { chat_id: MIRA, message_ids: [message.id] });
+  expect(client.of('updateNotificationGroup')).toHaveLength(1);
+  await client.ask('viewMessages', { chat_id: MIRA, message_ids: [message.id], force_read: true });
+  const withdrawn = await client.next('updateNotificationGroup', (update) => update.removed_notification_ids.length > 0);
+  expect(withdrawn.removed_notification_ids).toEqual([added[0]!.id]);
+  expect(client.of('updateChatReadInbox').at(-1)).toMatchObject({ chat_id: MIRA, unread_count: 0 });
+});
+
+test('a long history is walked both ways without a hole', async () => {
+  await using client = await new TestClient().signIn();
+  await happens('/fill Mira 1000');
+  const first = await client.ask('getChatHistory', { chat_id: MIRA, from_message_id: 0, limit: 50 });
+  expect(first.messages).toHaveLength(1);
+  const ids = [first.messages[0]!.id];
+  for (;;) {
+    const { messages } = await client.ask('getChatHistory', { chat_id: MIRA, from_message_id: ids.at(-1)!, offset: 0, limit: 90 });
+    const older = messages.map(({ id }) => id).filter((id) => id < ids.at(-1)!);
+    if (older.length === 0) break;
+    ids.push(...older);
+  }
+  expect(new Set(ids).size).toBe(first.total_count);
+  const back = await client.ask('getChatHistory', { chat_id: MIRA, from_message_id: ids[500]!, offset: -20, limit: 21 });
+  expect(back.messages.map(({ id }) => id)).toEqual(ids.slice(480, 501));
+});

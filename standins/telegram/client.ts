@@ -1,0 +1,157 @@
+import type * as td from '../../mobile/src/tg-core/td';
+import type { TdBareClient, TdBoundRecord } from '../../desktop/src/tdlib/binding';
+import type { Account } from './account';
+import { announceChat } from './chats';
+import { answer } from './answer';
+import { make, type Part } from './records';
+import { Refusal } from './refusal';
+import { Session } from './session';
+import { type World, fileRecord } from './world';
+
+interface Listeners {
+  update: ((update: TdBoundRecord) => void)[];
+  error: ((error: unknown) => void)[];
+  close: (() => void)[];
+}
+type UpdatePart<K extends td.AnyUpdate['@type']> = Part<K>;
+
+/** The binding names types "_", the library "@type". A quoted one inside a text is escaped, so only members match. */
+const toBinding = (json: string): TdBoundRecord => JSON.parse(json.replaceAll('"@type":', '"_":')) as TdBoundRecord;
+const toLibrary = (request: object): object => JSON.parse(JSON.stringify(request).replaceAll('"_":', '"@type":')) as object;
+
+/** One client of the simulated library: its events, their order and its errors are those of the real binding. */
+export class Client implements TdBareClient {
+  authorization: td.AuthorizationState = make('authorizationStateWaitTdlibParameters');
+  /** From the parameters on. */
+  account: Account | undefined;
+  /** What lasts as long as the client. */
+  readonly session = new Session();
+  /** The account's data go with the client. */
+  forgotten = false;
+
+  private closed = false;
+  private closing: Promise<void> | undefined;
+  private readonly listeners: Listeners = { update: [], error: [], close: [] };
+  private readonly timers = new Set<NodeJS.Timeout>();
+  private readonly waiting = new Set<(failure: Refusal) => void>();
+  private outbox: (() => void)[] = [];
+  private sending = false;
+
+  constructor() {
+    setImmediate(() => this.enter('authorizationStateWaitTdlibParameters'));
+  }
+
+  on<K extends keyof Listeners>(event: K, listener: Listeners[K][number]): this {
+    (this.listeners[event] as Listeners[K][number][]).push(listener);
+    return this;
+  }
+  isClosed(): boolean {
+    return this.closed;
+  }
+
+  get world(): World {
+    if (!this.account?.world) throw new Refusal(401, 'Unauthorized');
+    return this.account.world;
+  }
+  get isReady(): boolean {
+    return this.authorization['@type'] === 'authorizationStateReady';
+  }
+
+  /** The JSON of a record with every file as it is now. */
+  private json(value: unknown): string {
+    const world = this.account?.world;
+    return JSON.stringify(value, (_, one: unknown) => {
+      const file = one as Partial<td.file> | null;
+      return world && file?.['@type'] === 'file' && !file.local ? fileRecord(world, file.id!) : one;
+    });
+  }
+
+  /** Updates and answers leave in the order in which they arose, each seen to its end before the next. */
+  private put(deliver: () => void): void {
+    this.outbox.push(deliver);
+    if (this.sending) return;
+    this.sending = true;
+    const next = () => {
+      const batch = this.outbox;
+      this.outbox = [];
+      for (const [at, one] of batch.entries()) {
+        one();
+        // An answer reaches its caller in a later step than updates do.
+        if (answers.has(one)) {
+          this.outbox = [...batch.slice(at + 1), ...this.outbox];
+          break;
+        }
+      }
+      if (this.outbox.length > 0) setImmediate(next);
+      else this.sending = false;
+    };
+    setImmediate(next);
+  }
+
+  emit<K extends td.AnyUpdate['@type']>(type: K, part: UpdatePart<K>): void {
+    const { chat_id = 0, message } = part as { chat_id?: number; message?: td.message };
+    if (this.isReady) announceChat(this, chat_id || (message?.chat_id ?? 0));
+    const json = this.json(make(type, part));
+    this.put(() => {
+      if (!this.closed || type === 'updateAuthorizationState') this.tell(json);
+    });
+    if (this.isReady) this.account?.change();
+  }
+  private tell(json: string): void {
+    for (const listener of this.listeners.update) listener(toBinding(json));
+  }
+
+  enter<K extends td.AuthorizationState['@type']>(type: K, part: Part<K> = {}): void {
+    this.authorization = make(type, part) as unknown as td.AuthorizationState;
+    this.emit('updateAuthorizationState', { authorization_state: this.authorization });
+  }
+
+  /** Does something after a while, unless the client is closed by then. */
+  later(ms: number, act: () => void): () => void {
+    const timer = setTimeout(() => {
+      this.timers.delete(timer);
+      if (!this.closing) act();
+    }, ms);
+    this.timers.add(timer);
+    return () => clearTimeout(timer);
+  }
+
+  invoke(request: object): Promise<TdBoundRecord> {
+    if (this.closed) throw new Error('A closed client cannot be reused, create a new client');
+    return new Promise((done, fail) => {
+      this.waiting.add(fail);
+      const settle = (deliver: () => void) => {
+        if (!this.waiting.delete(fail)) return;
+        answers.add(deliver);
+        this.put(deliver);
+      };
+      setImmediate(async () => {
+        try {
+          const json = this.json(await answer(this, toLibrary(request)));
+          settle(() => done(toBinding(json)));
+        } catch (failure) {
+          if (!(failure instanceof Refusal)) console.error('The simulated Telegram library failed:', failure);
+          settle(() => fail(failure instanceof Refusal ? failure : new Refusal(500, String(failure))));
+        }
+      });
+    });
+  }
+
+  close(): Promise<void> {
+    return (this.closing ??= this.end());
+  }
+  private async end(): Promise<void> {
+    for (const timer of this.timers) clearTimeout(timer);
+    if (!this.forgotten) this.enter('authorizationStateClosing');
+    while (this.sending) await new Promise(setImmediate);
+    this.account?.close(this.forgotten);
+    this.closed = true;
+    for (const fail of this.waiting) fail(new Refusal(500, 'Request aborted'));
+    this.waiting.clear();
+    for (const listener of this.listeners.close) listener();
+    this.enter('authorizationStateClosed');
+    await new Promise(setImmediate);
+  }
+}
+
+const answers = new WeakSet<() => void>();

@@ -1,0 +1,278 @@
+import type * as td from '../../mobile/src/tg-core/td';
+import { arrive, chatOf, secondsNow, setUnread, speakerOf, tellUnread } from './chats';
+import { endCall, ring } from './calls';
+import type { Client } from './client';
+import { animationOf, photoContent, roundContent, textContent, videoOf, voiceContent } from './contents';
+import { react, setPinned, tellContent } from './handlers/acting';
+import { deleteFrom } from './handlers/sending';
+import { leave } from './handlers/sign-in';
+import { make } from './records';
+import { readByOthers, resumeSending } from './sending';
+import { DRAWINGS, stickerNamed } from './stickers';
+import { addRule, release, takeLog } from './switches';
+import { FIRST, SERVER, type Chat, type Message, fromUser } from './world';
+
+interface Command {
+  /** What comes after the name. */
+  takes: string;
+  about: string;
+  act(client: Client, words: string): string | void | Promise<string | void>;
+}
+
+/** The chat whose title begins a text, and what follows it; without one, the first person's. */
+function named(client: Client, words: string): { chat: Chat; rest: string } {
+  const [, id] = /^(-?\d{4,})\b/.exec(words) ?? [];
+  if (id) return { chat: chatOf(client, Number(id)), rest: words.slice(id.length).trim() };
+  const given = words.toLowerCase();
+  const chats = [...client.world.chats.values()].filter(({ record }) => record.title);
+  const whole = chats.filter(({ record }) => given.startsWith(record.title.toLowerCase()));
+  const [longest] = whole.sort((one, other) => other.record.title.length - one.record.title.length);
+  if (longest) return { chat: longest, rest: words.slice(longest.record.title.length).trim() };
+  const [first = ''] = words.split(/\s/, 1);
+  const begun = chats.find(({ record }) => first && record.title.toLowerCase().startsWith(first.toLowerCase()));
+  if (!begun) throw new Error(`There is no chat "${first}".`);
+  return { chat: begun, rest: words.slice(first.length).trim() };
+}
+
+/** "Ned: Hello" in a group is said by Ned. */
+function spoken(client: Client, words: string): { sender: td.MessageSender | undefined; text: string } {
+  const [, name, text] = /^([\p{L}]+): (.*)$/su.exec(words) ?? [];
+  const user = name && [...client.world.users.values()].find(({ first_name }) => first_name === name);
+  return user ? { sender: fromUser(user.id), text: text! } : { sender: undefined, text: words };
+}
+
+/** Lets a message arrive. */
+const brings =
+  (content: (client: Client, text: string) => td.MessageContent) =>
+  (client: Client, words: string): void => {
+    const { chat, rest } = named(client, words);
+    const { sender, text } = spoken(client, rest);
+    const me = [...client.world.users.values()].find(({ id }) => id === client.world.me);
+    const name = me?.usernames?.editable_username;
+    arrive(client, chat, content(client, text), {
+      ...(sender && { sender_id: sender }),
+      ...(name && text.includes(`@${name}`) && { contains_unread_mention: true }),
+    });
+  };
+
+const acts =
+  (type: 'chatActionTyping' | 'chatActionRecordingVoiceNote') =>
+  (client: Client, words: string): void => {
+    const { chat, rest } = named(client, words);
+    const sender_id = spoken(client, `${rest}: `).sender ?? speakerOf(chat, client.world);
+    client.emit('updateChatAction', { chat_id: chat.record.id, sender_id, action: make(type) });
+  };
+
+const lastOf = (chat: Chat, isMine?: boolean): Message => {
+  const found = chat.messages.findLast(({ is_outgoing = false }) => isMine === undefined || is_outgoing === isMine);
+  if (!found) throw new Error('There is no such message.');
+  return found;
+};
+
+const seed = () => 30 + (Date.now() % 60);
+
+function fill(client: Client, words: string): string {
+  const { chat, rest } = named(client, words);
+  const count = Number(rest) || 100;
+  const [first] = chat.messages;
+  const sender_id = speakerOf(chat, client.world);
+  const free = Math.floor((first?.id ?? FIRST * SERVER) / SERVER) - 1;
+  if (count > free) throw new Error(`There is room for ${free} older messages.`);
+  const start = (first?.date ?? secondsNow()) - count * 60;
+  const older = Array.from({ length: count }, (_, at): Message => {
+    const isMine = at % 3 === 0;
+    return {
+      id: (free - count + at + 1) * SERVER,
+      chat_id: chat.record.id,
+      sender_id: isMine ? fromUser(client.world.me) : sender_id,
+      ...(isMine && { is_outgoing: true }),
+      date: start + at * 60,
+      content: make('messageText', { text: make('formattedText', { text: `Message ${at + 1} of ${count}` }) }),
+    };
+  });
+  chat.messages = [...older, ...chat.messages];
+  return `${count} older messages stand in ${chat.record.title}.`;
+}
+
+/** What happens to the user: a person writes it to the Switchboard, a test sends it over a socket. */
+const COMMANDS: Readonly<Record<string, Command>> = {
+  say: {
+    takes: 'CHAT TEXT',
+    about: 'a message arrives; "Ned: Hello" is said by Ned',
+    act: brings((_, text) => textContent(text || 'Hello!')),
+  },
+  photo: { takes: 'CHAT [TEXT]', about: 'a photo', act: brings(({ world }, text) => photoContent(world, 'hills', seed(), text)) },
+  album: {
+    takes: 'CHAT [TEXT]',
+    about: 'three photos together',
+    act(client, words) {
+      const { chat, rest } = named(client, words);
+      const media_album_id = String(chat.messages.at(-1)?.id ?? 1);
+      for (const [at, scene] of (['harbour', 'lunch', 'street'] as const).entries())
+        arrive(client, chat, photoContent(client.world, scene, seed() + at, at === 0 ? rest : ''), { media_album_id });
+    },
+  },
+  video: {
+    takes: 'CHAT [TEXT]',
+    about: 'a video',
+    act: brings(({ world }, text) => make('messageVideo', { video: videoOf(world), caption: make('formattedText', { text }) })),
+  },
+  gif: { takes: 'CHAT', about: 'a GIF', act: brings(({ world }) => make('messageAnimation', { animation: animationOf(world, 'cat') })) },
+  voice: { takes: 'CHAT', about: 'a voice note', act: brings(({ world }) => voiceContent(world, 6)) },
+  round: { takes: 'CHAT', about: 'a round video', act: brings(({ world }) => roundContent(world)) },
+  sticker: {
+    takes: 'CHAT',
+    about: 'a sticker',
+    act: brings(({ world }) => make('messageSticker', { sticker: stickerNamed(world, DRAWINGS[seed() % DRAWINGS.length]!.name) })),
+  },
+  flood: {
+    takes: 'CHAT 200',
+    about: 'so many messages at once',
+    act(client, words) {
+      const { chat, rest } = named(client, words);
+      for (let at = 1; at <= (Number(rest) || 200); at++) arrive(client, chat, textContent(`Message ${at}`));
+    },
+  },
+  fill: { takes: 'CHAT 1000', about: 'so many older messages were there all along', act: fill },
+
+  type: { takes: 'CHAT', about: 'somebody types', act: acts('chatActionTyping') },
+  record: { takes: 'CHAT', about: 'somebody records a voice note', act: acts('chatActionRecordingVoiceNote') },
+  read: { takes: 'CHAT', about: 'the others read what you wrote', act: (client, words) => readByOthers(client, named(client, words).chat) },
+  react: {
+    takes: 'CHAT [EMOJI]',
+    about: 'a reaction to your newest message, or to the newest one',
+    act(client, words) {
+      const { chat, rest } = named(client, words);
+      const sender = speakerOf(chat, client.world);
+      const message = chat.messages.some(({ is_outgoing }) => is_outgoing) ? lastOf(chat, true) : lastOf(chat);
+      react(client, message, make('reactionTypeEmoji', { emoji: rest || '❤️' }), 'user_id' in sender ? sender.user_id : 0, true);
+    },
+  },
+  edit: {
+    takes: 'CHAT TEXT',
+    about: 'the newest message of the others changes',
+    act(client, words) {
+      const { chat, rest } = named(client, words);
+      const message = lastOf(chat, false);
+      message.content = textContent(rest || 'On second thoughts, no.');
+      message.edit_date = secondsNow();
+      tellContent(client, message);
+      client.emit('updateMessageEdited', { chat_id: chat.record.id, message_id: message.id, edit_date: message.edit_date });
+    },
+  },
+  delete: {
+    takes: 'CHAT',
+    about: 'the newest message of the others goes',
+    act(client, words) {
+      const { chat } = named(client, words);
+      deleteFrom(client, chat, [lastOf(chat, false).id]);
+    },
+  },
+  pin: {
+    takes: 'CHAT',
+    about: 'the newest message is pinned',
+    act: (client, words) => setPinned(client, lastOf(named(client, words).chat), true),
+  },
+  unread: {
+    takes: 'CHAT 3',
+    about: 'so many messages wait to be read again',
+    act(client, words) {
+      const { chat, rest } = named(client, words);
+      setUnread(client, chat, chat.messages.at(-1 - (Number(rest) || 3))?.id ?? 0);
+    },
+  },
+
+  call: {
+    takes: '[CHAT] [video], answered, ended',
+    about: 'a call; it is answered on the phone, or the caller hangs up',
+    act(client, words) {
+      const [last] = [...client.session.calls.keys()].slice(-1);
+      if (words === 'answered') return endCall(client, last, 'callDiscardReasonEmpty', 60);
+      if (words === 'ended') return endCall(client, last, 'callDiscardReasonMissed');
+      const isVideo = /\bvideo$/.test(words);
+      const caller = words.replace(/\s*video$/, '');
+      const { type } = named(client, caller || 'Mira').chat.record;
+      if (type['@type'] !== 'chatTypePrivate') throw new Error('Only a person calls.');
+      return ring(client, type.user_id, isVideo);
+    },
+  },
+
+  offline: {
+    takes: '',
+    about: 'no connection',
+    act(client) {
+      client.session.online = false;
+      client.emit('updateConnectionState', { state: make('connectionStateWaitingForNetwork') });
+    },
+  },
+  online: {
+    takes: '',
+    about: 'the connection is back, and what waited is sent',
+    act(client) {
+      client.session.online = true;
+      client.emit('updateConnectionState', { state: make('connectionStateConnecting') });
+      client.emit('updateConnectionState', { state: make('connectionStateReady') });
+      resumeSending(client);
+    },
+  },
+  logout: { takes: '', about: 'signed out from another device', act: (client) => void leave(client) },
+  crash: { takes: '', about: 'the process that runs Telegram dies', act: () => void process.kill(process.pid, 'SIGKILL') },
+
+  fail: {
+    takes: 'REQUEST [2] [400] [TEXT]',
+    about: 'the next requests of this name fail',
+    act(_, words) {
+      const [, request = '', left = '1', code = '400', message = 'SIMULATED'] = /^(\w+)(?: (\d+))?(?: (\d+))?(?: (.+))?$/.exec(words) ?? [];
+      addRule({ request, left: Number(left), refusal: { code: Number(code), message } });
+    },
+  },
+  delay: {
+    takes: 'REQUEST 500',
+    about: 'the next request of this name waits so many milliseconds',
+    act(_, words) {
+      const [request = '', delay] = words.split(' ');
+      addRule({ request, left: 1, delay: Number(delay) || 500 });
+    },
+  },
+  hold: {
+    takes: 'REQUEST',
+    about: 'the next request of this name waits for /release',
+    act: (_, request) => addRule({ request, left: 1, hold: true }),
+  },
+  release: { takes: '', about: 'lets waiting requests go on', act: () => `${release()} went on.` },
+  early: {
+    takes: '[off]',
+    about: 'messages are sent before their request is answered',
+    act(client, words) {
+      client.session.early = words !== 'off';
+    },
+  },
+  pages: {
+    takes: '1',
+    about: 'history comes in pages of so many messages; 0 as the library likes',
+    act(client, words) {
+      client.session.pageSize = Number(words) || 0;
+    },
+  },
+  log: { takes: '', about: 'every request since the last /log', act: () => JSON.stringify(takeLog()) },
+};
+
+const help = (): string =>
+  Object.entries(COMMANDS)
+    .map(([name, { takes, about }]) => `/${name} ${takes}`.trim().concat(` – ${about}`))
+    .join('\n');
+
+/** Does what a line says, and tells what came of it. */
+export async function command(client: Client, line: string): Promise<string> {
+  const [, wait, rest = line] = /^\/in (\d+(?:\.\d+)?) (.*)$/s.exec(line.trim()) ?? [];
+  if (wait) {
+    client.later(Number(wait) * 1000, () => void command(client, rest));
+    return `In ${wait} s.`;
+  }
+  const [, name = '', words = ''] = /^\/(\w+)\s*(.*)$/s.exec(rest.trim()) ?? [];
+  const known = COMMANDS[name];
+  if (!known) return name && name !== 'help' && name !== 'start' ? `There is no /${name}. Write /help.` : help();
+  const told = await known.act(client, words);
+  if (client.isReady) tellUnread(client);
+  return told ?? 'Done.';
+}

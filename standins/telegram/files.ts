@@ -1,0 +1,104 @@
+import { constants, copyFileSync, existsSync, mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import type { Client } from './client';
+import { bytesOf } from './media';
+import { Refusal } from './refusal';
+import { type StoredFile, addFile, fileRecord, fileStub } from './world';
+import type * as td from '../../mobile/src/tg-core/td';
+
+export const STEP_MS = 50;
+export const STEPS = 4;
+
+export function fileOf(client: Client, id: number | undefined): StoredFile {
+  const file = client.world.files.get(id ?? 0);
+  if (!file) throw new Refusal(400, 'Invalid file identifier');
+  return file;
+}
+
+export const tellFile = (client: Client, { id }: StoredFile): void => client.emit('updateFile', { file: fileRecord(client.world, id) });
+
+/** A free name in the account's own folder: the page may read no other. */
+function placeIn(client: Client, { id, place }: StoredFile): string {
+  const wanted = path.join(client.account!.files, place);
+  mkdirSync(path.dirname(wanted), { recursive: true });
+  const { dir, name, ext } = path.parse(wanted);
+  return existsSync(wanted) ? path.join(dir, `${name}_(${id})${ext}`) : wanted;
+}
+
+/** Brings a file step by step, and puts it down with the last one. */
+export function startDownload(client: Client, file: StoredFile): void {
+  const { session } = client;
+  if (file.path !== undefined || session.downloads.has(file.id)) return;
+  file.downloaded = 0;
+  let step = 0;
+  const next = (): void => {
+    if (++step < STEPS) {
+      file.downloaded = Math.round((file.size * step) / STEPS);
+      session.downloads.set(file.id, client.later(STEP_MS, next));
+    } else {
+      const place = placeIn(client, file);
+      if (file.source.kind === 'copy') copyFileSync(file.source.from, place, constants.COPYFILE_FICLONE);
+      else writeFileSync(place, bytesOf(file.source));
+      Object.assign(file, { path: place, downloaded: undefined });
+      session.downloads.delete(file.id);
+    }
+    tellFile(client, file);
+  };
+  session.downloads.set(file.id, client.later(STEP_MS, next));
+  tellFile(client, file);
+}
+
+export function stopDownload(client: Client, file: StoredFile): void {
+  client.session.downloads.get(file.id)?.();
+  client.session.downloads.delete(file.id);
+  file.downloaded = undefined;
+  tellFile(client, file);
+}
+
+/** The file of something that is to be sent. */
+export function inputFile(client: Client, input: td.InputFile | null | undefined, folder: string): td.file {
+  if (input?.['@type'] === 'inputFileId') return fileStub(fileOf(client, input.id).id);
+  if (input?.['@type'] === 'inputFileRemote') return fileStub(fileOf(client, Number(/^file-(\d+)$/.exec(input.id ?? '')?.[1])).id);
+  if (input?.['@type'] !== 'inputFileLocal') throw new Refusal(400, 'Wrong file type specified');
+  const from = input.path ?? '';
+  if (!existsSync(from)) throw new Refusal(400, `Can't find file "${from}"`);
+  const { size } = statSync(from);
+  if (size === 0) throw new Refusal(400, 'File must be non-empty');
+  return addFile(client.world, {
+    size,
+    place: path.join(folder, path.basename(from)),
+    source: { kind: 'copy', from },
+    path: from,
+    uploaded: 0,
+  });
+}
+
+/** Files on their way up; the last step keeps a copy, since the app deletes its own. */
+export function upload(client: Client, files: readonly StoredFile[], done: () => void): void {
+  const waiting = files.filter(({ uploaded }) => uploaded !== undefined);
+  let step = 0;
+  const next = (): void => {
+    step++;
+    for (const file of waiting) {
+      if (step < STEPS) file.uploaded = Math.round((file.size * step) / STEPS);
+      else {
+        const kept = path.join(client.account!.folder, 'sent', String(file.id));
+        mkdirSync(path.dirname(kept), { recursive: true });
+        const place = placeIn(client, file);
+        for (const to of [kept, place]) copyFileSync(file.path!, to, constants.COPYFILE_FICLONE);
+        Object.assign(file, { path: place, source: { kind: 'copy', from: kept }, uploaded: undefined });
+      }
+      tellFile(client, file);
+    }
+    if (step < STEPS) client.later(STEP_MS, next);
+    else done();
+  };
+  next();
+}
+
+export function removeFile(client: Client, file: StoredFile): void {
+  if (file.path === undefined) return;
+  rmSync(file.path, { force: true });
+  file.path = undefined;
+  tellFile(client, file);
+}

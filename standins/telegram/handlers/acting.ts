@@ -1,0 +1,153 @@
+import type * as td from '../../../mobile/src/tg-core/td';
+import { arrive, chatOf, secondsNow, tellLast } from '../chats';
+import type { Client } from '../client';
+import { make, ok } from '../records';
+import { Refusal } from '../refusal';
+import { type Message, fromUser } from '../world';
+import type { Handlers } from './handler';
+import { messageOf } from './history';
+
+export const REACTIONS = ['👍', '❤️', '😂', '🔥', '🎉', '😮', '😢', '🙏', '👏', '🤔', '☕', '👎'];
+
+const isSame = (one: td.ReactionType, other: td.ReactionType) => JSON.stringify(one) === JSON.stringify(other);
+
+/** Adds or takes back one person's reaction. */
+export function react(client: Client, message: Message, type: td.ReactionType, user_id: number, isAdded: boolean): void {
+  const isMine = user_id === client.world.me;
+  const info = message.interaction_info ?? make('messageInteractionInfo');
+  const reactions = info.reactions ?? make('messageReactions', { can_get_added_reactions: true });
+  const found = reactions.reactions.find((one) => isSame(one.type, type));
+  const reaction = found ?? make('messageReaction', { type });
+  if (isMine && reaction.is_chosen === isAdded) return;
+  reaction.total_count += isAdded ? 1 : -1;
+  if (isMine) reaction.is_chosen = isAdded;
+  reaction.recent_sender_ids = reaction.recent_sender_ids.filter((one) => !('user_id' in one && one.user_id === user_id));
+  if (isAdded) reaction.recent_sender_ids.unshift(fromUser(user_id));
+  const all = found ? reactions.reactions : [...reactions.reactions, reaction];
+  reactions.reactions = all.filter(({ total_count }) => total_count > 0);
+  info.reactions = reactions;
+  message.interaction_info = info;
+  client.emit('updateMessageInteractionInfo', { chat_id: message.chat_id, message_id: message.id, interaction_info: info });
+}
+
+export function tellContent(client: Client, message: Message): void {
+  client.emit('updateMessageContent', { chat_id: message.chat_id, message_id: message.id, new_content: message.content });
+  const chat = client.world.chats.get(message.chat_id)!;
+  if (chat.messages.at(-1) === message) tellLast(client, chat);
+}
+
+export function setPinned(client: Client, message: Message, is_pinned: boolean): void {
+  message.is_pinned = is_pinned;
+  client.emit('updateMessageIsPinned', { chat_id: message.chat_id, message_id: message.id, is_pinned });
+}
+
+function pollIn(message: Message): td.poll {
+  if (message.content['@type'] !== 'messagePoll') throw new Refusal(400, 'Message is not a poll');
+  return message.content.poll;
+}
+
+function countVotes(poll: td.poll): void {
+  poll.total_voter_count = Math.max(...poll.options.map(({ voter_count }) => voter_count), 0);
+  if (!poll.allows_multiple_answers) poll.total_voter_count = poll.options.reduce((sum, { voter_count }) => sum + voter_count, 0);
+  for (const option of poll.options)
+    option.vote_percentage = poll.total_voter_count ? Math.round((option.voter_count * 100) / poll.total_voter_count) : 0;
+}
+
+const EXPIRED: Readonly<Partial<Record<td.MessageContent['@type'], td.MessageContent>>> = {
+  messagePhoto: make('messageExpiredPhoto'),
+  messageVideo: make('messageExpiredVideo'),
+  messageVideoNote: make('messageExpiredVideoNote'),
+  messageVoiceNote: make('messageExpiredVoiceNote'),
+};
+
+export const actingHandlers: Handlers = {
+  getMessageAvailableReactions(client, { chat_id, message_id }) {
+    messageOf(client, chat_id, message_id);
+    const given = chatOf(client, chat_id).record.available_reactions;
+    const allowed =
+      given['@type'] === 'chatAvailableReactionsSome' ? given.reactions : REACTIONS.map((emoji) => make('reactionTypeEmoji', { emoji }));
+    const all = allowed.map((type) => make('availableReaction', { type }));
+    return make('availableReactions', { top_reactions: all.slice(0, 8), popular_reactions: all.slice(8) });
+  },
+  addMessageReaction(client, { chat_id, message_id, reaction_type }) {
+    if (!reaction_type) throw new Refusal(400, 'REACTION_INVALID');
+    react(client, messageOf(client, chat_id, message_id), reaction_type, client.world.me, true);
+    return ok;
+  },
+  removeMessageReaction(client, { chat_id, message_id, reaction_type }) {
+    if (!reaction_type) throw new Refusal(400, 'REACTION_INVALID');
+    react(client, messageOf(client, chat_id, message_id), reaction_type, client.world.me, false);
+    return ok;
+  },
+
+  pinChatMessage(client, { chat_id, message_id, only_for_self }) {
+    const message = messageOf(client, chat_id, message_id);
+    setPinned(client, message, true);
+    if (!only_for_self)
+      arrive(client, chatOf(client, chat_id), make('messagePinMessage', { message_id: message.id }), {
+        sender_id: fromUser(client.world.me),
+        is_outgoing: true,
+      });
+    return ok;
+  },
+  unpinChatMessage(client, { chat_id, message_id }) {
+    setPinned(client, messageOf(client, chat_id, message_id), false);
+    return ok;
+  },
+
+  setPollAnswer(client, { chat_id, message_id, option_ids = [] }) {
+    const message = messageOf(client, chat_id, message_id);
+    const poll = pollIn(message);
+    if (poll.is_closed) throw new Refusal(400, "Can't answer closed poll");
+    if (!poll.allows_revoting && poll.options.some(({ is_chosen }) => is_chosen)) throw new Refusal(400, "Can't revote in the poll");
+    for (const [at, option] of poll.options.entries()) {
+      const is_chosen = option_ids.includes(at);
+      option.voter_count += Number(is_chosen) - Number(option.is_chosen);
+      option.is_chosen = is_chosen;
+    }
+    countVotes(poll);
+    tellContent(client, message);
+    return ok;
+  },
+  stopPoll(client, { chat_id, message_id }) {
+    const message = messageOf(client, chat_id, message_id);
+    pollIn(message).is_closed = true;
+    tellContent(client, message);
+    return ok;
+  },
+
+  openMessageContent(client, { chat_id, message_id }) {
+    const message = messageOf(client, chat_id, message_id);
+    const { content, self_destruct_type: ends } = message;
+    if (content['@type'] === 'messageVoiceNote' && !content.is_listened) {
+      content.is_listened = true;
+      tellContent(client, message);
+    }
+    if (content['@type'] === 'messageVideoNote' && !content.is_viewed) {
+      content.is_viewed = true;
+      tellContent(client, message);
+    }
+    const expired = EXPIRED[content['@type']];
+    if (!ends || message.self_destruct_in || !expired) return ok;
+    // One that is to be seen once goes a moment after it was opened.
+    const seconds = ends['@type'] === 'messageSelfDestructTypeTimer' ? ends.self_destruct_time : 1;
+    message.self_destruct_in = secondsNow();
+    client.later(seconds * 1000, () => {
+      message.content = expired;
+      delete message.self_destruct_type;
+      delete message.self_destruct_in;
+      tellContent(client, message);
+    });
+    return ok;
+  },
+
+  getMessageLink(client, { chat_id, message_id }) {
+    const { type, id } = chatOf(client, chat_id).record;
+    const message = messageOf(client, chat_id, message_id);
+    if (type['@type'] !== 'chatTypeSupergroup')
+      throw new Refusal(400, 'Message links are available only for messages in supergroups and channel chats');
+    const name = client.world.supergroups.get(type.supergroup_id)!.usernames?.active_usernames[0];
+    const place = name ?? `c/${-id - 1_000_000_000_000}`;
+    return make('messageLink', { link: `https://t.me/${place}/${Math.floor(message.id / 2 ** 20)}`, is_public: name !== undefined });
+  },
+};

@@ -1,0 +1,7 @@
+import type * as td from '../../../mobile/src/tg-core/td';
+import type { Client } from '../client';
+import type { Ask, Name } from '../requests';
+
+export type Handler<K extends Name> = (client: Client, request: Ask<K>) => td.Results[K] | Promise<td.Results[K]>;
+/** One row for each request of an area. */
+export type Handlers = { readonly [K in Name]?: Handler<K> };

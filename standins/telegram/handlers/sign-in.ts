@@ -1,0 +1,171 @@
+import type * as td from '../../../mobile/src/tg-core/td';
+import { Account } from '../account';
+import { secondsNow, tellUnread } from '../chats';
+import type { Client } from '../client';
+import { type AccountName, accountWorld } from '../demo';
+import { make, ok } from '../records';
+import { Refusal } from '../refusal';
+import { resumeSending } from '../sending';
+import type { Handlers } from './handler';
+
+const CODE = '11111';
+const CODE_THEN_PASSWORD = '22222';
+const RECOVERY_CODE = '33333';
+const PASSWORD = 'secret';
+const LENGTH = CODE.length;
+
+const digits = (phone: string | undefined) => (phone ?? '').replace(/\D/g, '');
+
+function waitForCode(client: Client, isSms = false): void {
+  const [message, sms, call] = [
+    make('authenticationCodeTypeTelegramMessage', { length: LENGTH }),
+    make('authenticationCodeTypeSms', { length: LENGTH }),
+    make('authenticationCodeTypeCall', { length: LENGTH }),
+  ];
+  client.enter('authorizationStateWaitCode', {
+    code_info: make('authenticationCodeInfo', {
+      phone_number: client.session.phone,
+      type: isSms ? sms : message,
+      next_type: isSms ? call : sms,
+      timeout: isSms ? 60 : 30,
+    }),
+  });
+}
+
+const waitForPassword = (client: Client): void =>
+  client.enter('authorizationStateWaitPassword', {
+    password_hint: 'Not a public one',
+    has_recovery_email_address: true,
+    recovery_email_address_pattern: 'm***@reed.example',
+  });
+
+/** What a client hears once it is signed in, at first and at every later start. */
+function welcome(client: Client): void {
+  const { world } = client;
+  const option = (name: string, value: string) => client.emit('updateOption', { name, value: make('optionValueString', { value }) });
+  client.emit('updateOption', { name: 'my_id', value: make('optionValueInteger', { value: String(world.me) }) });
+  option('animation_search_bot_username', 'gif');
+  option('t_me_url', 'https://t.me/');
+  for (const user of world.users.values()) client.emit('updateUser', { user });
+  client.enter('authorizationStateReady');
+  client.emit('updateConnectionState', { state: make('connectionStateUpdating') });
+  client.emit('updateChatFolders', {
+    chat_folders: world.folders.map(({ id, name, icon }) =>
+      make('chatFolderInfo', {
+        id,
+        name: make('chatFolderName', { text: make('formattedText', { text: name }) }),
+        icon: make('chatFolderIcon', { name: icon }),
+        color_id: -1,
+      }),
+    ),
+  });
+  for (const [scope, settings] of [
+    ['notificationSettingsScopePrivateChats', world.scopes.private],
+    ['notificationSettingsScopeGroupChats', world.scopes.group],
+    ['notificationSettingsScopeChannelChats', world.scopes.channel],
+  ] as const)
+    client.emit('updateScopeNotificationSettings', { scope: make(scope), notification_settings: settings });
+  tellUnread(client);
+  client.emit('updateConnectionState', { state: make('connectionStateReady') });
+  resumeSending(client);
+}
+
+function signIn(client: Client): void {
+  const { phone } = client.session;
+  const name: AccountName = phone.endsWith('7') ? 'second' : phone.endsWith('8') ? 'empty' : 'marcus';
+  client.account!.signIn(accountWorld(name, secondsNow()));
+  welcome(client);
+}
+
+export const signInHandlers: Handlers = {
+  getAuthorizationState: (client) => client.authorization,
+
+  async setTdlibParameters(client, { database_directory = '', files_directory = '', database_encryption_key = '' }) {
+    if (client.account) throw new Refusal(400, 'Unexpected setTdlibParameters');
+    const account = await Account.open(database_directory, files_directory || database_directory, database_encryption_key);
+    // Closed while it waited for the folder.
+    if (client.isClosed()) account.close(false);
+    client.account = account;
+    client.emit('updateOption', { name: 'version', value: make('optionValueString', { value: '1.8.67' }) });
+    if (account.world) welcome(client);
+    else client.enter('authorizationStateWaitPhoneNumber');
+    return ok;
+  },
+
+  setAuthenticationPhoneNumber(client, { phone_number }) {
+    const phone = digits(phone_number);
+    if (phone.length < 8) throw new Refusal(400, 'PHONE_NUMBER_INVALID');
+    if (phone.endsWith('92')) throw new Refusal(429, 'Too Many Requests: retry after 3600');
+    client.session.phone = phone;
+    if (phone.endsWith('90')) client.enter('authorizationStateWaitEmailAddress');
+    else waitForCode(client);
+    return ok;
+  },
+
+  requestQrCodeAuthentication(client) {
+    const show = () => client.enter('authorizationStateWaitOtherDeviceConfirmation', { link: `tg://login?token=${Date.now()}` });
+    const isWaiting = () => client.authorization['@type'] === 'authorizationStateWaitOtherDeviceConfirmation';
+    client.session.phone = '';
+    show();
+    client.later(1000, () => isWaiting() && show());
+    client.later(2500, () => isWaiting() && signIn(client));
+    return ok;
+  },
+
+  setAuthenticationEmailAddress(client, { email_address = '' }) {
+    const [name = '', host] = email_address.split('@');
+    if (!host) throw new Refusal(400, 'EMAIL_INVALID');
+    const email_address_pattern = `${name.slice(0, 1)}***@${host}`;
+    client.enter('authorizationStateWaitEmailCode', {
+      code_info: make('emailAddressAuthenticationCodeInfo', { email_address_pattern, length: LENGTH }),
+    });
+    return ok;
+  },
+  checkAuthenticationEmailCode(client, { code }) {
+    if (code?.['@type'] !== 'emailAddressAuthenticationCode' || code.code !== CODE) throw new Refusal(400, 'EMAIL_VERIFY_CODE_INVALID');
+    waitForCode(client);
+    return ok;
+  },
+
+  resendAuthenticationCode(client) {
+    waitForCode(client, true);
+    return ok;
+  },
+  checkAuthenticationCode(client, { code }) {
+    if (code !== CODE && code !== CODE_THEN_PASSWORD) throw new Refusal(400, 'PHONE_CODE_INVALID');
+    if (client.session.phone.endsWith('91')) client.enter('authorizationStateWaitRegistration');
+    else if (code === CODE) signIn(client);
+    else waitForPassword(client);
+    return ok;
+  },
+
+  checkAuthenticationPassword(client, { password }) {
+    if (password !== PASSWORD) throw new Refusal(400, 'PASSWORD_HASH_INVALID');
+    signIn(client);
+    return ok;
+  },
+  requestAuthenticationPasswordRecovery: () => ok,
+  recoverAuthenticationPassword(client, { recovery_code }) {
+    if (recovery_code !== RECOVERY_CODE) throw new Refusal(400, 'PASSWORD_RECOVERY_CODE_INVALID');
+    signIn(client);
+    client.world.password = { text: '', hint: '', recovery: '' };
+    return ok;
+  },
+
+  getMe: ({ world }) => world.users.get(world.me)!,
+
+  logOut: (client) => leave(client),
+  destroy: (client) => leave(client),
+  close(client) {
+    client.later(0, () => void client.close());
+    return ok;
+  },
+};
+
+/** The account ends here: its folders are emptied. */
+export function leave(client: Client): td.ok {
+  client.forgotten = true;
+  client.enter('authorizationStateLoggingOut');
+  client.later(20, () => void client.close());
+  return ok;
+}

@@ -1,0 +1,124 @@
+import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { TdBareClient, TdBinding } from '../../desktop/src/tdlib/binding';
+import { simulated } from './binding';
+
+const require = createRequire(path.resolve('package.json'));
+
+/** The real library where npm installed it. */
+function real(): { binding: TdBinding; tdjson: string } | null {
+  try {
+    const about = require.resolve(
+      `@prebuilt-tdlib/${process.platform}-${process.arch}${process.platform === 'linux' ? '-glibc' : ''}/package.json`,
+    );
+    const name = { darwin: 'libtdjson.dylib', win32: 'tdjson.dll' }[process.platform as string] ?? 'libtdjson.so';
+    const tdjson = path.join(path.dirname(about), name);
+    return existsSync(tdjson) ? { binding: require('tdl') as TdBinding, tdjson } : null;
+  } catch {
+    return null;
+  }
+}
+
+const KEY = Buffer.alloc(32, 7).toString('base64');
+
+interface Played {
+  client: TdBareClient;
+  /** States and the binding's own "close", as they came. */
+  heard: string[];
+  /** What a request ended with: its type, or code and text. */
+  ask(request: object): Promise<string>;
+  comes(state: string): Promise<void>;
+}
+
+function play(binding: TdBinding): Played {
+  const client = binding.createBareClient();
+  const heard: string[] = [];
+  const hear = (what: string) => void heard.push(what);
+  client.on('error', () => {});
+  client.on('close', () => hear('close'));
+  client.on('update', (update) => {
+    if (update._ === 'updateAuthorizationState') hear((update['authorization_state'] as { _: string })._.replace('authorizationState', ''));
+  });
+  const answered = (failure: unknown) => {
+    const { code, message } = failure as { code: number; message: string };
+    return `${code} ${message}`;
+  };
+  // Without it the real library would look for Telegram's servers.
+  client.invoke({ '@type': 'setNetworkType', type: { '@type': 'networkTypeNone' } }).catch(() => {});
+  return {
+    client,
+    heard,
+    ask: (request) => client.invoke(request).then(({ _ }) => _, answered),
+    comes: (state) => expect.poll(() => heard).toContain(state),
+  };
+}
+
+for (const [name, library] of [['simulated', { binding: simulated, tdjson: '' }] as const, ['real', real()] as const])
+  // Where the real one isn't installed, its row counts as skipped.
+  describe.skipIf(!library)(`the ${name} library`, () => {
+    const { binding, tdjson } = library ?? { binding: simulated, tdjson: '' };
+    const home = mkdtempSync(path.join(tmpdir(), 'tessarine-library-'));
+    const parameters = (folder: string, key = KEY) => ({
+      '@type': 'setTdlibParameters',
+      database_directory: path.join(home, folder, 'db'),
+      files_directory: path.join(home, folder, 'files'),
+      database_encryption_key: key,
+      use_message_database: true,
+      api_id: 5,
+      api_hash: '0123456789abcdef'.repeat(2),
+      system_language_code: 'en',
+      device_model: 'PC',
+      application_version: '1',
+    });
+    beforeAll(() => binding.configure({ tdjson, verbosityLevel: 0 }));
+    afterAll(() => rmSync(home, { recursive: true, force: true }));
+
+    test('asks for its parameters, then for the phone number, and closes in order', async () => {
+      const { client, heard, ask, comes } = play(binding);
+      await comes('WaitTdlibParameters');
+      expect(await ask({ '@type': 'getMe' })).toBe('400 Initialization parameters are needed: call setTdlibParameters first');
+      expect(await ask(parameters('order'))).toBe('ok');
+      await comes('WaitPhoneNumber');
+      expect(await ask({ '@type': 'loadChats', limit: 10 })).toBe('401 Unauthorized');
+      expect(await ask({ '@type': 'noSuchRequest' })).toMatch(/^400 Failed to parse JSON object as TDLib request/);
+      await client.close();
+      await comes('Closed');
+      expect(heard).toEqual(['WaitTdlibParameters', 'WaitPhoneNumber', 'Closing', 'close', 'Closed']);
+      expect(client.isClosed()).toBe(true);
+      expect(() => client.invoke({ '@type': 'getMe' })).toThrow();
+    });
+
+    test('a wrong key touches nothing, and the right one still opens', async () => {
+      const first = play(binding);
+      expect(await first.ask(parameters('key'))).toBe('ok');
+      await first.client.close();
+      const { client, heard, ask, comes } = play(binding);
+      expect(await ask(parameters('key', Buffer.alloc(32, 8).toString('base64')))).toBe('401 Wrong database encryption key');
+      expect(heard).toEqual(['WaitTdlibParameters']);
+      expect(await ask(parameters('key'))).toBe('ok');
+      await comes('WaitPhoneNumber');
+      await client.close();
+    });
+
+    test('a folder is handed over once its client has closed', async () => {
+      const [first, second] = [play(binding), play(binding)];
+      expect(await first.ask(parameters('held'))).toBe('ok');
+      const waiting = second.ask(parameters('held'));
+      await first.client.close();
+      expect(await waiting).toBe('ok');
+      await second.client.close();
+    });
+
+    test('an account that goes takes its data along', async () => {
+      const { heard, ask, comes } = play(binding);
+      expect(await ask(parameters('gone'))).toBe('ok');
+      await comes('WaitPhoneNumber');
+      expect(await ask({ '@type': 'destroy' })).toBe('ok');
+      await comes('Closed');
+      expect(heard.slice(2)).toEqual(['LoggingOut', 'close', 'Closed']);
+      for (const folder of ['db', 'files']) expect(readdirSync(path.join(home, 'gone', folder))).toEqual([]);
+    });
+  });

@@ -1,0 +1,138 @@
+import { createHash } from 'node:crypto';
+import { mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { crc32, deflateSync } from 'node:zlib';
+import { document, recording } from '../site/demo/documents';
+import type { Picture } from '../site/demo/picture';
+import { type Look, drawPortrait } from '../site/demo/portraits';
+import { type SceneName, drawEmblem, photograph } from '../site/demo/scenes';
+import { sourceStamp } from '../site/demo/stamp';
+
+/** How the bytes of a file are come by, as plain data. */
+export type Source =
+  | { kind: 'photo'; scene: SceneName; seed: number; width: number }
+  | { kind: 'portrait'; look: Look; seed: number; width: number }
+  | { kind: 'emblem'; scene: SceneName; seed: number; width: number }
+  | { kind: 'document'; name: string }
+  | { kind: 'recording'; seconds: number }
+  | { kind: 'text'; text: string }
+  | { kind: 'bytes'; base64: string }
+  | { kind: 'filler'; size: number }
+  /** A small file made by hand, which lies beside this one. */
+  | { kind: 'made'; name: string }
+  /** Something that the user sent. */
+  | { kind: 'copy'; from: string };
+
+type Drawn = Extract<Source, { width: number }>;
+
+// The stand-ins run from the repository's root.
+const MADE = 'standins/telegram/made';
+const DRAWN = path.join('.cache', 'telegram');
+
+const heightOf = ({ kind, width }: Drawn) => (kind === 'photo' ? Math.round(width / 1.5) : width);
+
+function draw(source: Drawn): Picture {
+  if (source.kind === 'portrait') return drawPortrait(source.look, source.seed, source.width);
+  if (source.kind === 'emblem') return drawEmblem(source.scene, source.seed, source.width);
+  return photograph(source.scene, source.seed, source.width);
+}
+
+function png({ width, height, data }: { width: number; height: number; data: Uint8ClampedArray }): Buffer {
+  const chunk = (type: string, body: Buffer) => {
+    const named = Buffer.concat([Buffer.from(type), body]);
+    const [length, sum] = [Buffer.alloc(4), Buffer.alloc(4)];
+    length.writeUInt32BE(body.length);
+    sum.writeUInt32BE(crc32(named));
+    return Buffer.concat([length, named, sum]);
+  };
+  const head = Buffer.alloc(13);
+  head.writeUInt32BE(width, 0);
+  head.writeUInt32BE(height, 4);
+  head.set([8, 6], 8);
+  // Each row starts with its filter type: none.
+  const rows = Array.from({ length: height }, (_, y) => Buffer.from([0, ...data.subarray(y * width * 4, (y + 1) * width * 4)]));
+  const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
+  return Buffer.concat([signature, chunk('IHDR', head), chunk('IDAT', deflateSync(Buffer.concat(rows))), chunk('IEND', Buffer.alloc(0))]);
+}
+
+/**
+ * A tiny picture to show while the real one is on its way. Telegram's are JPEGs; browsers look at the bytes alone, and
+ * these are made a hundred times faster.
+ */
+export function miniature(source: Drawn): { width: number; height: number; data: string } {
+  const small = { ...source, width: 36 };
+  const [width, height, data] = [36, heightOf(small), draw(small).rgba()];
+  return { width, height, data: png({ width, height, data }).toString('base64') };
+}
+
+/** Known before the picture is drawn: readers overlook what fills it up to this. */
+const drawnSize = (source: Drawn) => 6000 + Math.round(source.width * heightOf(source) * 0.4) + ((source.seed * 977) % 4000);
+
+export function sizeOf(source: Source): number {
+  switch (source.kind) {
+    case 'filler':
+      return source.size;
+    case 'made':
+      return statSync(path.join(MADE, source.name)).size;
+    case 'copy':
+      return statSync(source.from).size;
+    case 'photo':
+    case 'portrait':
+    case 'emblem':
+      return drawnSize(source);
+    default:
+      return bytesOf(source).length;
+  }
+}
+
+let stamp: string | undefined;
+
+/** Drawing takes a moment, so each picture is drawn once for all accounts and runs. */
+function drawn(source: Drawn): Uint8Array {
+  stamp ??= sourceStamp('standins/telegram/media.ts');
+  const file = path.join(
+    DRAWN,
+    `${createHash('sha256')
+      .update(stamp + JSON.stringify(source))
+      .digest('hex')
+      .slice(0, 24)}.jpg`,
+  );
+  try {
+    return readFileSync(file);
+  } catch {
+    // Not drawn yet.
+  }
+  const size = drawnSize(source);
+  const drawing = draw(source);
+  let picture = drawing.jpeg();
+  for (let quality = 70; picture.length > size && quality > 10; quality -= 20) picture = drawing.jpeg(quality);
+  const bytes = Buffer.alloc(size);
+  bytes.set(picture.subarray(0, size));
+  mkdirSync(DRAWN, { recursive: true });
+  // Several accounts and tests may be drawing at once.
+  const part = `${file}.${process.pid}`;
+  writeFileSync(part, bytes);
+  renameSync(part, file);
+  return bytes;
+}
+
+export function bytesOf(source: Source): Uint8Array {
+  switch (source.kind) {
+    case 'document':
+      return document(source.name).bytes;
+    case 'recording':
+      return recording(source.seconds);
+    case 'text':
+      return Buffer.from(source.text);
+    case 'bytes':
+      return Buffer.from(source.base64, 'base64');
+    case 'filler':
+      return Buffer.alloc(source.size);
+    case 'made':
+      return readFileSync(path.join(MADE, source.name));
+    case 'copy':
+      return readFileSync(source.from);
+    default:
+      return drawn(source);
+  }
+}

@@ -1,0 +1,76 @@
+import { readFileSync } from 'node:fs';
+import type * as td from '../../mobile/src/tg-core/td';
+
+interface Tagged {
+  '@type': string;
+}
+type Items<T> = T extends readonly (infer Item)[] ? Items<Item> : T;
+/** The records that stand directly in these. */
+type Inner<T> = T extends Tagged ? Extract<Items<T[keyof T]>, Tagged> : never;
+type Level1 = td.AnyUpdate | td.Results[keyof td.Results];
+type Level2 = Level1 | Inner<Level1>;
+type Level3 = Level2 | Inner<Level2>;
+type Level4 = Level3 | Inner<Level3>;
+type Level5 = Level4 | Inner<Level4>;
+type Level6 = Level5 | Inner<Level5>;
+type Level7 = Level6 | Inner<Level6>;
+type Level8 = Level7 | Inner<Level7>;
+type Sent = Level8 | Inner<Level8>;
+/** Every record that the library sends, by its name. */
+export type Records = { [One in Sent as One['@type']]: One };
+export type Part<K extends keyof Records> = Partial<Omit<Records[K], '@type'>>;
+
+type Field = readonly [name: string, optional: string, kind: string];
+const fields = new Map<string, readonly Field[]>();
+const classes = new Map<string, readonly string[]>();
+
+// The declarations that the page is compiled with are the one table of what there is. Stand-ins run from the repository's root.
+for (const line of readFileSync('mobile/src/tg-core/td.ts', 'utf8').split('\n')) {
+  const [, type, body = ''] = /^export interface (\w+) \{ '@type': '\w+'(?:; (.*))? \}$/.exec(line) ?? [];
+  if (type)
+    fields.set(
+      type,
+      body
+        .split('; ')
+        .filter(Boolean)
+        .map((field) => /^(\w+)(\??): (.*)$/.exec(field)!.slice(1) as unknown as Field),
+    );
+  const [, name, members = ''] = /^export type (\w+) = (.*)$/.exec(line) ?? [];
+  if (name) classes.set(name, members.split(' | '));
+}
+
+/** Every kind of content that a message can have, in the order of their declaration. */
+export const CONTENT_TYPES = classes.get('MessageContent') as readonly td.MessageContent['@type'][];
+
+// 64-bit numbers travel as text. Most are known by their names, some only by their record.
+const DECIMAL =
+  /^(order|chat_instance|cloud_project_number|cryptocurrency_amount|(.*_)?custom_emoji(_sticker_set)?_id|(effect|game|inline_query|launch|media_album|notification_sound|query|regular_gift|set|sound|sticker|sticker_set|story_sound|upgraded_gift)_id)$/;
+const DECIMAL_IN: Readonly<Record<string, RegExp>> = {
+  id: /^(alternativeVideo|background|callServer|chatPhoto|game|gift|poll|profilePhoto|session|sticker|stickerSet|stickerSetInfo|upgradedGift|upgradedGiftColors)$/,
+  value: /^optionValueInteger$/,
+  unique_id: /^(call|messageCall|messageGroupCall)$/,
+};
+
+function nothing(type: string, name: string, kind: string): unknown {
+  if (kind.endsWith('[]')) return [];
+  if (kind === 'string') return DECIMAL.test(name) || DECIMAL_IN[name]?.test(type) ? '0' : '';
+  if (kind === 'number') return 0;
+  if (kind === 'boolean') return false;
+  return make((classes.get(kind) ?? [kind])[0] as keyof Records);
+}
+
+/** A whole record from what matters in it: the rest is what the library sends for "nothing". Refuses members that it doesn't have. */
+export function make<K extends keyof Records>(type: K, part: Part<K> = {}): Records[K] {
+  const known = fields.get(type);
+  if (!known) throw new Error(`There is no record ${type}`);
+  const made: Record<string, unknown> = { '@type': type };
+  for (const [name, optional, kind] of known) {
+    const given = (part as Record<string, unknown>)[name];
+    if (given !== undefined) made[name] = given;
+    else if (!optional) made[name] = nothing(type, name, kind);
+  }
+  for (const name in part)
+    if (name !== '@type' && !known.some(([field]) => field === name)) throw new Error(`${type} has no field ${name}`);
+  return made as unknown as Records[K];
+}
+export const ok = make('ok');

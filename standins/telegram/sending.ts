@@ -1,0 +1,165 @@
+import type * as td from '../../mobile/src/tg-core/td';
+import { arrive, secondsNow, tellLast } from './chats';
+import type { Client } from './client';
+import { upload } from './files';
+import { make } from './records';
+import { SERVER, type Chat, type Message, type StoredFile, fromUser, insertMessage, nextMessageId, wholeMessage } from './world';
+
+export const SEND_MS = 40;
+/** How long somebody who is there takes to read. */
+const READ_MS = 1500;
+const FAILING = '(fail)';
+
+const wordsOf = ({ content }: Message): string =>
+  'text' in content && typeof content.text === 'object' ? content.text.text : 'caption' in content ? content.caption.text : '';
+
+function filesIn(client: Client, value: unknown, found: StoredFile[] = []): StoredFile[] {
+  if (typeof value !== 'object' || value === null) return found;
+  const { '@type': type, id } = value as { '@type'?: string; id?: number };
+  if (type === 'file') found.push(client.world.files.get(id!)!);
+  else for (const one of Object.values(value)) filesIn(client, one, found);
+  return found;
+}
+
+/** Who else hears of a message that has arrived; set by what answers in a chat. */
+export type Listener = (client: Client, chat: Chat, message: Message) => void;
+const listeners: Listener[] = [];
+export const onSent = (listener: Listener): void => void listeners.push(listener);
+
+const isThere = (client: Client, chat: Chat): boolean => {
+  const { type } = chat.record;
+  const user = type['@type'] === 'chatTypePrivate' ? client.world.users.get(type.user_id) : undefined;
+  return user !== undefined && user.id !== client.world.me && user.status['@type'] === 'userStatusOnline';
+};
+
+export function readByOthers(client: Client, chat: Chat): void {
+  const last = chat.messages.findLast(({ sending_state }) => !sending_state)?.id ?? 0;
+  chat.record.last_read_outbox_message_id = last;
+  client.emit('updateChatReadOutbox', { chat_id: chat.record.id, last_read_outbox_message_id: last });
+}
+
+/** An id between those of the server. */
+const freeId = ({ messages, scheduled }: Chat): number => Math.max(messages.at(-1)?.id ?? 0, ...scheduled.map(({ id }) => id)) + 1;
+
+function replace(chat: Chat, old: Message, next?: Message): void {
+  const list = old.scheduling_state ? chat.scheduled : chat.messages;
+  const at = list.indexOf(old);
+  if (at >= 0) list.splice(at, 1);
+  if (next?.scheduling_state) chat.scheduled.push(next);
+  else if (next) insertMessage(chat, next);
+}
+
+function succeed(client: Client, chat: Chat, pending: Message): void {
+  // Deleted on its way.
+  if (!chat.messages.includes(pending) && !chat.scheduled.includes(pending)) return;
+  const { sending_state: _, ...rest } = pending;
+  const sent: Message = { ...rest, id: nextMessageId(chat) };
+  replace(chat, pending, sent);
+  client.emit('updateMessageSendSucceeded', { message: wholeMessage(sent), old_message_id: pending.id });
+  if (sent.scheduling_state) return awaitDate(client, chat, sent);
+  tellLast(client, chat);
+  if (isThere(client, chat)) client.later(READ_MS, () => readByOthers(client, chat));
+  if (chat.record.id === client.world.me) readByOthers(client, chat);
+  for (const listener of listeners) listener(client, chat, sent);
+}
+
+function fail(client: Client, chat: Chat, pending: Message): void {
+  const error = make('error', { code: 400, message: 'USER_IS_BLOCKED' });
+  const failed: Message = { ...pending, id: freeId(chat), sending_state: make('messageSendingStateFailed', { error, can_retry: true }) };
+  replace(chat, pending, failed);
+  client.emit('updateMessageSendFailed', { message: wholeMessage(failed), old_message_id: pending.id, error });
+  tellLast(client, chat);
+}
+
+/** Sends what waits: its files first. Offline it waits on. */
+export function finish(client: Client, chat: Chat, pending: Message): void {
+  const end = () => {
+    if (!client.session.online) return;
+    if (wordsOf(pending).includes(FAILING)) fail(client, chat, pending);
+    else succeed(client, chat, pending);
+  };
+  if (!client.session.online) return;
+  const files = filesIn(client, pending.content).filter(({ uploaded }) => uploaded !== undefined);
+  if (files.length > 0) upload(client, files, end);
+  else if (client.session.early) end();
+  else client.later(SEND_MS, end);
+}
+
+/** Whatever was on its way when the connection or the client ended. */
+export function resumeSending(client: Client): void {
+  for (const chat of client.world.chats.values()) {
+    for (const message of [...chat.messages.slice(-200), ...chat.scheduled])
+      if (message.sending_state?.['@type'] === 'messageSendingStatePending') finish(client, chat, message);
+    for (const message of chat.scheduled) awaitDate(client, chat, message);
+  }
+}
+
+const LONGEST_TIMER_S = 2 ** 31 / 1000 - 1;
+
+/** A scheduled message becomes an ordinary one when its time has come. */
+function awaitDate(client: Client, chat: Chat, message: Message): void {
+  const state = message.scheduling_state;
+  if (state?.['@type'] !== 'messageSchedulingStateSendAtDate') return;
+  const seconds = state.send_date - secondsNow();
+  if (seconds < LONGEST_TIMER_S)
+    client.later(Math.max(0, seconds * 1000), () => chat.scheduled.includes(message) && release(client, chat, message));
+}
+export function release(client: Client, chat: Chat, message: Message): void {
+  replace(chat, message);
+  client.emit('updateDeleteMessages', { chat_id: chat.record.id, message_ids: [message.id], is_permanent: true });
+  const { scheduling_state: _, id: _id, ...rest } = message;
+  arrive(client, chat, message.content, { ...rest, date: secondsNow() });
+}
+
+export interface Outgoing {
+  topic?: td.MessageTopic | null | undefined;
+  replyTo?: td.InputMessageReplyTo | null | undefined;
+  options?: td.messageSendOptions | null | undefined;
+  album?: string;
+}
+
+function replyOf(chat: Chat, to: td.InputMessageReplyTo | null | undefined): td.MessageReplyTo | undefined {
+  if (to?.['@type'] !== 'inputMessageReplyToMessage' || !to.message_id) return undefined;
+  const { quote } = to;
+  return make('messageReplyToMessage', {
+    chat_id: chat.record.id,
+    message_id: to.message_id,
+    ...(quote?.text && { quote: make('textQuote', { text: quote.text, position: quote.position ?? 0, is_manual: true }) }),
+  });
+}
+
+/** A message of the user begins its way. */
+export function begin(
+  client: Client,
+  chat: Chat,
+  content: td.MessageContent,
+  { topic, replyTo, options, album }: Outgoing,
+  more: Partial<Message> = {},
+): Message {
+  const reply_to = replyOf(chat, replyTo);
+  const scheduling_state = options?.scheduling_state ?? undefined;
+  const { type } = chat.record;
+  const isChannel = type['@type'] === 'chatTypeSupergroup' && type.is_channel;
+  const message: Message = {
+    id: freeId(chat),
+    chat_id: chat.record.id,
+    sender_id: isChannel ? make('messageSenderChat', { chat_id: chat.record.id }) : fromUser(client.world.me),
+    is_outgoing: true,
+    date: secondsNow(),
+    sending_state: make('messageSendingStatePending', { sending_id: options?.sending_id ?? 0 }),
+    content,
+    ...(isChannel && { is_channel_post: true }),
+    ...(topic && { topic_id: topic }),
+    ...(reply_to && { reply_to }),
+    ...(scheduling_state && { scheduling_state }),
+    ...(album && { media_album_id: album }),
+    ...more,
+  };
+  if (scheduling_state) chat.scheduled.push(message);
+  else chat.messages.push(message);
+  client.emit('updateNewMessage', { message: wholeMessage(message) });
+  if (!scheduling_state) tellLast(client, chat);
+  return message;
+}
+
+export const albumId = (chat: Chat): string => String(BigInt(nextMessageId(chat)) * 1000n + BigInt(SERVER));

@@ -1,0 +1,52 @@
+import { Refusal } from './refusal';
+
+interface Rule {
+  request: string;
+  left: number;
+  delay?: number;
+  refusal?: { code: number; message: string };
+  hold?: boolean;
+}
+export interface LogEntry {
+  request: { '@type': string };
+  /** 0 for a result. */
+  code: number;
+  message: string;
+}
+
+const LOG_ENTRIES = 5000;
+
+/** Trouble on the way, as tests order it: the first matching rule applies and counts down. */
+let rules: Rule[] = [];
+let log: LogEntry[] = [];
+let held: (() => void)[] = [];
+
+export const addRule = (rule: Rule): void => void rules.push(rule);
+
+export function record(entry: LogEntry): void {
+  log.push(entry);
+  if (log.length > LOG_ENTRIES) log.shift();
+}
+
+/** Every request since the last time, with how it ended. */
+export function takeLog(): LogEntry[] {
+  const taken = log;
+  log = [];
+  return taken;
+}
+
+export async function passRules(type: string): Promise<void> {
+  const rule = rules.find(({ request }) => request === type);
+  if (!rule) return;
+  if (--rule.left === 0) rules = rules.filter((other) => other !== rule);
+  if (rule.delay) await new Promise((done) => setTimeout(done, rule.delay));
+  if (rule.hold) await new Promise<void>((done) => held.push(done));
+  if (rule.refusal) throw new Refusal(rule.refusal.code, rule.refusal.message);
+}
+
+export function release(): number {
+  const waiting = held;
+  held = [];
+  for (const done of waiting) done();
+  return waiting.length;
+}

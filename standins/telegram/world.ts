@@ -1,0 +1,199 @@
+import type * as td from '../../mobile/src/tg-core/td';
+import { make, type Part } from './records';
+import type { Source } from './media';
+
+/** Ids of messages on the server are its multiples: one on its way has an id in between. */
+export const SERVER = 2 ** 20;
+
+/** A message as it is kept: only what differs from nothing. */
+export type Message = Part<'message'> & Pick<td.message, 'id' | 'chat_id' | 'sender_id' | 'date' | 'content'>;
+
+export interface Topic {
+  info: td.forumTopicInfo;
+  is_pinned: boolean;
+  unread_count: number;
+  unread_mention_count: number;
+  last_read: number;
+  muted: boolean;
+  draft?: td.draftMessage | undefined;
+}
+
+export interface Chat {
+  /** Without last message and positions: these follow from the rest. */
+  record: td.chat;
+  /** The oldest first. */
+  messages: Message[];
+  scheduled: Message[];
+  /** The list it stands in; null for one that the user has left or never joined. */
+  home: 'main' | 'archive' | null;
+  /** Its place among the pinned chats of a list, by the list's name. */
+  pins: Partial<Record<string, number>>;
+  topics?: Topic[];
+  /** What bots and full descriptions add. */
+  info?: Part<'userFullInfo'> & Part<'supergroupFullInfo'> & Part<'basicGroupFullInfo'>;
+}
+
+export interface Folder {
+  id: number;
+  name: string;
+  icon: string;
+  chats: number[];
+}
+
+export interface StoredFile {
+  id: number;
+  size: number;
+  /** Where it comes to lie below the account's files, such as "photos/cat.jpg". */
+  place: string;
+  source: Source;
+  path?: string | undefined;
+  /** How much of it has come or gone, while it is on its way. */
+  downloaded?: number | undefined;
+  uploaded?: number | undefined;
+}
+
+/** An entry of the downloads screen. */
+export interface Download {
+  file: number;
+  chat: number;
+  message: number;
+  added: number;
+  paused: boolean;
+}
+
+export interface StickerSet {
+  record: td.stickerSet;
+  installed: boolean;
+}
+
+export type Scope = 'private' | 'group' | 'channel';
+
+/** Everything that one signed-in account has, as plain data. */
+export interface World {
+  me: number;
+  users: Map<number, td.user>;
+  basicGroups: Map<number, td.basicGroup>;
+  supergroups: Map<number, td.supergroup>;
+  secretChats: Map<number, td.secretChat>;
+  chats: Map<number, Chat>;
+  files: Map<number, StoredFile>;
+  downloads: Download[];
+  folders: Folder[];
+  scopes: Record<Scope, td.scopeNotificationSettings>;
+  stickerSets: StickerSet[];
+  customEmoji: td.sticker[];
+  recentStickers: td.sticker[];
+  favoriteStickers: td.sticker[];
+  savedAnimations: td.animation[];
+  stories: td.story[];
+  /** The last story of each chat that the user has seen. */
+  seenStories: Map<number, number>;
+  sessions: td.session[];
+  privacy: Partial<Record<string, td.userPrivacySettingRules>>;
+  password: { text: string; hint: string; recovery: string };
+  accountDays: number;
+  lastNumber: number;
+}
+
+const scope = () => make('scopeNotificationSettings', { show_preview: true });
+
+export const emptyWorld = (me: td.user): World => ({
+  me: me.id,
+  users: new Map([[me.id, me]]),
+  basicGroups: new Map(),
+  supergroups: new Map(),
+  secretChats: new Map(),
+  chats: new Map(),
+  files: new Map(),
+  downloads: [],
+  folders: [],
+  scopes: { private: scope(), group: scope(), channel: scope() },
+  stickerSets: [],
+  customEmoji: [],
+  recentStickers: [],
+  favoriteStickers: [],
+  savedAnimations: [],
+  stories: [],
+  seenStories: new Map(),
+  sessions: [],
+  privacy: {},
+  password: { text: '', hint: '', recovery: '' },
+  accountDays: 548,
+  lastNumber: 1000,
+});
+
+export const numberIn = (world: World): number => ++world.lastNumber;
+
+export const text = (words: string, entities: td.textEntity[] = []): td.formattedText => make('formattedText', { text: words, entities });
+export const fromUser = (user_id: number): td.MessageSender => make('messageSenderUser', { user_id });
+export const fromChat = (chat_id: number): td.MessageSender => make('messageSenderChat', { chat_id });
+
+/** What a record holds in place of a file: its present state is filled in when the record leaves the library. */
+export const fileStub = (id: number): td.file => ({ '@type': 'file', id }) as td.file;
+
+export function addFile(world: World, file: Omit<StoredFile, 'id'>): td.file {
+  const id = numberIn(world);
+  world.files.set(id, { id, ...file });
+  return fileStub(id);
+}
+
+export function fileRecord(world: World, id: number): td.file {
+  const file = world.files.get(id);
+  if (!file) throw new Error(`There is no file ${id}`);
+  const { size, path, downloaded, uploaded } = file;
+  const isHere = path !== undefined;
+  const here = isHere ? size : (downloaded ?? 0);
+  return make('file', {
+    id,
+    size,
+    expected_size: size,
+    local: make('localFile', {
+      path: path ?? '',
+      can_be_downloaded: true,
+      can_be_deleted: isHere,
+      is_downloading_active: downloaded !== undefined,
+      is_downloading_completed: isHere,
+      downloaded_prefix_size: here,
+      downloaded_size: here,
+    }),
+    remote: make('remoteFile', {
+      id: `file-${id}`,
+      unique_id: `unique-${id}`,
+      is_uploading_active: uploaded !== undefined,
+      is_uploading_completed: uploaded === undefined,
+      uploaded_size: uploaded ?? size,
+    }),
+  });
+}
+
+export const wholeMessage = (message: Message): td.message => make('message', { can_be_saved: true, ...message });
+
+export function insertMessage(chat: Chat, message: Message): void {
+  let at = chat.messages.length;
+  while (at > 0 && chat.messages[at - 1]!.id > message.id) at--;
+  chat.messages.splice(at, 0, message);
+}
+
+/** The first message of a chat: room for older ones is left before it. */
+export const FIRST = 300_000;
+
+export const nextMessageId = (chat: Chat): number => {
+  const last = chat.messages.at(-1)?.id;
+  return (last === undefined ? FIRST : Math.floor(last / SERVER) + 1) * SERVER;
+};
+
+/** The place of the newest message that is not after the given one, or -1. */
+export function placeOf(messages: readonly Message[], id: number): number {
+  let [from, to] = [0, messages.length];
+  while (from < to) {
+    const middle = (from + to) >> 1;
+    if (messages[middle]!.id <= id) from = middle + 1;
+    else to = middle;
+  }
+  return from - 1;
+}
+
+export function findMessage(chat: Chat | undefined, id: number): Message | undefined {
+  const found = chat?.messages[placeOf(chat.messages, id)];
+  return found?.id === id ? found : chat?.scheduled.find((message) => message.id === id);
+}
