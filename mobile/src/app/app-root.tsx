@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { startLifecycle } from '../core/lifecycle';
 import { provideServices, services } from '../core/services';
 import { AvatarSource } from '../ui/avatar';
+import { startInstagram } from './instagram';
 import { startPush } from './push';
 import { Root } from './root';
 import { buildServices } from './services';
@@ -11,8 +12,8 @@ provideServices(buildServices);
 /** The whole page, and the owner of everything that runs as long as it is shown. */
 export default function AppRoot() {
   useEffect(() => {
-    // Both must see every phase of the session, so they stand before it starts.
-    const stops = [startLifecycle(services()), startPush(services())];
+    // They must all see every phase of the session, so they stand before it starts.
+    const stops = [startLifecycle(services()), startPush(services()), startInstagram(services())];
     void services().session.start();
     return () => {
       for (const stop of stops.toReversed()) stop();

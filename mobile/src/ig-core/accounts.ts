@@ -97,7 +97,10 @@ export class IgAccounts {
     this.#deps = deps;
   }
 
-  owner = (): number | null => this.#owner;
+  /** Whose accounts are open. */
+  get owner(): number | null {
+    return this.#owner;
+  }
   get = (key: string): IgSession | undefined => this.#sessions.get(key);
   all = (): IgSession[] => (this.#stored ?? []).flatMap(({ key }) => this.#sessions.get(key) ?? []);
   byIgId = (igId: string): IgSession | undefined => this.all().find(({ account }) => account.igId === igId);
