@@ -1,11 +1,12 @@
 import { ownerMarkStore, wipeDepartedOwners } from '../core/owner-marks';
 import { windowShown } from '../desktop/window-shown';
-import { startInstagramLifecycle, unlinkInstagram } from '../instagram';
+import { attachInstagramNotifications, startInstagramLifecycle, unlinkInstagram } from '../instagram';
 import type { Services } from './services';
 
 /** Lets the Instagram accounts follow the session. The site decides whose Instagram data leaves this computer. */
-export const startInstagram = ({ api, session, realtime, instagram }: Services): (() => void) =>
-  startInstagramLifecycle({
+export function startInstagram({ api, session, realtime, instagram }: Services): () => void {
+  const stopNotices = attachInstagramNotifications(instagram);
+  const stopLife = startInstagramLifecycle({
     session,
     realtime,
     windowShown,
@@ -24,3 +25,8 @@ export const startInstagram = ({ api, session, realtime, instagram }: Services):
         user,
       ),
   });
+  return () => {
+    stopNotices();
+    stopLife();
+  };
+}

@@ -1,5 +1,7 @@
+import type { InstagramTarget } from '../core/notice-routing';
 import type { Services } from '../core/services';
 import { scheduleNotificationAsync } from '../desktop/notifications';
+import { windowShown } from '../desktop/window-shown';
 import { t } from '../i18n';
 import { type IgAccounts, type IgDirectThread, igPreviewText, type IgSession } from '../ig-core';
 import { nav } from '../ui/nav';
@@ -18,7 +20,9 @@ export function emitNewThreads(session: IgSession, threads: readonly IgDirectThr
   for (const listener of listeners) listener(session, threads);
 }
 
+/** Whether the user looks at this thread: one in a hidden window is on no screen. */
 export function instagramThreadOnScreen(account: string, thread: string): boolean {
+  if (!windowShown.get()) return false;
   const route = navigationRef.getCurrentRoute();
   return route?.name === 'IgThread' && route.params?.['account'] === account && route.params?.['thread'] === thread;
 }
@@ -63,13 +67,6 @@ export function instagramBadge(accounts: Pick<IgAccounts, 'all' | 'views'>, repo
     stopViews();
     end();
   };
-}
-
-export interface InstagramTarget {
-  key?: string;
-  igId?: string;
-  thread?: string;
-  kind?: 'comment' | 'message';
 }
 
 /** Opens what a click on a notice means. */

@@ -2,7 +2,10 @@ import { t } from '../../i18n';
 import type { ScreenDef } from '../../ui/stack';
 import { IgAccountSettingsScreen } from './account-settings';
 import { IgAccountsScreen } from './accounts';
+import { IgCommentsScreen } from './comments';
 import { IgConnectBusinessScreen } from './connect';
+import { IgPublishScreen } from './publish';
+import { IgThreadScreen } from './thread/thread-screen';
 
 export const instagramScreens: readonly ScreenDef[] = [
   {
@@ -26,4 +29,7 @@ export const instagramScreens: readonly ScreenDef[] = [
     component: IgAccountSettingsScreen,
     title: () => t('ig_accounts_settings'),
   },
+  { name: 'IgThread', region: 'pane', component: IgThreadScreen, headerShown: false },
+  { name: 'IgComments', region: 'pane', component: IgCommentsScreen, title: () => t('ig_comments_title') },
+  { name: 'IgPublish', region: 'pane', component: IgPublishScreen, title: () => t('ig_publish_title') },
 ];

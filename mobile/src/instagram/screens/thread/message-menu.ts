@@ -12,7 +12,7 @@ export interface ForwardParams {
 export interface MessageMenuActions {
   onReply(message: IgDirectMessage): void;
   onError(text: string): void;
-  onForward(params: ForwardParams): void;
+  onForward?: ((params: ForwardParams) => void) | undefined;
 }
 
 /** What can be done with a message. */
@@ -53,7 +53,7 @@ export function messageMenuItems(to: Sending, message: IgDirectMessage, { onRepl
         ]
       : []),
     ...copy,
-    ...(fromInstagram(message).allowed
+    ...(onForward && fromInstagram(message).allowed
       ? [
           {
             title: t('ig_fwd_to_tessarine'),

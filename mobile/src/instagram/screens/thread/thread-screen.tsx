@@ -11,7 +11,7 @@ import { DateChip } from '../../../ui/feed-chips';
 import { View } from '../../../ui/kit';
 import { ActionMenu, type MenuEntry } from '../../../ui/menus';
 import { Hint, Screen } from '../../../ui/screen-kit';
-import { type Navigation, type ScreenProps, useIsFocused } from '../../../ui/stack';
+import { type ScreenProps, useIsFocused } from '../../../ui/stack';
 import { useStore } from '../../../ui/use-store';
 import { Wallpaper } from '../../../ui/wallpaper';
 import { draftOf } from '../../drafts';
@@ -27,7 +27,7 @@ export interface IgThreadParams {
   thread: string;
 }
 
-export function IgThreadScreen({ route, navigation }: ScreenProps<IgThreadParams>) {
+export function IgThreadScreen({ route }: ScreenProps<IgThreadParams>) {
   useLocale();
   const { account, thread: id } = route.params;
   const session = useIgSession(account);
@@ -45,7 +45,7 @@ export function IgThreadScreen({ route, navigation }: ScreenProps<IgThreadParams
         <Hint>{t('ig_error_generic')}</Hint>
       </Screen>
     );
-  return <Thread key={`${account}/${id}`} session={session} sync={sync} thread={thread} navigation={navigation} />;
+  return <Thread key={`${account}/${id}`} session={session} sync={sync} thread={thread} />;
 }
 
 type Row = FeedRow<IgDirectMessage> | { kind: 'limit'; key: string };
@@ -56,10 +56,9 @@ interface ThreadProps {
   session: IgSession;
   sync: IgSync | null;
   thread: IgDirectThread;
-  navigation: Navigation;
 }
 
-function Thread({ session, sync, thread, navigation }: ThreadProps) {
+function Thread({ session, sync, thread }: ThreadProps) {
   const { account, store } = session;
   const messages = useStore(store.messages(thread.id), (list) => list);
   const list = useRef<FeedHandle>(null);
@@ -83,10 +82,9 @@ function Thread({ session, sync, thread, navigation }: ThreadProps) {
         messageMenuItems({ session, sync, thread }, message, {
           onReply: reply,
           onError: showError,
-          onForward: (params) => navigation.navigate('IgForwardToTessarine', { ...params }),
         }),
       ),
-    [session, sync, thread, reply, navigation],
+    [session, sync, thread, reply],
   );
   const draw = useCallback(
     (row: Row) => {
