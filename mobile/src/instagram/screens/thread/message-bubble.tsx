@@ -43,9 +43,13 @@ export const IgMessageBubble = memo(function IgMessageBubble({
       {author && <BubbleAuthor>{author.username || author.name}</BubbleAuthor>}
       {answered && <ReplyLine text={answered.text || t('ig_preview_image')} />}
       {unsupported && <Text style={{ fontStyle: 'italic', color: muted }}>{t('ig_message_unsupported')}</Text>}
-      {message.attachments.map((attachment, at) => (
-        <Attachment key={at} attachment={attachment} outgoing={outgoing} />
-      ))}
+      {message.attachments.length > 0 && (
+        <View style={{ gap: 4, marginBottom: message.text ? 6 : 2 }}>
+          {message.attachments.map((attachment, at) => (
+            <Attachment key={at} attachment={attachment} outgoing={outgoing} />
+          ))}
+        </View>
+      )}
       {message.text && (
         <Text
           style={{
