@@ -1,3 +1,4 @@
+import { existsSync, unlinkSync } from 'node:fs';
 import * as disk from 'node:fs/promises';
 import { mkdir, mkdtemp, readdir, readFile, realpath, rename, rm, stat as status, symlink, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -182,6 +183,20 @@ test('one busy file does not keep the others', async () => {
   await expect(files.clearOpened(roots, [])).rejects.toThrow('busy');
   vi.mocked(disk.rm).mockImplementation(remove);
   expect(await readdir(roots.opened, { recursive: true })).toEqual(['forward', join('forward', 'a')]);
+});
+
+test('a shutdown deletes at once all that can be deleted', async () => {
+  const held = await files.write(roots, 'opened', 'a', bytes('a'));
+  await files.write(roots, 'opened', 'b', bytes('b'));
+  await files.write(roots, 'uploads', 'c', bytes('c'));
+  files.wipeNow(roots.opened, (path) => {
+    if (path === held) throw Object.assign(new Error('busy'), { code: 'EBUSY' });
+    unlinkSync(path);
+  });
+  expect(await readdir(roots.opened, { recursive: true })).toEqual(['opened', join('opened', 'a')]);
+  files.wipeNow(roots.opened);
+  expect(existsSync(roots.opened)).toBe(false);
+  files.wipeNow(roots.opened);
 });
 
 test('a closed cache stays empty, whatever was being written', async () => {

@@ -1,4 +1,5 @@
 // The page's files: the cache of what it decrypted or prepares for sending, and Telegram's data. Nothing else of the disk.
+import { readdirSync, rmdirSync, unlinkSync } from 'node:fs';
 import { lstat, mkdir, open, readdir, rm, stat as status } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FileRoots, FileStat, OpenedFolder } from './bridge';
@@ -143,4 +144,21 @@ export async function closeCache(roots: FileRoots): Promise<void> {
   closedCaches.add(roots.opened);
   await Promise.allSettled(writing);
   await clearOpened(roots, []);
+}
+
+/** Deletes the folder before this returns. What another program still holds keeps nothing else: it goes at the next start. */
+export function wipeNow(folder: string, unlink = unlinkSync): void {
+  const attempt = <T>(work: () => T): T | undefined => {
+    try {
+      return work();
+    } catch {
+      return undefined;
+    }
+  };
+  for (const entry of attempt(() => readdirSync(folder, { withFileTypes: true })) ?? []) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) wipeNow(path, unlink);
+    else attempt(() => unlink(path));
+  }
+  attempt(() => rmdirSync(folder));
 }

@@ -1,11 +1,10 @@
-import { rmSync } from 'node:fs';
 import { app, Menu, powerMonitor } from 'electron';
 import { migrate } from './biometric';
 import { clearCopied } from './clipboard';
 import { HIDDEN_FLAG, PRODUCT_NAME, PROTOCOL, resolveBaseUrl } from './config';
 import { setLocale, t } from './i18n';
 import { deepLinkPath } from './lib';
-import { clearOpened, closeCache } from './local-files';
+import { clearOpened, closeCache, wipeNow } from './local-files';
 import { mainWindow, sendToPage, showWindow } from './main-window';
 import { applicationMenu } from './menus';
 import { lockDown, openOutside } from './navigation';
@@ -57,11 +56,7 @@ const emptyOpened = () => clearOpened(fileRoots(), []);
 
 /** When Windows shuts down there is no quit to hold back: the process may be gone as soon as this returns. */
 function wipeAtOnce(): void {
-  try {
-    rmSync(fileRoots().opened, { recursive: true, force: true });
-  } catch {
-    // What another program still holds goes at the next start.
-  }
+  wipeNow(fileRoots().opened);
 }
 
 const quit = createQuit({

@@ -48,6 +48,10 @@ test('the window returns to its place, if a display still shows it', async () =>
     [{ ...size, x: 10, y: 14 }, size],
     [{ ...size, x: 3280, y: 0 }, size],
     [{ ...size, x: 2000, y: 1000 }, size],
+    [
+      { x: 10.5, y: 30, width: 1e12, height: 1e12 },
+      { x: 11, y: 30, width: 1920, height: 1080 },
+    ],
   ];
   for (const [bounds, restored] of cases) {
     state.settings.bounds = bounds as Settings['bounds'];

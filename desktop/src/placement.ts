@@ -8,17 +8,20 @@ import type { Bounds } from './settings';
 export function restoredBounds(): Bounds {
   const saved = load().bounds;
   if (typeof saved?.width !== 'number' || typeof saved.height !== 'number') return { width: WINDOW.width, height: WINDOW.height };
-  const size = { width: Math.max(saved.width, WINDOW.minWidth), height: Math.max(saved.height, WINDOW.minHeight) };
+  const areas = screen.getAllDisplays().map(({ workArea }) => workArea);
+  // The runtime refuses to open a window of an absurd size, and a fraction of a point.
+  const between = (least: number, size: number, most: number) => Math.round(Math.max(least, Math.min(size, most)));
+  const size = {
+    width: between(WINDOW.minWidth, saved.width, Math.max(...areas.map(({ width }) => width))),
+    height: between(WINDOW.minHeight, saved.height, Math.max(...areas.map(({ height }) => height))),
+  };
   const { x, y } = saved;
   if (typeof x !== 'number' || typeof y !== 'number') return size;
   // Enough of the window must stand inside to take hold of it.
-  const visible = screen
-    .getAllDisplays()
-    .some(
-      ({ workArea: area }) =>
-        x + size.width > area.x + 80 && x < area.x + area.width - 80 && y >= area.y - 10 && y < area.y + area.height - 80,
-    );
-  return visible ? { ...size, x, y } : size;
+  const visible = areas.some(
+    (area) => x + size.width > area.x + 80 && x < area.x + area.width - 80 && y >= area.y - 10 && y < area.y + area.height - 80,
+  );
+  return visible ? { ...size, x: Math.round(x), y: Math.round(y) } : size;
 }
 
 let settled = false;

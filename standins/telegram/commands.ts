@@ -2,13 +2,14 @@ import type * as td from '../../mobile/src/tg-core/td';
 import { arrive, chatOf, secondsNow, setUnread, speakerOf, tellUnread } from './chats';
 import { endCall, ring } from './calls';
 import type { Client } from './client';
+import { DRAWINGS } from './drawings';
 import { animationOf, photoContent, roundContent, textContent, videoOf, voiceContent } from './contents';
 import { react, setPinned, tellContent } from './handlers/acting';
 import { deleteFrom } from './handlers/sending';
 import { leave } from './handlers/sign-in';
 import { make } from './records';
 import { readByOthers, resumeSending } from './sending';
-import { DRAWINGS, stickerNamed } from './stickers';
+import { stickerNamed } from './stickers';
 import { addRule, release, takeLog } from './switches';
 import { FIRST, SERVER, type Chat, type Message, fromUser } from './world';
 

@@ -111,6 +111,17 @@ export function animationOf(world: World, name = 'tea'): td.animation {
   });
 }
 
+export const audioOf = (world: World): td.audio =>
+  make('audio', {
+    duration: 32,
+    title: 'Nine Stiles Home',
+    performer: 'The Patient Kettles',
+    file_name: 'Nine Stiles Home.ogg',
+    mime_type: 'audio/ogg',
+    album_cover_minithumbnail: mini({ kind: 'emblem', scene: 'harbour', seed: 6, width: 36 }),
+    audio: fileFrom(world, 'music', `nine_stiles_home_${numberIn(world)}.ogg`, { kind: 'made', name: 'tune.ogg' }),
+  });
+
 const MIME: Readonly<Record<string, string>> = { csv: 'text/csv', pdf: 'application/pdf', txt: 'text/plain', gpx: 'application/gpx+xml' };
 
 export function documentOf(world: World, file_name: string, source: Source = { kind: 'document', name: file_name }): td.document {

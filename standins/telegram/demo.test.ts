@@ -1,13 +1,21 @@
 import { expect, test } from 'vitest';
 import { accountWorld } from './demo';
+import { CONTENT_TYPES } from './records';
 
-test('the demo account ends now and nobody speaks without being there', () => {
-  const now = 1_800_000_000;
-  const world = accountWorld('marcus', now);
-  for (const { record, messages } of world.chats.values()) {
-    expect(
-      messages.map(({ date }) => date),
-      record.title,
-    ).toEqual(messages.map(({ date }) => date).sort((a, b) => a - b));
+const NOW = 1_800_000_000;
+const world = accountWorld('marcus', NOW);
+const chats = [...world.chats.values()];
+
+test('each chat of the demo goes forward in time, up to now', () => {
+  for (const { record, messages } of chats) {
+    const dates = messages.map(({ date }) => date);
+    expect(dates, record.title).toEqual(dates.toSorted((one, other) => one - other));
+    expect(dates.at(-1) ?? 0, record.title).toBeLessThanOrEqual(NOW);
   }
+});
+
+test('one chat holds every kind of content, in their order', () => {
+  const { messages } = chats.find(({ record }) => record.title === 'One of everything')!;
+  expect([...new Set(messages.map(({ content }) => content['@type']))]).toEqual(CONTENT_TYPES);
+  expect(CONTENT_TYPES).toHaveLength(105);
 });

@@ -34,6 +34,7 @@ export class SessionEntry extends SessionLock {
   /** Sends what signs in; null when the user has left meanwhile, and then the site is told. Call it in turn. */
   protected async enter(path: string, body: object, since: Beginning): Promise<SignInAnswer | null> {
     const answer = await this.api.post<SignInAnswer>(path, body, { auth: true });
+    this.site.replaced();
     if (!this.ended(since)) return answer;
     await this.site.logOut();
     return null;

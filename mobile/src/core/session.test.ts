@@ -250,6 +250,29 @@ test('a sign-out does not wait for a silent site, but the next sign-in does', as
   expect([stand().phase, mark.owed]).toEqual(['two_factor', false]);
 });
 
+test('a logout that the site refuses keeps nobody from signing in, and never ends the new login', async () => {
+  for (const status of [403, 404, 429, 500]) {
+    const { session, answers, asked, stand, mark } = await unlocked();
+    answers['/api/auth/logout'] = status;
+    await session.signOut();
+    await session.signIn('olena', 'right');
+    expect([stand().phase, mark.owed]).toEqual(['two_factor', false]);
+    asked.length = 0;
+    await session.start();
+    expect(asked).not.toContain('/api/auth/logout');
+  }
+});
+
+test('no step that the site names opens the app without a user', async () => {
+  for (const next of ['ready', 'locked', 'offer_biometrics', 'starting', 'nonsense']) {
+    const { session, answers, stand } = await unlocked();
+    await session.signOut();
+    answers['/api/auth/login'] = { next };
+    await session.signIn('olena', 'right');
+    expect([next, stand().phase]).toEqual([next, 'signed_out']);
+  }
+});
+
 test('a full disk does not stop a sign-out, and the logout is still owed', async () => {
   vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => expect.unreachable('disk full') });
   const { api, keys, answers } = world();

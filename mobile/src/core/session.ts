@@ -15,7 +15,7 @@ import { ApiFailure } from './api-failure';
 import type { BiometricRecord, BiometricStore } from './biometric-store';
 import { SessionEntry } from './session-entry';
 import type { Beginning } from './session-lock';
-import type { CodeMode, SessionState, SessionUser } from './session-state';
+import type { CodeMode, SessionUser } from './session-state';
 import { savedLogoutMark, type LogoutMark } from './site-login';
 
 export type * from './session-state';
@@ -83,13 +83,16 @@ export class Session extends SessionEntry {
   async signIn(login: string, password: string): Promise<void> {
     const since = this.begin();
     const { next } = await this.site.inTurn(async () => {
-      await this.site.settle();
-      return this.api.post<{ next: string }>('/api/auth/login', { login, password }, AUTH);
+      await this.site.makeWay();
+      const answer = await this.api.post<{ next: string }>('/api/auth/login', { login, password }, AUTH);
+      this.site.replaced();
+      return answer;
     });
     if (this.ended(since)) return;
     this.password = password;
-    // The site names the step; for one that it doesn't know, the root view shows the sign-in screen.
-    this.update({ phase: next as SessionState['phase'], idle: false });
+    // The site names the step, but only those that need nobody signed in yet.
+    const step = (['two_factor', 'two_factor_setup'] as const).find((known) => known === next);
+    this.update({ phase: step ?? 'signed_out', idle: false });
   }
 
   /** For the authenticator app: the secret to type and the address that carries it. */
@@ -207,7 +210,7 @@ export class Session extends SessionEntry {
     if (!record) return this.refreshBiometric();
     const answer = await this.site
       .inTurn(async () => {
-        await this.site.settle();
+        await this.site.makeWay();
         await this.api.refreshCsrf();
         return this.enter('/api/auth/device', { token: record.device_token }, since);
       })

@@ -64,6 +64,21 @@ export class SiteLogin {
     this.#api.setCsrf(null);
   }
 
+  /**
+   * Makes way for a sign-in. One takes the old login's place at the site, so a logout that the site refuses stands in nobody's
+   * way; it stays owed until `replaced`. Call it in turn.
+   */
+  async makeWay(): Promise<void> {
+    await this.settle().catch((failure: unknown) => {
+      if (!(failure instanceof ApiFailure) || failure.status === 0) throw failure;
+    });
+  }
+
+  /** A new login stands: the logout still owed to the old one would end it. */
+  replaced(): void {
+    this.#mark.set(false);
+  }
+
   /** Logs out in turn. Ends with the site's answer, or without it when that takes long. */
   leave(): Promise<void> {
     return new Promise((resolve) => {

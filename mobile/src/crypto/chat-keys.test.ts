@@ -34,9 +34,16 @@ describe('chat keys', () => {
   it('stay missing when a copy does not open, and the first that opens stays', async () => {
     const ann = person(1);
     const [first, second, foreign] = [await newChatKey(), await newChatKey(), await newChatKey()];
+    const short = new Uint8Array(31);
     const copy = async (key: Uint8Array, to = ann) => (await sealForAll(key, 1, [member(to)]))[0]!;
     const keys = new ChatKeys(ann);
-    await keys.load(CHAT, [{ epoch: 1, sealed_key: 'AAAA' }, await copy(foreign, person(2)), await copy(first), await copy(second)]);
+    await keys.load(CHAT, [
+      { epoch: 1, sealed_key: 'AAAA' },
+      await copy(foreign, person(2)),
+      await copy(short),
+      await copy(first),
+      await copy(second),
+    ]);
     await keys.load('other', [await copy(foreign, person(2))]);
     expect([keys.get(CHAT, 1), keys.get(CHAT, 2), keys.get('other', 1)]).toEqual([first, null, null]);
 

@@ -85,7 +85,10 @@ export class ChatKeys {
     for (const { epoch, sealed_key } of entries) {
       if (held.has(epoch)) continue;
       try {
-        held.set(epoch, sodium.crypto_box_seal_open(b64Decode(sealed_key), this.#user.publicKey, this.#user.secretKey));
+        const key = sodium.crypto_box_seal_open(b64Decode(sealed_key), this.#user.publicKey, this.#user.secretKey);
+        // Anybody can seal anything to this user: held, it would keep the right one out.
+        if (key.length === sodium.crypto_aead_xchacha20poly1305_ietf_KEYBYTES) held.set(epoch, key);
+        else wipe(key);
       } catch {
         // Sealed to another key, or damaged.
       }

@@ -51,6 +51,8 @@ export class ConversationReader {
   readonly #spoke = new Map<string, number>();
   #marksFrom = 0;
   #detailFrom = 0;
+  /** Edits and deletions of messages that aren't loaded. */
+  #changesBeyond = 0;
   #pinFrom = 0;
   /** The last request made before the feed began anew: rows of those would stand beyond a hole. */
   #restarted = 0;
@@ -130,8 +132,14 @@ export class ConversationReader {
   async #loadOlder(): Promise<void> {
     const oldest = oldestId(this.feed.get());
     if (oldest === null || !this.feed.get().more) return;
-    const [page, asked] = await this.#get([`before=${oldest}`], false);
-    await this.merge(page, true, false, asked);
+    for (;;) {
+      const changes = this.#changesBeyond;
+      const [page, asked] = await this.#get([`before=${oldest}`], false);
+      // Written before one of its messages was changed or deleted, it would bring back what is gone.
+      if (changes !== this.#changesBeyond) continue;
+      await this.merge(page, true, false, asked);
+      if (changes === this.#changesBeyond) return;
+    }
   }
 
   /** Goes on until a page is shorter than others were: after a long absence there are many. */
@@ -214,9 +222,11 @@ export class ConversationReader {
       case 'call':
       case 'read':
         return this.loadNewer(true);
-      case 'poll':
       case 'edit':
       case 'delete':
+        if (!this.feed.get().messages.some(({ id }) => id === event.message_id)) this.#changesBeyond++;
+        return this.refreshFrom(event.message_id);
+      case 'poll':
       case 'reaction':
         return this.refreshFrom(event.message_id);
       case 'scheduled':

@@ -74,6 +74,33 @@ it('carries a message to the other person, and every change of it', async () => 
   for (const stop of stops) stop();
 });
 
+it('shows nothing that was deleted while its page was on the way', async () => {
+  const { anna, boris } = org.people;
+  const id = await org.group(anna, boris);
+  const hers = anna.conversation(id);
+  await hers.open();
+  await hers.sendText('a slip');
+  await hers.loadNewer();
+  const slip = newest(hers.feed.get())!;
+  org.site.control.lengthen(id, 60);
+  const his = boris.conversation(id);
+  const stop = await boris.listen();
+  await his.open();
+
+  org.site.control.rule({ path: 'before=', hold: 'page' });
+  const older = his.loadOlder();
+  await org.site.control.held('page');
+  const since = org.site.control.log().at(-1)!.n;
+  await hers.remove(slip);
+  // He has heard of it once he asks for the newest messages.
+  await expect.poll(() => org.site.control.log(since).some(({ user, path }) => user === boris.id && path.endsWith('/messages'))).toBe(true);
+  org.site.control.release('page');
+  await older;
+  expect(textOf(his.feed.get().messages.find(({ id: one }) => one === slip.id)!)).toBe('(deleted)');
+  stop();
+  his.close();
+});
+
 it('writes on when the chat key has changed since the last message', async () => {
   const { anna, boris, vera } = org.people;
   const id = await org.group(anna, boris, vera);
