@@ -33,6 +33,7 @@ import type { Browser, Page } from 'playwright-core';
 import { certificate } from '../standins/runtime/certificate';
 import type { ActKind, Acts, Bounds, Desk, Order, Report, WindowView } from '../standins/runtime/desk';
 import { SETTINGS } from '../standins/runtime/settings';
+import { freeze } from './freeze';
 import { PATIENCE_MS, Queue } from './queue';
 import type { Certificate, Settings } from '../standins/runtime/settings';
 
@@ -360,6 +361,11 @@ export class App {
   setMediaAccess(media: Record<string, string>): Promise<void> {
     this.order({ type: 'grant', media });
     return this.caughtUp();
+  }
+
+  /** Cuts the app off as a closed laptop does. Ask nothing of its page until it is thawed. */
+  freeze(): { thaw(): void } {
+    return freeze(this.processes);
   }
 
   /** Waits for the app to end by itself; yields its exit code. */

@@ -223,19 +223,11 @@ test('the pinned message: reached, changed, taken down and deleted', async () =>
   expect(app.pageErrors).toEqual([]);
 });
 
-test('no call pretends to work, and a group call of others is shown as it stands', async () => {
+test('a group call of others is shown as it stands', async () => {
   await using team = await startTeam();
   const { site, app, page, marcus } = team;
   const refusal = 'Calls are not available in this version.';
-  await marcus.say(await marcus.newDirect('olena'), 'Call me');
   const chat = await marcus.newGroup('Works', ['olena']);
-  await openChat(page, 'Marcus');
-  await button(page, 'Video call').click();
-  await shows(screenOf(page, 'Chat'), refusal);
-  await button(page, 'Chat info').click();
-  await button(screenOf(page, 'ChatInfo'), 'Call').click();
-  await shows(screenOf(page, 'ChatInfo'), refusal);
-
   await openChat(page, 'Works');
   await shows(page.getByTestId('chat-header'), 'Works');
   await expect.poll(() => site.control.log().some((entry) => entry.path.endsWith('/group-call'))).toBe(true);

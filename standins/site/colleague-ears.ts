@@ -1,5 +1,6 @@
 import type { SiteSocket } from './client';
 import { type ColleagueLine, type OpenedMessage, Refused } from './colleague-line';
+import type { CallEvent } from './colleague-phone';
 import type { Id } from './state';
 
 export type Heard = OpenedMessage;
@@ -23,7 +24,10 @@ export class ColleagueEars {
   readonly #waiting = new Set<() => void>();
   readonly #listeners = new Set<(message: Heard) => Promise<void>>();
 
-  constructor(private readonly line: ColleagueLine) {}
+  constructor(
+    private readonly line: ColleagueLine,
+    private readonly phone: { take(event: CallEvent): Promise<void> },
+  ) {}
 
   /** Resolves once the first connection stands. */
   async open(): Promise<void> {
@@ -35,6 +39,7 @@ export class ColleagueEars {
     this.#socket = socket;
     this.#joined.clear();
     void this.#follow(socket);
+    void this.#followCalls(socket);
   }
 
   async #follow(socket: SiteSocket): Promise<void> {
@@ -55,6 +60,17 @@ export class ColleagueEars {
         if (failure instanceof Refused && failure.code === 'invalid_credentials') return this.#complain(failure);
         await new Promise((done) => setTimeout(done, 500).unref());
       }
+    }
+  }
+
+  async #followCalls(socket: SiteSocket): Promise<void> {
+    try {
+      for (;;) {
+        const event = (await socket.next('call')).data as CallEvent;
+        void this.phone.take(event).catch((failure: Error) => this.#complain(failure));
+      }
+    } catch {
+      // The chats' follower opens the next connection.
     }
   }
 

@@ -83,6 +83,20 @@ test('a secret opens with its password alone', async () => {
   await expect(file.download()).rejects.toThrow();
 });
 
+test('colleagues take calls, refuse them, and send back what they hear', async () => {
+  const chat = await anna!.chat('boris');
+  const outcome = async (id: string) => (await anna!.line.get<{ call: { outcome: string | null } }>(`/api/calls/${id}`)).call.outcome;
+  boris!.phone.reception = () => 'decline';
+  const refused = await anna!.phone.call(chat);
+  await expect.poll(() => outcome(refused.id)).toBe('declined');
+  boris!.phone.reception = () => 'accept';
+  const taken = await anna!.phone.call(chat);
+  // Two echoes have nothing to say to each other, but the media's own way stands.
+  await expect.poll(() => [anna!.phone.link, boris!.phone.link]).toEqual(['connected', 'connected']);
+  await anna!.phone.hangUp(taken);
+  await expect.poll(() => [anna!.phone.link, boris!.phone.link]).toEqual(['closed', 'closed']);
+});
+
 test('a colleague comes back after a lost connection and a lost session', async () => {
   const chat = await anna!.newDirect('boris');
   site.control.realtime({ drop: true, user: 'boris' });

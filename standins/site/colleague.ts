@@ -27,6 +27,7 @@ import {
 } from '../../mobile/src/crypto';
 import { ColleagueEars, type Heard } from './colleague-ears';
 import { ColleagueLine, type ColleagueOptions, type OpenedMessage } from './colleague-line';
+import { ColleaguePhone } from './colleague-phone';
 import { document, recording } from './demo/documents';
 import { type SceneName, photograph } from './demo/scenes';
 import type { Id } from './state';
@@ -57,9 +58,11 @@ interface Person {
 /** A second person in code: signs in like everybody, holds a key of their own, and reads, writes and answers sealed messages. */
 export class Colleague {
   readonly #ears: ColleagueEars;
+  readonly phone: ColleaguePhone;
 
   private constructor(readonly line: ColleagueLine) {
-    this.#ears = new ColleagueEars(line);
+    this.phone = new ColleaguePhone(line);
+    this.#ears = new ColleagueEars(line, this.phone);
   }
 
   static async signIn(options: ColleagueOptions): Promise<Colleague> {
@@ -279,6 +282,7 @@ export class Colleague {
   openSecret = (secretId: Id, password: string): Promise<OpenedSecret> => openSecret(this.line, secretId, password, this.line.key());
 
   close(): void {
+    this.phone.close();
     this.#ears.close();
     this.line.close();
   }

@@ -41,6 +41,14 @@ const STATUS = {
   instagram_expired: 410,
   instagram_failed: 502,
   instagram_media_limit: 429,
+  already_in_call: 409,
+  peer_unavailable: 409,
+  call_gone: 409,
+  calls_not_allowed: 403,
+  direct_only: 422,
+  group_only: 422,
+  group_calls_off: 403,
+  call_full: 409,
 } as const;
 
 export type RefusalCode = keyof typeof STATUS;

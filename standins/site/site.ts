@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { createIds } from './ids';
 import type { Realtime } from './realtime';
 import type { AlertRecord, Conversation, Id, Seconds, SessionRecord, State } from './state';
@@ -9,6 +10,15 @@ export interface Settings {
   instagram: boolean;
   /** Owner ids as text: a client must then wipe nothing. */
   wipe_as_text: boolean;
+  /** How long a call rings. */
+  ring_seconds: number;
+  calls_allowed: boolean;
+  group_calls: boolean;
+  /** How long a member of a group call may be silent. */
+  stay_seconds: number;
+  max_in_call: number;
+  /** False: every member is told that the call went on without them. */
+  in_call: boolean;
   /** Refuse unknown members of request bodies. */
   strict: boolean;
 }
@@ -41,6 +51,8 @@ export interface Site {
   state: State;
   readonly settings: Settings;
   readonly publicOrigin: string;
+  /** Under which the media server takes access tokens. */
+  readonly mediaSecret: string;
   readonly realtime: Realtime;
   /** Null when the site is not registered there. */
   instagram: InstagramContract | null;
@@ -83,8 +95,21 @@ export function createSite(state: State, publicOrigin: string, realtime: Realtim
       state = next;
       nextId = createIds(newestId(next));
     },
-    settings: { page_size: 50, idle_seconds: 12 * 3600, instagram: false, wipe_as_text: false, strict: true },
+    settings: {
+      page_size: 50,
+      idle_seconds: 12 * 3600,
+      instagram: false,
+      wipe_as_text: false,
+      ring_seconds: 45,
+      calls_allowed: true,
+      group_calls: false,
+      stay_seconds: 60,
+      max_in_call: 32,
+      in_call: true,
+      strict: true,
+    },
     publicOrigin,
+    mediaSecret: randomBytes(32).toString('base64url'),
     realtime,
     instagram: null,
     changes: 0,

@@ -246,6 +246,53 @@ export interface WaitingMedia {
   created_at: Seconds;
 }
 
+/** A call of two people. */
+export interface CallRecord {
+  id: Id;
+  conversation: Id;
+  /** The chat's epoch when the call was placed. */
+  epoch: number;
+  caller: number;
+  callee: number;
+  video: boolean;
+  state: 'ringing' | 'active' | 'ended';
+  outcome: CallOutcome | null;
+  started_at: Seconds;
+  accepted_at: Seconds | null;
+  ended_at: Seconds | null;
+  /** When either side last asked for anything. */
+  used_at: Seconds;
+  /** What both sides sealed for each other; ids rise from 1. */
+  batches: { id: number; ciphertext: B64; nonce: B64 }[];
+}
+
+export type CallOutcome = 'answered' | 'busy' | 'declined' | 'missed' | 'cancelled' | 'failed';
+
+/** The call that is on in a group. Ends when the last member leaves. */
+export interface GroupCallRecord {
+  id: Id;
+  conversation: Id;
+  /** The chat's epoch when the call began. */
+  epoch: number;
+  created_at: Seconds;
+  started_by: number;
+  /** People, not devices; `stayed_at` is their last sign of life. */
+  members: Map<number, { hand: boolean; stayed_at: Seconds }>;
+  took_part: number[];
+}
+
+/** One line of a user's list of calls. */
+export interface PastCall {
+  id: Id;
+  user: number;
+  chat_id: Id;
+  kind: 'voice' | 'video' | 'group';
+  direction: 'in' | 'out';
+  status: 'answered' | 'declined' | 'missed' | 'failed';
+  started_at: Seconds;
+  duration_s: number | null;
+}
+
 /** All that the site remembers. Maps, plain records and bytes only: a snapshot is this value, serialized. */
 export interface State {
   users: Map<number, User>;
@@ -262,6 +309,10 @@ export interface State {
   /** Who connected which Instagram account; never its token. */
   instagram_links: Map<string, { user: number }>;
   instagram_media: Map<string, WaitingMedia>;
+  calls: Map<Id, CallRecord>;
+  group_calls: Map<Id, GroupCallRecord>;
+  /** Oldest first. */
+  past_calls: PastCall[];
   /** The last number given out, for whatever is counted (users, avatars, devices, folders). */
   last_number: number;
 }
@@ -277,6 +328,9 @@ export const emptyState = (): State => ({
   instagram_attempts: new Map(),
   instagram_links: new Map(),
   instagram_media: new Map(),
+  calls: new Map(),
+  group_calls: new Map(),
+  past_calls: [],
   last_number: 0,
 });
 

@@ -1,4 +1,4 @@
-import type { B64, Id, MessageKind, Role, Seconds, SealedKey, SecretEnd } from './state';
+import type { B64, CallOutcome, Id, MessageKind, Role, Seconds, SealedKey, SecretEnd } from './state';
 
 /** The records of the site's answers, as clients read them. */
 export interface SessionUser {
@@ -148,4 +148,24 @@ export interface ScheduledRow {
   epoch: number;
   ciphertext: B64;
   nonce: B64;
+}
+
+export interface ServerCall {
+  id: Id;
+  conversation_id: Id;
+  epoch: number;
+  state: 'ringing' | 'active' | 'ended';
+  outcome: CallOutcome | null;
+  outgoing: boolean;
+  video: boolean;
+  peer: { id: number | null; name: string | null };
+  ice_servers: { urls: string | string[]; username?: string; credential?: string }[];
+}
+
+export interface ServerGroupCall {
+  id: Id;
+  conversation_id: Id;
+  epoch: number;
+  members: { id: number; hand: boolean }[];
+  created_at: Seconds;
 }

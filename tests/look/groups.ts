@@ -13,7 +13,6 @@ export const groupsScreens: Record<string, Screen> = {
     site: (site) => site.rule({ path: '/group-call$', status: 200, body: { call, enabled: true }, times: 0 }),
     steps: [...chat, shown('pinned_label'), shown('group_call_join')],
   },
-  'chat-no-calls': { steps: [...chats, openChat('Daniel Okafor'), press('call_video'), shown('error_calls_unavailable')] },
   'poll-new': { steps: [...chat, press('attach'), entry('poll_new'), press('poll_add')] },
   'info-links': { steps: [...chat, press('chat_info'), press('shared_links'), shown('shared_more'), scrollPanel] },
   'info-group': { steps: [...chat, press('chat_info'), shown('info_members')] },

@@ -3,6 +3,7 @@ import { services } from '../core/services';
 import type { SessionPhase } from '../core/session-state';
 import { t } from '../i18n';
 import { useLocale } from '../i18n/use-locale';
+import { CallAbove } from '../ui/desktop/call-layer';
 import { DesktopShell } from '../ui/desktop/desktop-shell';
 import { listenSettingsMenu } from '../ui/desktop/settings/settings-menu';
 import { AuthCard } from '../ui/desktop/sign-in/auth-card';
@@ -42,11 +43,14 @@ export function Root() {
       {phase === 'ready' ? (
         <DesktopShell onNavigationReady={onNavigationReady} />
       ) : (
-        <AuthCard>
-          <ScreenBoundary key={phase} name="auth">
-            <PhaseScreen phase={phase} />
-          </ScreenBoundary>
-        </AuthCard>
+        <View style={{ flex: 1 }}>
+          <AuthCard>
+            <ScreenBoundary key={phase} name="auth">
+              <PhaseScreen phase={phase} />
+            </ScreenBoundary>
+          </AuthCard>
+          {phase === 'locked' && <CallAbove locked />}
+        </View>
       )}
     </View>
   );

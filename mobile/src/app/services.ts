@@ -1,4 +1,4 @@
-import { CallController, GroupCallController } from '../calls';
+import { createCallServices } from '../calls';
 import { bindStores, ChatService, clearFolderStore, clearTopicStores, unsentMessages, waitingTexts } from '../chats';
 import { ApiClient } from '../core/api-client';
 import { BiometricStore } from '../core/biometric-store';
@@ -52,8 +52,7 @@ export function buildServices() {
   bindStores({ api, chats });
   const realtime = new Realtime(api);
   const push = new PushRegistration();
-  const calls = new CallController();
-  const groupCalls = new GroupCallController();
+  const { router, calls, groupCalls } = createCallServices({ api, chats, session });
   chats.onEvent((event) => groupCalls.handleChatEvent(event));
 
   session.onBeforeSignOut(() => calls.reset());
@@ -79,7 +78,7 @@ export function buildServices() {
 
   const telegram = createTelegramServices();
   const instagram = createInstagramServices(api);
-  return { api, biometric, session, chats, realtime, push, files: nativeFiles, calls, groupCalls, telegram, instagram };
+  return { api, biometric, session, chats, realtime, push, files: nativeFiles, calls, groupCalls, router, telegram, instagram };
 }
 
 export type Services = ReturnType<typeof buildServices>;

@@ -1,2 +1,2 @@
-export * from './controllers';
 export * from './group-call-status';
+export * from './services';

@@ -150,6 +150,11 @@ test('with realtime up nothing is asked for an hour but what an event tells of',
   sync.onEvent({ account: '1', kind: 'message', peer: 'of new', id: 'm' });
   sync.onEvent({ account: '1', kind: 'comment', peer: null, id: 'c' });
   expect([await shop.asked(), news, session.store.threads.get().length]).toEqual([['inbox'], ['new'], 2]);
+  // Our own word bears the time of this computer, whose clock may be fast.
+  session.store.updateThread('new', { lastAt: 90_000, previewOutgoing: true });
+  inbox[0] = thread('new', 12);
+  sync.onEvent({ account: '1', kind: 'message', peer: 'of new', id: 'm' });
+  expect([await shop.asked(), news]).toEqual([['inbox'], ['new', 'new']]);
   // Two events meanwhile lead to one more look.
   for (let times = 0; times < 3; times++) sync.onEvent({ account: '1', kind: 'message', peer: null, id: null });
   expect(await shop.asked()).toEqual(['inbox', 'inbox']);

@@ -1,7 +1,8 @@
+import type { PagePlace } from './account-store';
 import type { IgSession } from './accounts';
 import { IgAuthError, IgRateLimitError } from './errors';
 import { type IgPollInput, jittered, pollDelay } from './poll-delay';
-import type { IgDirectThread } from './records';
+import type { IgDirectThread, IgPage } from './records';
 import type { IgRelayEvent } from './relay-event';
 
 export interface IgSyncEnv {
@@ -48,6 +49,8 @@ export class IgSync {
   #active: number;
   #inboxMark: Mark | null = null;
   readonly #threadMarks = new Map<string, Mark>();
+  /** The threads' times by Instagram's clock: the store also holds those of what was sent by this computer's. */
+  readonly #times = new Map<string, number>();
 
   /** `onNews` hears of threads in which the other side wrote, never of those that the first refresh finds. */
   constructor(
@@ -136,7 +139,7 @@ export class IgSync {
     const cursor = store.threadsCursor;
     if (cursor === null || this.#stopped) return;
     const page = await this.#asked('inbox', backend.threads(cursor));
-    if (!this.#stopped) store.applyThreads(page, 'older');
+    if (!this.#stopped) this.#apply(page, 'older');
   }
 
   /** Fails as the request does. */
@@ -159,16 +162,20 @@ export class IgSync {
     return this.#open === null ? undefined : this.#session.store.thread(this.#open);
   }
 
+  #apply(page: IgPage<IgDirectThread>, place: PagePlace): void {
+    for (const { id, lastAt } of page.items) this.#times.set(id, lastAt);
+    this.#session.store.applyThreads(page, place);
+  }
+
   async #loadInbox(): Promise<void> {
-    const { backend, store } = this.#session;
+    const { backend } = this.#session;
     const mark = this.#inboxMark;
     let newest: Mark | null = null;
     for (let cursor: string | null = null; ;) {
       const page = await backend.threads(cursor);
       if (this.#stopped) return;
-      const before = new Map(store.threads.get().map(({ id, lastAt }) => [id, lastAt]));
-      const news = page.items.filter(({ id, lastAt, previewOutgoing }) => !previewOutgoing && lastAt > (before.get(id) ?? 0));
-      store.applyThreads(page, 'latest');
+      const news = page.items.filter(({ id, lastAt, previewOutgoing }) => !previewOutgoing && lastAt > (this.#times.get(id) ?? 0));
+      this.#apply(page, 'latest');
       if (mark && news.length > 0) this.#onNews(news);
       const marks = page.items.map(({ id, lastAt }) => ({ id, at: lastAt }));
       newest ??= marks[0] ?? NOTHING;

@@ -80,7 +80,8 @@ function coverAllBut(layer: HTMLElement): () => void {
   const covered: Element[] = [];
   for (let inside: Element = layer; inside.parentElement && inside !== document.body; inside = inside.parentElement) {
     for (const beside of inside.parentElement.children) {
-      if (beside !== inside && !beside.hasAttribute('inert')) covered.push(beside);
+      // What rings stays in reach, whatever opens under it.
+      if (beside !== inside && !beside.matches('[inert], [data-above]')) covered.push(beside);
     }
   }
   for (const element of covered) element.setAttribute('inert', '');

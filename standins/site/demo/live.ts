@@ -40,6 +40,10 @@ export async function startColleagues(site: RunningSite, code: (login: string) =
       pause,
       () => atWindow(colleague.id),
     );
+    colleague.phone.reception = async () => {
+      await new Promise((done) => setTimeout(done, pause));
+      return atWindow(colleague.id) ? 'ignore' : 'accept';
+    };
     present.push(colleague);
   }
   return () => {

@@ -1,5 +1,6 @@
 import type { Group } from '../http';
 import { alerts } from './alerts';
+import { calls } from './calls';
 import { conversations } from './conversations';
 import { files } from './files';
 import { folders } from './folders';
@@ -41,6 +42,7 @@ export const groups: readonly Group[] = [
   folders,
   previews,
   alerts,
+  calls,
   groupCalls,
   instagram,
   realtime,

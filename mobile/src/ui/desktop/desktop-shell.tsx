@@ -1,4 +1,4 @@
-import { useLayoutEffect } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 import { navigationRef } from '../navigation-ref';
 import { services } from '../../core/services';
 import { OutgoingSecret } from '../../chats/screens';
@@ -8,6 +8,7 @@ import { View } from '../kit';
 import { infoShown } from '../pane-commands';
 import { startPointerTracking } from '../pointer';
 import { useWindowSize } from '../window-size';
+import { CallAbove, PaneCall, useRingsAbove, useWayForCalls } from './call-layer';
 import { handleHotkey } from './hotkey-commands';
 import { listenHotkeys } from './hotkeys';
 import { shellLayout, usePanelShown } from './layout';
@@ -53,21 +54,28 @@ export function DesktopShell({ onNavigationReady }: { onNavigationReady: () => v
   useLocale();
   const { width } = useWindowSize();
   const layout = shellLayout(width, usePanelShown());
+  const pane = useRef<HTMLDivElement>(null);
+  const ringsAbove = useRingsAbove();
+  useWayForCalls(layout.panelBeside);
   // The pane's own effect has run by then, so there is a stack to navigate.
   useLayoutEffect(() => wireWindow(onNavigationReady), []);
   return (
     <View data-testid="desktop-shell" style={{ flex: 1, flexDirection: 'row', overflow: 'hidden' }}>
       <SidebarColumn rail={layout.rail} width={layout.sidebar} />
       <View role="main" style={{ flex: 1 }}>
-        <Stack
-          stack={navigationRef}
-          screens={screensOf('pane')}
-          initial={{ name: 'Chats' }}
-          onUnhandled={(action) => dispatchUnhandled(action, 'pane', navigationRef)}
-        />
+        <View ref={pane} style={{ flex: 1 }}>
+          <Stack
+            stack={navigationRef}
+            screens={screensOf('pane')}
+            initial={{ name: 'Chats' }}
+            onUnhandled={(action) => dispatchUnhandled(action, 'pane', navigationRef)}
+          />
+        </View>
+        {!ringsAbove && <PaneCall pane={pane} />}
       </View>
       <PanelHost beside={layout.panelBeside} />
       <SettingsHost />
+      {ringsAbove && <CallAbove />}
     </View>
   );
 }

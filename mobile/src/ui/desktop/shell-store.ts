@@ -140,6 +140,9 @@ export function closePanel(): void {
   writePref('panelOpen', false);
 }
 
+/** Makes room for now: the next chat may bring its info again. */
+export const putPanelAside = (): void => change({ panel: null });
+
 export const togglePanel = (route: RouteRef): void => (sameRoute(shell.get().panel, route) ? closePanel() : openPanel(route));
 
 export function openSettings(route: RouteRef): void {

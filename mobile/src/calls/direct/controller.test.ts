@@ -1,0 +1,238 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { SiteClient } from '../../../../standins/site/client';
+import { ids, PASSWORD, type SmallSite, startSmallSite } from '../../../../standins/site/fixture';
+import { SiteClient as Client } from '../../../../standins/site/client';
+import { ApiFailure } from '../../core/api-failure';
+import { ulidToUuid } from '../call-uuid';
+import { CallController, type CallControllerOptions } from './controller';
+import type { CallEngine, CallEngineOptions } from './engine';
+
+// Two and three devices at one site: what they agree on is the site's word, not a test's.
+
+let site: SmallSite;
+const open: CallController[] = [];
+beforeEach(async () => {
+  site = await startSmallSite();
+});
+afterEach(async () => {
+  for (const controller of open.splice(0)) await controller.reset();
+  await site.close();
+});
+
+const apiOf = (client: SiteClient) => {
+  const answer = async <T>(sent: ReturnType<SiteClient['get']>): Promise<T> => {
+    const { status, body } = await sent;
+    if (status >= 400) throw new ApiFailure(status, body.error, body);
+    return body as T;
+  };
+  return {
+    get: <T>(path: string) => answer<T>(client.get(path)),
+    post: <T>(path: string, body: object = {}) => answer<T>(client.post(path, body)),
+  };
+};
+
+/** One device: its media and its engine only say what is done with them. */
+function device(me: number, client: SiteClient, given: Partial<CallControllerOptions> = {}) {
+  const log: string[] = [];
+  const engines: CallEngineOptions[] = [];
+  const note =
+    (name: string) =>
+    (..._: unknown[]) =>
+      void log.push(name);
+  let press: (uuid: string, button: 'answer' | 'end') => void = () => {};
+  let unlocked = () => {};
+  const lock = { open: true };
+  const controller = new CallController({
+    api: apiOf(client),
+    chatKey: async () => new Uint8Array(32).fill(9),
+    me: () => me,
+    keyReady: () => lock.open,
+    onKeyReady: (action) => ((unlocked = action), () => {}),
+    system: {
+      prepare: async () => {},
+      requestPermissions: async () => {},
+      incoming: note('rings'),
+      outgoing() {},
+      connected: note('connected'),
+      ended: (_, reason) => void log.push(`ended ${reason}`),
+      hangUp: note('hung up'),
+      muted() {},
+      toForeground() {},
+      on: (listener) => ((press = (uuid, button) => listener[button](uuid)), () => {}),
+    },
+    media: {
+      async open() {
+        log.push('microphone on');
+        return { stream: {} as MediaStream, video: null, previewUrl: null, stop: note('microphone off') };
+      },
+      camera: async () => null,
+      screen: async () => null,
+      remoteUrl: () => '',
+    },
+    audio: { start() {}, speaker() {}, remote() {}, stop() {} },
+    engine: (options) => {
+      engines.push(options);
+      return { pump: () => options.fetch(0), setVideo: async () => {}, setMuted() {}, close() {} } as unknown as CallEngine;
+    },
+    busyElsewhere: () => false,
+    ownedElsewhere: () => false,
+    otherCall: () => false,
+    complain: (failure) => void log.push(`says ${(failure as ApiFailure).code}`),
+    ...given,
+  });
+  open.push(controller);
+  const phase = () => controller.state.get().phase;
+  return {
+    controller,
+    log,
+    engines,
+    phase,
+    state: () => controller.state.get(),
+    reaches: (wanted: string) => vi.waitFor(() => expect(phase()).toBe(wanted), { timeout: 30_000 }),
+    press: (button: 'answer' | 'end') => press(uuidOf(controller), button),
+    lock,
+    unlock() {
+      lock.open = true;
+      unlocked();
+    },
+    call: () => controller.start(ids.direct, false, 'Somebody'),
+    /** The site's word that something about the call has changed. */
+    hears: () => controller.handleEvent({ what: 'changed', call_id: controller.state.get().call!.id }),
+  };
+}
+const uuidOf = (controller: CallController) => ulidToUuid(controller.state.get().call!.id);
+/** A machine on which the user is asked for the microphone first. */
+const mediaAfter = (allowed: Promise<void>): CallControllerOptions['media'] => ({
+  open: async () => (await allowed, { stream: {} as MediaStream, video: null, previewUrl: null, stop() {} }),
+  camera: async () => null,
+  screen: async () => null,
+  remoteUrl: () => '',
+});
+const requests = (path: RegExp) => site.control.log().filter((entry) => entry.method === 'POST' && path.test(entry.path));
+
+test('one rings, the other answers, and either end closes both', async () => {
+  const [anna, boris] = [device(1, site.anna), device(2, site.boris)];
+  await anna.call();
+  await boris.controller.look();
+  expect([anna.phase(), boris.phase(), boris.log]).toEqual(['outgoing', 'incoming', ['rings']]);
+  await boris.controller.answer();
+  anna.hears();
+  await vi.waitFor(() => expect(anna.engines).toHaveLength(1));
+  const facts = ({ me, peer, caller, key }: CallEngineOptions) => ({ me, peer, caller, key: key.join() });
+  const [hers, his] = [facts(anna.engines[0]!), facts(boris.engines[0]!)];
+  expect([hers, his]).toEqual([
+    { me: 1, peer: 2, caller: true, key: his.key },
+    { me: 2, peer: 1, caller: false, key: hers.key },
+  ]);
+  anna.engines[0]!.onState('connected');
+  boris.engines[0]!.onState('connected');
+
+  // The microphone is off before the site has answered.
+  site.control.rule({ path: '/end$', hold: 'end' });
+  const hungUp = anna.controller.hangUp();
+  expect(anna.log).toEqual(['microphone on', 'connected', 'hung up', 'microphone off']);
+  await site.control.held('end');
+  site.control.release('end');
+  await hungUp;
+  boris.hears();
+  await boris.reaches('ended');
+  expect([anna.state().ended, boris.state().ended]).toEqual(['call_ended', 'call_ended']);
+  expect(boris.log).toEqual(['rings', 'microphone on', 'connected', 'ended remote', 'microphone off']);
+  await anna.reaches('idle');
+});
+
+test('of two devices one talks, and the other disturbs nothing', async () => {
+  const second = new Client(site.port, site.publicOrigin);
+  await second.signIn('boris', PASSWORD, () => site.control.code('boris'));
+  const [anna, desk, laptop] = [device(1, site.anna), device(2, site.boris), device(2, second)];
+  await anna.call();
+  await Promise.all([desk.controller.look(), laptop.controller.look()]);
+  // The laptop's answer is on its way when the desk's is taken, and the laptop hears that the call is on.
+  site.control.rule({ path: '/accept$', hold: 'slow', status: 409, body: { error: 'call_gone' } });
+  const late = laptop.controller.answer();
+  await site.control.held('slow');
+  await desk.controller.answer();
+  laptop.hears();
+  await vi.waitFor(() => expect(laptop.state().call?.state).toBe('active'));
+  site.control.release('slow');
+  await late;
+  expect([laptop.state().ended, laptop.engines, laptop.log]).toEqual([
+    'call_elsewhere',
+    [],
+    ['rings', 'microphone on', 'microphone off', 'ended elsewhere'],
+  ]);
+  await laptop.reaches('idle');
+  expect([desk.phase(), requests(/\/end$/)]).toEqual(['connecting', []]);
+});
+
+test('two people who call each other at once find each other', async () => {
+  let allow = () => {};
+  const asked = new Promise<void>((done) => (allow = done));
+  const [anna, boris] = [device(1, site.anna, { media: mediaAfter(asked) }), device(2, site.boris)];
+  const hers = anna.call();
+  await boris.call();
+  // The ring comes while she is placing her own call, and is not taken.
+  anna.controller.handleEvent({ what: 'ring', call_id: boris.state().call!.id });
+  allow();
+  await hers;
+  expect(anna.state().ended).toBe('call_busy');
+  await anna.reaches('incoming');
+  await anna.controller.answer();
+  boris.hears();
+  await boris.reaches('connecting');
+});
+
+test('a locked app connects once it is unlocked, unless nobody waits any more', async () => {
+  const [anna, boris] = [device(1, site.anna), device(2, site.boris)];
+  for (const stays of [false, true]) {
+    boris.lock.open = false;
+    await anna.call();
+    await boris.controller.look();
+    await boris.controller.answer();
+    await vi.waitFor(() => expect([boris.phase(), boris.state().waitingForKey]).toEqual(['connecting', true]));
+    if (!stays) {
+      await anna.controller.hangUp();
+      boris.hears();
+      await boris.reaches('ended');
+    }
+    boris.unlock();
+    await vi.waitFor(() => expect(boris.state().waitingForKey && boris.phase() !== 'ended').toBe(false));
+    await vi.waitFor(() => expect(boris.engines).toHaveLength(stays ? 1 : 0));
+    if (stays) anna.hears();
+    await anna.reaches(stays ? 'connecting' : 'idle');
+  }
+});
+
+test('without a microphone there is no call, and the user learns why', async () => {
+  const deaf = { media: { open: async () => null, camera: async () => null, screen: async () => null, remoteUrl: () => '' } };
+  const [anna, boris] = [device(1, site.anna), device(2, site.boris, deaf)];
+  await expect(boris.call()).rejects.toMatchObject({ code: 'no_microphone' });
+  await anna.call();
+  await boris.controller.look();
+  await expect(boris.controller.answer()).rejects.toMatchObject({ code: 'no_microphone' });
+  expect(boris.phase()).toBe('incoming');
+  boris.press('answer');
+  await vi.waitFor(() => expect(boris.phase()).toBe('ended'));
+  anna.hears();
+  await anna.reaches('ended');
+  expect([anna.state().ended, boris.log]).toEqual(['call_declined', ['rings', 'says no_microphone', 'hung up']]);
+});
+
+test('a sign-out ends what is being placed, and another call is no second one', async () => {
+  const [anna, boris] = [device(1, site.anna), device(2, site.boris)];
+  site.control.rule({ path: '/calls$', hold: 'placing', after: true });
+  const placing = anna.call();
+  await site.control.held('placing');
+  await anna.controller.reset();
+  site.control.release('placing');
+  await placing;
+  expect([anna.phase(), (await site.boris.get('/api/calls/current')).body.call]).toEqual(['idle', null]);
+
+  await boris.call();
+  await boris.call();
+  expect(requests(/\/calls$/)).toHaveLength(2);
+  const grouped = device(1, site.anna, { busyElsewhere: () => true });
+  await grouped.controller.look();
+  expect(grouped.phase()).toBe('idle');
+  await expect(grouped.call()).rejects.toMatchObject({ status: 409, code: 'already_in_call' });
+});

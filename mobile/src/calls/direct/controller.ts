@@ -1,0 +1,317 @@
+import type { ApiClient } from '../../core/api-client';
+import { ApiFailure } from '../../core/api-failure';
+import type { CallEvent } from '../../core/realtime';
+import { createStore, type Store } from '../../core/store';
+import type { desktopAudio } from '../../desktop/audio';
+import { ulidToUuid } from '../call-uuid';
+import type { EndReason, SystemCalls } from '../router';
+import { CallConnector, type ConnectorOptions } from './connector';
+import { CallDevices, type CallMedia } from './devices';
+import { callReducer, type CallState, type CallStateEvent, type EndText, IDLE_CALL, type ServerCall } from './state';
+
+export interface CallControllerOptions extends Pick<ConnectorOptions, 'chatKey' | 'me' | 'keyReady' | 'onKeyReady' | 'engine'> {
+  api: Pick<ApiClient, 'get' | 'post'>;
+  system: SystemCalls;
+  media: CallMedia;
+  audio: typeof desktopAudio;
+  /** The user is in a group call. */
+  busyElsewhere(): boolean;
+  /** The system's call of this UUID is a group call. */
+  ownedElsewhere(uuid: string): boolean;
+  /** A Telegram call is on. */
+  otherCall(): boolean;
+  /** Tells the user why something failed that was asked for outside the window. */
+  complain(failure: unknown): void;
+}
+
+interface Answer {
+  call: ServerCall;
+}
+
+const RINGING_POLL_MS = 2000;
+const TALKING_POLL_MS = 1000;
+/** How long the ended card stays. */
+const FAREWELL_MS = 2500;
+/** How long the card waits for the site's word on how the call ended. */
+const LAST_WORD_MS = 3000;
+
+const REASONS: Partial<Record<EndText, EndReason>> = {
+  call_elsewhere: 'elsewhere',
+  call_declined: 'declined',
+  call_no_answer: 'unanswered',
+  call_failed: 'failed',
+};
+
+const pathOf = (id: string, rest = '') => `/api/calls/${encodeURIComponent(id)}${rest}`;
+
+/** The one call with a colleague that the user can have at a time. */
+export class CallController {
+  readonly state: Store<CallState> = createStore(IDLE_CALL);
+  readonly #options: CallControllerOptions;
+  readonly #devices: CallDevices;
+  readonly #connector: CallConnector;
+  /** The current call as the system knows it. */
+  #uuid: string | null = null;
+  /** This device placed the call, or the site has taken its answer: another device's call must not be joined. */
+  #taken = false;
+  /** Placing or answering is under way. */
+  #busy = false;
+  /** Hung up here; only the site's word on it is still to come. */
+  #ending = false;
+  #watch: ReturnType<typeof setInterval> | undefined;
+  #farewell: ReturnType<typeof setTimeout> | undefined;
+  /** What the system was told of calls that have not rung here yet. */
+  readonly #early = new Map<string, 'answer' | 'end'>();
+  #generation = 0;
+
+  constructor(options: CallControllerOptions) {
+    this.#options = options;
+    const dispatch = (event: CallStateEvent) => this.#dispatch(event);
+    const state = () => this.state.get();
+    this.#devices = new CallDevices({ media: options.media, line: () => this.#connector.engine, state, dispatch });
+    this.#connector = new CallConnector({
+      ...options,
+      devices: this.#devices,
+      state,
+      dispatch,
+      isLive: (call) => this.#isLive(call),
+      apply: (call) => this.#apply(call),
+      hangUp: (failed) => void this.hangUp(failed),
+      started: () => this.#follow(TALKING_POLL_MS),
+      connected: () => this.#uuid && options.system.connected(this.#uuid),
+    });
+    options.system.on({
+      answer: (uuid) => this.#hear(uuid, 'answer'),
+      end: (uuid) => this.#hear(uuid, 'end'),
+      mute: (uuid, muted) => void (uuid === this.#uuid && this.setMuted(muted, false)),
+    });
+  }
+
+  askSystemPermissions = (): Promise<void> => this.#options.system.requestPermissions();
+
+  /** A call with a colleague is on, or about to be. */
+  own = (): boolean => this.#busy || !this.#isOver();
+
+  occupied = (): boolean => this.own() || this.#options.otherCall();
+
+  #isOver(): boolean {
+    const { phase } = this.state.get();
+    return phase === 'idle' || phase === 'ended';
+  }
+
+  #isFree = (): boolean => !this.occupied() && !this.#options.busyElsewhere();
+
+  /** Calls the other person of a direct chat. */
+  async start(conversationId: string, video: boolean, peerName: string): Promise<void> {
+    if (this.#options.busyElsewhere() || this.#options.otherCall()) throw new ApiFailure(409, 'already_in_call');
+    if (this.own()) return;
+    this.#busy = true;
+    try {
+      await this.#place(conversationId, video, peerName);
+    } finally {
+      this.#busy = false;
+      // Somebody may have rung meanwhile: of two people who call each other at once, one call stands.
+      if (this.#isOver()) this.look().catch(() => {});
+    }
+  }
+
+  async #place(conversationId: string, video: boolean, peerName: string): Promise<void> {
+    const { api, system, audio } = this.#options;
+    const generation = this.#generation;
+    this.dismiss();
+    const local = await this.#devices.open(video);
+    if (generation !== this.#generation) return local.stop();
+    let call: ServerCall;
+    try {
+      ({ call } = await api.post<Answer>(`/api/conversations/${encodeURIComponent(conversationId)}/calls`, { video }));
+    } catch (failure) {
+      local.stop();
+      throw failure;
+    }
+    if (generation !== this.#generation) {
+      local.stop();
+      if (call.state !== 'ended') await api.post(pathOf(call.id, '/end')).catch(() => {});
+      return;
+    }
+    this.#dispatch({ type: 'placed', call });
+    if (call.state === 'ended') {
+      local.stop();
+      return this.#sayFarewell();
+    }
+    this.#devices.use(local, call.video);
+    this.#taken = true;
+    this.#uuid = ulidToUuid(call.id);
+    system.outgoing(this.#uuid, call.peer.name ?? peerName, call.video);
+    audio.start();
+    this.#follow(RINGING_POLL_MS);
+  }
+
+  /** Asks the site whether somebody rings. */
+  async look(): Promise<void> {
+    if (!this.#isFree()) return;
+    const { call } = await this.#options.api.get<{ call: ServerCall | null }>('/api/calls/current', { poll: true });
+    if (call?.state === 'ringing' && !call.outgoing && this.#isFree()) this.#ring(call);
+  }
+
+  #ring(call: ServerCall): void {
+    clearTimeout(this.#farewell);
+    this.#dispatch({ type: 'ringing', call });
+    const uuid = (this.#uuid = ulidToUuid(call.id));
+    this.#options.system.incoming(uuid, call.peer.name ?? 'Tessarine', call.video);
+    this.#follow(RINGING_POLL_MS);
+    const told = this.#early.get(uuid);
+    this.#early.clear();
+    if (told) this.#hear(uuid, told);
+  }
+
+  /** The user pressed a button outside the window. */
+  #hear(uuid: string, press: 'answer' | 'end'): void {
+    if (this.#options.ownedElsewhere(uuid)) return;
+    if (uuid !== this.#uuid) {
+      this.#early.set(uuid, press);
+      this.look().catch(() => {});
+    } else if (press === 'end') void this.hangUp();
+    else
+      this.answer().catch((failure: unknown) => {
+        this.#options.complain(failure);
+        return this.hangUp();
+      });
+  }
+
+  handleEvent({ what, call_id }: CallEvent): void {
+    if (what === 'ring') this.look().catch(() => {});
+    else if (call_id === this.state.get().call?.id) void this.#sync();
+  }
+
+  /** Fails when there is no microphone or the site refuses; the call then rings on. */
+  async answer(): Promise<void> {
+    const { call, phase } = this.state.get();
+    if (!call || phase !== 'incoming' || this.#busy) return;
+    this.#busy = true;
+    this.#dispatch({ type: 'answering' });
+    this.#options.system.toForeground();
+    try {
+      const local = await this.#devices.open(call.video);
+      if (!this.#isLive(call)) return local.stop();
+      this.#devices.use(local, call.video);
+      const { call: record } = await this.#options.api.post<Answer>(pathOf(call.id, '/accept'));
+      if (!this.#isLive(call)) return;
+      this.#taken = true;
+      this.#options.audio.start();
+      this.#apply(record);
+    } catch (failure) {
+      if (!this.#isLive(call)) return;
+      this.#devices.close();
+      this.#dispatch({ type: 'answer_failed' });
+      // Another device was faster, or nobody waits any more: the site knows which.
+      if (failure instanceof ApiFailure && failure.code === 'call_gone') return await this.#sync();
+      throw failure;
+    } finally {
+      this.#busy = false;
+    }
+  }
+
+  /** Ends the call here at once; the site is told and asked how it ended. */
+  async hangUp(failed = false): Promise<void> {
+    const { call } = this.state.get();
+    if (!call || this.#isOver() || this.#ending) return;
+    this.#ending = true;
+    if (this.#uuid) this.#options.system.hangUp(this.#uuid);
+    this.#release();
+    let late: ReturnType<typeof setTimeout> | undefined;
+    const word = this.#options.api.post<Answer>(pathOf(call.id, '/end'), failed ? { failed } : {}).catch(() => null);
+    const answer = await Promise.race([word, new Promise<null>((done) => (late = setTimeout(done, LAST_WORD_MS, null)))]);
+    clearTimeout(late);
+    this.#ending = false;
+    if (answer?.call.state === 'ended') this.#dispatch({ type: 'server', call: answer.call });
+    this.#dispatch({ type: 'gone' });
+    this.#sayFarewell();
+  }
+
+  setMuted(muted: boolean, tellSystem = true): void {
+    this.#connector.engine?.setMuted(muted);
+    this.#dispatch({ type: 'muted', on: muted });
+    if (tellSystem && this.#uuid) this.#options.system.muted(this.#uuid, muted);
+  }
+
+  toggleSpeaker(): void {
+    const on = !this.state.get().speaker;
+    this.#options.audio.speaker(on);
+    this.#dispatch({ type: 'speaker', on });
+  }
+
+  toggleCamera = (): Promise<void> => this.#devices.toggleCamera();
+  toggleScreen = (): Promise<void> => this.#devices.toggleScreen();
+
+  /** Puts the card of an ended call away. */
+  dismiss(): void {
+    clearTimeout(this.#farewell);
+    this.#dispatch({ type: 'closed' });
+  }
+
+  /** Nothing of the call outlives the user's session. */
+  async reset(): Promise<void> {
+    this.#generation++;
+    this.#early.clear();
+    await this.hangUp();
+    this.dismiss();
+  }
+
+  #dispatch(event: CallStateEvent): void {
+    this.state.set((old) => callReducer(old, event));
+  }
+
+  #isLive = ({ id }: ServerCall): boolean => id === this.state.get().call?.id && !this.#isOver() && !this.#ending;
+
+  #follow(ms: number): void {
+    clearInterval(this.#watch);
+    this.#watch = setInterval(() => void this.#sync(), ms);
+  }
+
+  /** Brings the call up to date with the site. */
+  async #sync(): Promise<void> {
+    const { call } = this.state.get();
+    if (!call || !this.#isLive(call)) return;
+    const { engine } = this.#connector;
+    try {
+      if (engine) return await engine.pump();
+      this.#apply((await this.#options.api.get<Answer>(pathOf(call.id), { poll: true })).call);
+    } catch (failure) {
+      if (!(failure instanceof ApiFailure) || failure.status !== 404 || !this.#isLive(call)) return;
+      this.#dispatch({ type: 'gone' });
+      this.#finish();
+    }
+  }
+
+  #apply(record: ServerCall): void {
+    if (!this.#isLive(record)) return;
+    this.#dispatch({ type: 'server', call: record });
+    if (this.#isOver()) this.#finish();
+    else if (record.state === 'active' && this.#taken) void this.#connector.connect(record);
+  }
+
+  /** The call ended elsewhere. */
+  #finish(): void {
+    const { ended } = this.state.get();
+    if (this.#uuid) this.#options.system.ended(this.#uuid, (ended && REASONS[ended]) ?? 'remote');
+    this.#release();
+    this.#sayFarewell();
+  }
+
+  /** Gives back whatever the call holds. */
+  #release(): void {
+    clearInterval(this.#watch);
+    this.#uuid = null;
+    this.#taken = false;
+    this.#connector.close();
+    this.#devices.close();
+    this.#options.audio.stop();
+    this.#dispatch({ type: 'remote_video', on: false });
+    this.#dispatch({ type: 'streams', local: null, remote: null });
+  }
+
+  #sayFarewell(): void {
+    clearTimeout(this.#farewell);
+    this.#farewell = setTimeout(() => this.dismiss(), FAREWELL_MS);
+  }
+}

@@ -1,0 +1,103 @@
+import { ApiFailure } from '../../core/api-failure';
+import type { desktopMedia, LocalMedia, ScreenShare } from '../../desktop/media';
+import type { CallEngine } from './engine';
+import type { CallState, CallStateEvent } from './state';
+
+export type CallMedia = typeof desktopMedia;
+
+export interface CallDevicesOptions {
+  media: CallMedia;
+  /** What carries the picture to the peer, once there is one. */
+  line(): Pick<CallEngine, 'setVideo'> | null;
+  state(): CallState;
+  dispatch(event: CallStateEvent): void;
+}
+
+/** The microphone, camera and screen of one call: opened for it, and closed with it. */
+export class CallDevices {
+  #local: LocalMedia | null = null;
+  #screen: ScreenShare | null = null;
+  /** The system asks the user for a device or a screen. */
+  #asking = false;
+
+  constructor(private readonly options: CallDevicesOptions) {}
+
+  get stream(): MediaStream | null {
+    return this.#local?.stream ?? null;
+  }
+
+  /** The microphone and, when wanted and there, the camera. */
+  async open(video: boolean): Promise<LocalMedia> {
+    const { media } = this.options;
+    const local = (video && (await media.open(true))) || (await media.open(false));
+    if (!local) throw new ApiFailure(0, 'no_microphone');
+    return local;
+  }
+
+  use(local: LocalMedia, video: boolean): void {
+    const { dispatch } = this.options;
+    this.#local = local;
+    dispatch({ type: 'streams', local: local.previewUrl });
+    if (video && !local.video) dispatch({ type: 'camera', on: false });
+  }
+
+  /** What belongs on the call's video line now. */
+  showPicture(): void {
+    const { line, state } = this.options;
+    if (this.#screen) void line()?.setVideo(this.#screen.track, 'screen');
+    else void line()?.setVideo((state().camera && this.#local?.video) || null);
+  }
+
+  async toggleCamera(): Promise<void> {
+    const local = this.#local;
+    if (!local || this.#asking) return;
+    if (this.options.state().camera) return this.#showCamera(local, null);
+    this.#asking = true;
+    const opened = await this.options.media.camera().finally(() => (this.#asking = false));
+    if (this.#local !== local) return opened?.track.stop();
+    if (!opened) throw new ApiFailure(0, 'no_camera');
+    this.#showCamera(local, opened);
+  }
+
+  #showCamera(local: LocalMedia, camera: { track: MediaStreamTrack; previewUrl: string } | null): void {
+    const { dispatch } = this.options;
+    // Off means off: the device's light goes out.
+    local.video?.stop();
+    local.video = camera?.track ?? null;
+    local.previewUrl = camera?.previewUrl ?? null;
+    dispatch({ type: 'camera', on: camera !== null });
+    dispatch({ type: 'streams', local: local.previewUrl });
+    this.showPicture();
+  }
+
+  async toggleScreen(): Promise<void> {
+    const local = this.#local;
+    if (!local || this.#asking) return;
+    if (this.#screen) return this.#endScreen(this.#screen);
+    this.#asking = true;
+    const share = await this.options.media.screen().finally(() => (this.#asking = false));
+    if (!share) return;
+    if (this.#local !== local) return share.stop();
+    this.#screen = share;
+    // The system's own control and the floating pill end it too.
+    share.track.addEventListener('ended', () => this.#endScreen(share));
+    this.options.dispatch({ type: 'screen', on: true });
+    this.showPicture();
+  }
+
+  #endScreen(share: ScreenShare): void {
+    if (this.#screen !== share) return;
+    this.#screen = null;
+    share.stop();
+    this.options.dispatch({ type: 'screen', on: false });
+    this.showPicture();
+  }
+
+  close(): void {
+    const local = this.#local;
+    this.#local = null;
+    if (this.#screen) this.#endScreen(this.#screen);
+    local?.video?.stop();
+    local?.stop();
+  }
+}

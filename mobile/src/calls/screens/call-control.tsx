@@ -1,0 +1,36 @@
+import { Icon, type IconName } from '../../ui/icon';
+import { Pressable } from '../../ui/kit';
+import { MEDIA, SIZE } from '../../ui/tokens';
+
+export interface CallControlProps {
+  /** Named for screen readers and on hover; a call shows no captions. */
+  label: string;
+  icon: IconName;
+  onPress: () => void;
+  danger?: boolean;
+  active?: boolean;
+  size?: number;
+}
+
+/** A round button of a call. */
+export const CallControl = ({ label, icon, onPress, danger = false, active = false, size = SIZE.callButton }: CallControlProps) => (
+  <Pressable
+    aria-label={label}
+    title={label}
+    onPress={onPress}
+    style={({ focused, hovered }) => ({
+      flex: 'none',
+      alignItems: 'center',
+      justifyContent: 'center',
+      width: size,
+      height: size,
+      borderRadius: '50%',
+      backgroundColor: danger ? MEDIA.hangUp : active ? MEDIA.controlOn : MEDIA.control,
+      filter: hovered ? 'brightness(1.12)' : undefined,
+      outline: focused ? `2px solid ${MEDIA.speaking}` : 'none',
+      outlineOffset: 3,
+    })}
+  >
+    <Icon name={icon} size={20} color={active && !danger ? MEDIA.onControlOn : MEDIA.text} />
+  </Pressable>
+);

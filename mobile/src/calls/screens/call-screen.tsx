@@ -1,0 +1,195 @@
+import { useEffect, useState, type ReactNode } from 'react';
+import { services } from '../../core/services';
+import { Alert } from '../../desktop/alert';
+import { errorText, t } from '../../i18n';
+import { useLocale } from '../../i18n/use-locale';
+import { Avatar } from '../../ui/avatar';
+import { Text, View } from '../../ui/kit';
+import { useTheme } from '../../ui/theme';
+import { MEDIA, RADIUS, SIZE } from '../../ui/tokens';
+import { useStore } from '../../ui/use-store';
+import type { CallState } from '../direct/state';
+import { CallControl } from './call-control';
+import { RTCView } from './rtc-view';
+
+const tell = (failure: unknown) => Alert.alert(errorText(failure));
+
+/** "62:05": minutes are not folded into hours. */
+export function talkTime(connectedAt: number | null, now: number): string {
+  const seconds = connectedAt === null ? 0 : Math.max(0, Math.floor((now - connectedAt) / 1000));
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+}
+
+function statusOf({ phase, call, waitingForKey, ended, connectedAt }: CallState): string {
+  switch (phase) {
+    case 'incoming':
+      return t(call?.video ? 'call_incoming_video' : 'call_incoming');
+    case 'outgoing':
+      return t('call_calling');
+    case 'connecting':
+      return t(waitingForKey ? 'call_unlock_first' : 'call_connecting');
+    case 'reconnecting':
+      return t('call_reconnecting');
+    case 'connected':
+      return talkTime(connectedAt, Date.now());
+    default:
+      return t(ended ?? 'call_ended');
+  }
+}
+
+function useSeconds(running: boolean): void {
+  const [, tick] = useState(0);
+  useEffect(() => {
+    if (!running) return;
+    const timer = setInterval(() => tick((count) => count + 1), 1000);
+    return () => clearInterval(timer);
+  }, [running]);
+}
+
+export interface CallScreenProps {
+  /** The ways to open the user's key. */
+  unlock: ReactNode;
+  /** The app is locked, and the card covers the lock screen. */
+  locked?: boolean;
+}
+
+/** The call with a colleague, over whatever it is laid on; nothing while there is none. */
+export function CallScreen({ unlock, locked = false }: CallScreenProps) {
+  useLocale();
+  const { calls } = services();
+  const state = useStore(calls.state, (call) => call);
+  const { phase, call, remoteUrl, localUrl, emoji } = state;
+  useSeconds(phase === 'connected');
+  if (phase === 'idle' || !call) return null;
+  const picture = state.remoteVideo ? remoteUrl : null;
+  return (
+    <View
+      data-testid="call"
+      onClick={phase === 'ended' ? () => calls.dismiss() : undefined}
+      style={{
+        flex: 1,
+        alignItems: 'center',
+        justifyContent: picture ? 'flex-end' : 'center',
+        padding: 24,
+        backgroundColor: MEDIA.overlay,
+        backdropFilter: 'blur(10px)',
+        overflow: 'hidden',
+      }}
+    >
+      {picture && (
+        <RTCView
+          streamURL={picture}
+          // A shared screen is read to its edges.
+          objectFit={state.remoteScreen ? 'contain' : 'cover'}
+          style={{ position: 'absolute', inset: 0, width: '100%', height: '100%', backgroundColor: MEDIA.background }}
+        />
+      )}
+      {state.camera && localUrl && (
+        <RTCView
+          streamURL={localUrl}
+          mirror
+          style={{ position: 'absolute', top: 60, right: 16, width: 110, height: 160, borderRadius: RADIUS.card }}
+        />
+      )}
+      <View
+        role="group"
+        aria-label={call.peer.name ?? t('call_audio')}
+        style={{
+          alignItems: 'center',
+          gap: 14,
+          width: SIZE.callCard,
+          maxWidth: '100%',
+          maxHeight: '100%',
+          padding: picture ? '16px 24px' : '32px 24px 28px',
+          overflowY: 'auto',
+          border: `1px solid ${MEDIA.cardLine}`,
+          borderRadius: RADIUS.sheet,
+          backgroundColor: MEDIA.card,
+          color: MEDIA.text,
+        }}
+      >
+        {!picture && <Peer {...call.peer} />}
+        <Text
+          aria-live={phase === 'connected' ? 'off' : 'polite'}
+          style={{ fontSize: 14, color: MEDIA.textSecondary, fontVariantNumeric: 'tabular-nums' }}
+        >
+          {statusOf(state)}
+        </Text>
+        {emoji.length > 0 && (
+          <Text title={t('call_emoji_hint')} style={{ fontSize: 28, lineHeight: '36px' }}>
+            {emoji.join(' ')}
+          </Text>
+        )}
+        {phase !== 'ended' && (state.waitingForKey || (locked && phase !== 'incoming')) && <UnlockPanel>{unlock}</UnlockPanel>}
+        <Controls state={state} />
+      </View>
+    </View>
+  );
+}
+
+function Peer({ id, name }: { id: number | null; name: string | null }) {
+  const photo = useStore(services().chats.list, ({ avatars }) => (id === null ? null : (avatars[id] ?? null)));
+  return (
+    <>
+      <Avatar photo={photo} name={name ?? ''} seed={id ?? 0} size={SIZE.callAvatar} />
+      <Text lines={2} style={{ fontSize: 24, fontWeight: 700, lineHeight: '30px', textAlign: 'center' }}>
+        {name}
+      </Text>
+    </>
+  );
+}
+
+const UnlockPanel = ({ children }: { children: ReactNode }) => (
+  <View
+    style={{
+      alignSelf: 'stretch',
+      gap: 12,
+      padding: 16,
+      borderRadius: RADIUS.card,
+      backgroundColor: useTheme().panel,
+      color: useTheme().text,
+    }}
+  >
+    {children}
+  </View>
+);
+
+function Controls({ state: { phase, muted, camera, screen } }: { state: CallState }) {
+  const { calls } = services();
+  if (phase === 'ended') return null;
+  const hangUp = () => void calls.hangUp();
+  return (
+    <View style={{ flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'center', gap: 18, paddingTop: 6 }}>
+      {phase === 'incoming' ? (
+        <>
+          <CallControl danger icon="phone-hang" label={t('call_decline')} onPress={hangUp} />
+          <CallControl active icon="phone" label={t('call_accept')} onPress={() => void calls.answer().catch(tell)} />
+        </>
+      ) : (
+        <>
+          <CallControl
+            active={muted}
+            icon={muted ? 'mic-off' : 'mic'}
+            label={t(muted ? 'call_unmute' : 'call_mute')}
+            onPress={() => calls.setMuted(!muted)}
+          />
+          <CallControl
+            active={camera}
+            icon={camera ? 'video' : 'video-off'}
+            label={t(camera ? 'call_camera_off' : 'call_camera_on')}
+            onPress={() => void calls.toggleCamera().catch(tell)}
+          />
+          {phase === 'connected' && (
+            <CallControl
+              active={screen}
+              icon="screen-share"
+              label={t(screen ? 'call_screen_off' : 'call_screen_on')}
+              onPress={() => void calls.toggleScreen()}
+            />
+          )}
+          <CallControl danger icon="phone-hang" label={t('call_end')} onPress={hangUp} />
+        </>
+      )}
+    </View>
+  );
+}

@@ -1,0 +1,41 @@
+import type { ChatService } from '../chats';
+import type { ApiClient } from '../core/api-client';
+import type { Session } from '../core/session';
+import { Alert } from '../desktop/alert';
+import { desktopAudio } from '../desktop/audio';
+import { desktopMedia } from '../desktop/media';
+import { callKeepSystem } from '../desktop/system-calls';
+import { errorText } from '../i18n';
+import { CallController } from './direct/controller';
+import { CallEngine } from './direct/engine';
+import { sessionKeyGate } from './direct/key-gate';
+import { GroupCallController } from './controllers';
+import { SystemCallRouter } from './router';
+
+export interface CallServicesOptions {
+  api: ApiClient;
+  chats: ChatService;
+  session: Session;
+}
+
+/** Everything that makes calls, over this computer's devices. */
+export function createCallServices({ api, chats, session }: CallServicesOptions) {
+  const router = new SystemCallRouter(callKeepSystem());
+  const calls: CallController = new CallController({
+    ...sessionKeyGate(session),
+    api,
+    chatKey: (conversationId, epoch) => chats.chatKey(conversationId, epoch),
+    me: () => session.user()?.id ?? null,
+    system: router.for('tsn'),
+    media: desktopMedia,
+    audio: desktopAudio,
+    engine: (options) => new CallEngine(options),
+    busyElsewhere: () => groupCalls.active(),
+    ownedElsewhere: (uuid) => groupCalls.owns(uuid),
+    otherCall: () => router.active('tg'),
+    complain: (failure) => Alert.alert(errorText(failure)),
+  });
+  const groupCalls = new GroupCallController();
+  router.setBusy('tsn', () => calls.own() || groupCalls.active());
+  return { router, calls, groupCalls };
+}

@@ -1,0 +1,78 @@
+import { useLayoutEffect, useRef, type RefObject } from 'react';
+import { CallScreen } from '../../calls/screens';
+import { services } from '../../core/services';
+import { useEscapeLayer } from '../escape-layers';
+import { FocusLayer } from '../focus-layer';
+import { useStore } from '../use-store';
+import { closeSettings, putPanelAside, shell } from './shell-store';
+import { UnlockActions } from './sign-in/unlock-screen';
+
+const useCallPhase = () => useStore(services().calls.state, ({ phase }) => phase);
+
+/** Whether somebody rings while the settings cover the pane: the call then stands above them. */
+export function useRingsAbove(): boolean {
+  const hasSettings = useStore(shell, ({ settings }) => settings !== null);
+  return useCallPhase() === 'incoming' && hasSettings;
+}
+
+/** Keeps the call's card within reach while the window's body is there. */
+export function useWayForCalls(panelBeside: boolean): void {
+  const phase = useCallPhase();
+  const before = useRef(phase);
+  const isOn = phase !== 'idle';
+  useLayoutEffect(() => {
+    if (isOn && !panelBeside) putPanelAside();
+  }, [isOn]);
+  useLayoutEffect(() => {
+    // Who answers wants to see the call.
+    if (before.current === 'incoming' && phase === 'connecting') closeSettings();
+    before.current = phase;
+  }, [phase]);
+}
+
+/** Escape puts an ended call away, and closes nothing that lies unseen under one that is on. */
+function useCallEscape(active: boolean): void {
+  const { calls } = services();
+  useEscapeLayer(active, () => calls.dismiss());
+}
+
+/** The call over the pane, which rests meanwhile; the sidebar, the panel and the settings stay in use. */
+export function PaneCall({ pane }: { pane: RefObject<HTMLElement | null> }) {
+  const isOn = useCallPhase() !== 'idle';
+  const isTop = useStore(shell, ({ settings, panel }) => !settings && !panel);
+  useCallEscape(isOn && isTop);
+  if (!isOn) return null;
+  return (
+    <FocusLayer modal={false} style={{ position: 'absolute', inset: 0, zIndex: 4 }}>
+      <RestingPane pane={pane} />
+      <CallScreen unlock={<UnlockActions />} />
+    </FocusLayer>
+  );
+}
+
+/** Whoever is writing in the pane loses no word to a button: the keyboard waits beside the card's controls. */
+function RestingPane({ pane }: { pane: RefObject<HTMLElement | null> }) {
+  const here = useRef<HTMLSpanElement>(null);
+  useLayoutEffect(() => {
+    const covered = pane.current!;
+    const hadKeyboard = covered.contains(document.activeElement);
+    covered.toggleAttribute('inert', true);
+    if (hadKeyboard) here.current!.parentElement!.focus({ preventScroll: true });
+    return () => {
+      covered.toggleAttribute('inert', false);
+    };
+  }, [pane]);
+  return <span ref={here} hidden />;
+}
+
+/** The call above the settings or the lock screen. */
+export function CallAbove({ locked = false }: { locked?: boolean }) {
+  const isOn = useCallPhase() !== 'idle';
+  useCallEscape(isOn);
+  if (!isOn) return null;
+  return (
+    <FocusLayer data-above="" style={{ position: 'absolute', inset: 0, zIndex: 30 }}>
+      <CallScreen unlock={<UnlockActions />} locked={locked} />
+    </FocusLayer>
+  );
+}

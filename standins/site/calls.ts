@@ -1,0 +1,158 @@
+import { isActive, type Standing } from './chats';
+import { Refusal } from './refusals';
+import type { Site } from './site';
+import { type CallOutcome, type CallRecord, type Id, newMessage, type PastCall, type User } from './state';
+import { peerOf } from './views';
+import type { ServerCall } from './wire';
+
+/** A call in which nobody asks for anything any more has lost both its people. */
+const SILENCE_S = 60;
+/** How long an ended call can still be asked about. */
+const KEPT_S = 600;
+
+const isOn = ({ state }: CallRecord) => state !== 'ended';
+const partiesOf = ({ caller, callee }: CallRecord) => [caller, callee];
+
+/** As one of its two people sees it. */
+export function callView(site: Site, call: CallRecord, user: number): ServerCall {
+  const { id, conversation, epoch, state, outcome, video, caller, callee } = call;
+  const peer = site.state.users.get(caller === user ? callee : caller);
+  return {
+    id,
+    conversation_id: conversation,
+    epoch,
+    state,
+    outcome,
+    outgoing: caller === user,
+    video,
+    peer: { id: peer?.id ?? null, name: peer?.name ?? null },
+    // Everybody sits at one machine.
+    ice_servers: [],
+  };
+}
+
+/** For everybody but its two people a call does not exist. */
+export function callOf(site: Site, id: Id, user: User): CallRecord {
+  const call = site.state.calls.get(id);
+  if (!call || !partiesOf(call).includes(user.id)) throw new Refusal('not_found');
+  call.used_at = site.now();
+  return call;
+}
+
+const callsOn = (site: Site, user: number) => [...site.state.calls.values()].filter((call) => isOn(call) && partiesOf(call).includes(user));
+
+/** In a call or waiting for one to be answered, on whatever device. */
+export const isTalking = (site: Site, user: number): boolean =>
+  callsOn(site, user).some(({ state, caller }) => state === 'active' || caller === user);
+
+/** The newest call that is on, also one that rings. */
+export const currentCall = (site: Site, user: number): CallRecord | null => callsOn(site, user).at(-1) ?? null;
+
+const tell = (site: Site, users: readonly number[], what: string, { id }: CallRecord) => {
+  site.changes++;
+  for (const user of users) site.realtime.tell(user, 'call', { what, call_id: id });
+};
+
+export function placeCall(site: Site, { chat, user }: Standing, video: boolean): CallRecord {
+  const peer = chat.saved ? null : peerOf(site, chat, user.id);
+  if (!peer) throw new Refusal('direct_only');
+  if (!site.settings.calls_allowed) throw new Refusal('calls_not_allowed');
+  // Who is only being rung may call somebody all the same.
+  if (isTalking(site, user.id)) throw new Refusal('already_in_call');
+  if (!isActive(peer) || !peer.key) throw new Refusal('peer_unavailable');
+  const now = site.now();
+  const isBusy = currentCall(site, peer.id) !== null;
+  const call: CallRecord = {
+    id: site.newId(),
+    conversation: chat.id,
+    epoch: chat.epoch,
+    caller: user.id,
+    callee: peer.id,
+    video,
+    state: 'ringing',
+    outcome: null,
+    started_at: now,
+    accepted_at: null,
+    ended_at: null,
+    used_at: now,
+    batches: [],
+  };
+  site.state.calls.set(call.id, call);
+  if (isBusy) endCall(site, call, 'busy');
+  else tell(site, [peer.id], 'ring', call);
+  return call;
+}
+
+export function acceptCall(site: Site, call: CallRecord, user: User): void {
+  if (call.callee !== user.id) throw new Refusal('forbidden');
+  // Also when another device of the same person was faster.
+  if (call.state !== 'ringing') throw new Refusal('call_gone');
+  Object.assign(call, { state: 'active', accepted_at: site.now() });
+  tell(site, partiesOf(call), 'accepted', call);
+}
+
+/** What it means that this person puts the phone down. */
+export const outcomeOf = ({ state, caller }: CallRecord, user: number): CallOutcome =>
+  state === 'active' ? 'answered' : caller === user ? 'cancelled' : 'declined';
+
+const STATUS: Readonly<Record<CallOutcome, PastCall['status']>> = {
+  answered: 'answered',
+  declined: 'declined',
+  failed: 'failed',
+  busy: 'missed',
+  missed: 'missed',
+  cancelled: 'missed',
+};
+
+export function endCall(site: Site, call: CallRecord, outcome: CallOutcome): void {
+  if (!isOn(call)) return;
+  const now = site.now();
+  const { caller, callee, video, conversation, accepted_at, started_at } = call;
+  Object.assign(call, { state: 'ended', outcome, ended_at: now });
+  const seconds = accepted_at === null ? 0 : now - accepted_at;
+  const chat = site.state.conversations.get(conversation);
+  if (chat) {
+    const expires_at = chat.timer === null ? null : now + chat.timer;
+    const system = { outcome, seconds, video };
+    const row = newMessage({ id: site.newId(), sender_id: caller, kind: 'call', epoch: chat.epoch, created_at: now, expires_at, system });
+    chat.messages.push(row);
+    for (const member of chat.members.values()) member.hidden = false;
+    site.announce(chat, 'call', row.id, caller);
+  }
+  const past = {
+    chat_id: conversation,
+    kind: video ? 'video' : 'voice',
+    status: STATUS[outcome],
+    started_at,
+    duration_s: accepted_at === null ? null : seconds,
+  } as const;
+  site.state.past_calls.push(
+    { id: site.newId(), user: caller, direction: 'out', ...past },
+    { id: site.newId(), user: callee, direction: 'in', ...past },
+  );
+  if (STATUS[outcome] === 'missed') site.alert(callee, { type: 'call.missed', actor: caller, conversation_id: conversation });
+  tell(site, partiesOf(call), 'ended', call);
+}
+
+export function addBatch(site: Site, call: CallRecord, user: User, batch: { ciphertext: string; nonce: string }): void {
+  if (!isOn(call)) throw new Refusal('call_gone');
+  // A client that missed the answer sends the very same batch again.
+  if (call.batches.some(({ nonce }) => nonce === batch.nonce)) return;
+  call.batches.push({ id: call.batches.length + 1, ...batch });
+  tell(
+    site,
+    partiesOf(call).filter((party) => party !== user.id),
+    'signal',
+    call,
+  );
+}
+
+/** Clients have no time-outs of their own: the site ends what nobody answers or nobody follows. */
+export function tidyCalls(site: Site): void {
+  const now = site.now();
+  for (const call of site.state.calls.values()) {
+    if (call.state === 'ringing' && call.started_at + site.settings.ring_seconds <= now) endCall(site, call, 'missed');
+    else if (call.state === 'active' && call.used_at + SILENCE_S <= now) endCall(site, call, 'answered');
+    else if (call.ended_at !== null && call.ended_at + KEPT_S <= now) site.state.calls.delete(call.id);
+  }
+}

@@ -1,0 +1,120 @@
+import { callKey } from '../../mobile/src/calls/direct/keys';
+import { type CallSignal, openSignal, sealSignal, type StoredSignal } from '../../mobile/src/calls/direct/signals';
+import { type Echo, startEcho } from './colleague-echo';
+import { type ColleagueLine, Refused } from './colleague-line';
+import type { Id } from './state';
+import type { ServerCall } from './wire';
+
+export type Reception = 'accept' | 'decline' | 'ignore';
+
+export interface CallEvent {
+  what: string;
+  call_id: Id;
+}
+
+interface Talk {
+  call: ServerCall;
+  key: Uint8Array;
+  echo: Echo;
+  after: number;
+  /** One look at a time: signals are taken in their order. */
+  looking: Promise<void>;
+}
+
+/** Nobody rings any more. */
+const gone = (failure: unknown): null => {
+  if (failure instanceof Refused && failure.code === 'call_gone') return null;
+  throw failure;
+};
+
+/** A colleague's phone: takes or refuses calls, and in a call sends back what it hears and sees. */
+export class ColleaguePhone {
+  /** What happens to whoever rings. */
+  reception: () => Reception | Promise<Reception> = () => 'ignore';
+  /** Stands between the two ends, as whoever runs the site could. */
+  alter: (sdp: string) => string = (sdp) => sdp;
+  #talk: Promise<Talk> | null = null;
+  #echo: Echo | null = null;
+  /** The person may have other devices, whose calls are not this one's. */
+  #placed: ServerCall | null = null;
+
+  constructor(private readonly line: ColleagueLine) {}
+
+  /** How the media's own way stands. */
+  get link(): string {
+    return this.#echo?.state() ?? 'new';
+  }
+
+  async take({ what, call_id }: CallEvent): Promise<void> {
+    const path = `/api/calls/${call_id}`;
+    if (what === 'ring') {
+      const reception = await this.reception();
+      if (reception === 'ignore') return;
+      if (reception === 'decline') return void (await this.line.post(`${path}/end`));
+      const taken = await this.line.post<{ call: ServerCall }>(`${path}/accept`).catch(gone);
+      if (taken) this.#begin(taken.call);
+    } else if (what === 'accepted' && this.#placed?.id === call_id) this.#begin(this.#placed);
+    else if (what === 'ended') await this.#close(call_id);
+    else if (what === 'signal') await this.#look(call_id);
+  }
+
+  /** Rings the other person of a direct chat. */
+  async call(chat: Id, video = false): Promise<ServerCall> {
+    const { call } = await this.line.post<{ call: ServerCall }>(`/api/conversations/${chat}/calls`, { video });
+    return (this.#placed = call);
+  }
+
+  hangUp = (call: Pick<ServerCall, 'id'>): Promise<unknown> => this.line.post(`/api/calls/${call.id}/end`);
+
+  #begin(call: ServerCall): void {
+    const talk = this.#open(call);
+    this.#talk = talk;
+    void talk
+      .then(() => this.#look(call.id))
+      .catch((failure: Error) => console.error(`${this.line.user.login} cannot talk: ${failure.message}`));
+  }
+
+  async #open(call: ServerCall): Promise<Talk> {
+    await this.line.detail(call.conversation_id);
+    const key = await callKey(this.line.chatKey({ id: call.conversation_id, epoch: call.epoch }), call.id);
+    const { id } = this.line.user;
+    let sent = Promise.resolve();
+    const send = (signal: CallSignal) => {
+      const said = 'sdp' in signal ? { sdp: { ...signal.sdp, sdp: this.alter(signal.sdp.sdp) } } : signal;
+      sent = sent.then(async () => void (await this.line.post(`/api/calls/${call.id}/signal`, await sealSignal(key, call.id, id, [said]))));
+      // The call may be over by now.
+      sent = sent.catch(() => {});
+    };
+    const echo = (this.#echo = await startEcho(send));
+    if (call.outgoing) await echo.offer();
+    return { call, key, echo, after: 0, looking: Promise.resolve() };
+  }
+
+  async #look(call: Id): Promise<void> {
+    const talk = await this.#talk;
+    if (talk?.call.id !== call) return;
+    await (talk.looking = talk.looking.then(() => this.#read(talk)));
+  }
+
+  async #read(talk: Talk): Promise<void> {
+    const { call, key, echo } = talk;
+    const path = `/api/calls/${call.id}/signals?after=${talk.after}`;
+    const { signals } = await this.line.get<{ signals: StoredSignal[] }>(path);
+    for (const stored of signals) {
+      talk.after = stored.id;
+      const batch = (await openSignal(key, call.id, call.peer.id!, stored)) as CallSignal[] | null;
+      for (const signal of batch ?? [])
+        await echo.take('sdp' in signal ? { sdp: { ...signal.sdp, sdp: this.alter(signal.sdp.sdp) } } : signal);
+    }
+  }
+
+  async #close(id?: Id): Promise<void> {
+    const talk = await this.#talk;
+    if (!talk || (id !== undefined && talk.call.id !== id)) return;
+    this.#talk = null;
+    talk.key.fill(0);
+    await talk.echo.close();
+  }
+
+  close = (): void => void this.#close().catch(() => {});
+}

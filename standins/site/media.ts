@@ -1,0 +1,16 @@
+import type { MediaServer } from '../livekit/server';
+import type { Site } from './site';
+
+export type { MediaServer };
+
+/** The media server of group calls, loaded with the first one: it takes a while, and most runs have none. */
+export function createMedia({ mediaSecret, now }: Pick<Site, 'mediaSecret' | 'now'>) {
+  let opened: MediaServer | null = null;
+  let opening: Promise<MediaServer> | null = null;
+  const open = async () => (opened = (await import('../livekit/server')).mediaServer(mediaSecret, now));
+  return {
+    open: (): Promise<MediaServer> => (opening ??= open()),
+    rooms: () => opened?.rooms ?? null,
+    close: () => opened?.close(),
+  };
+}
