@@ -13,6 +13,7 @@ import { filesScreens } from './look/files';
 import { instagramScreens } from './look/instagram';
 import { voiceScreens } from './look/voice';
 import { secretsScreens } from './look/secrets';
+import { telegramScreens } from './look/telegram';
 import type { Screen } from './look/steps';
 
 /** Each is an app with a browser of its own. */
@@ -28,6 +29,7 @@ export const screens: Record<string, Screen> = {
   ...voiceScreens,
   ...secretsScreens,
   ...instagramScreens,
+  ...telegramScreens,
 };
 
 interface Wish {

@@ -1,11 +1,13 @@
 import { useEffect } from 'react';
 import { startLifecycle } from '../core/lifecycle';
 import { provideServices, services } from '../core/services';
+import { TgUnavailableBanner } from '../telegram';
 import { AvatarSource } from '../ui/avatar';
 import { startInstagram } from './instagram';
 import { startPush } from './push';
 import { Root } from './root';
 import { buildServices } from './services';
+import { startTelegram } from './telegram';
 
 provideServices(buildServices);
 
@@ -13,7 +15,8 @@ provideServices(buildServices);
 export default function AppRoot() {
   useEffect(() => {
     // They must all see every phase of the session, so they stand before it starts.
-    const stops = [startLifecycle(services()), startPush(services()), startInstagram(services())];
+    const starts = [startLifecycle, startPush, startTelegram, startInstagram];
+    const stops = starts.map((start) => start(services()));
     void services().session.start();
     return () => {
       for (const stop of stops.toReversed()) stop();
@@ -22,6 +25,7 @@ export default function AppRoot() {
   return (
     <AvatarSource value={services().api}>
       <Root />
+      <TgUnavailableBanner />
     </AvatarSource>
   );
 }

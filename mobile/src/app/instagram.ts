@@ -4,7 +4,7 @@ import { attachInstagramNotifications, startInstagramLifecycle, unlinkInstagram 
 import type { Services } from './services';
 
 /** Lets the Instagram accounts follow the session. The site decides whose Instagram data leaves this computer. */
-export function startInstagram({ api, session, realtime, instagram }: Services): () => void {
+export function startInstagram({ api, session, realtime, instagram, telegram }: Services): () => void {
   const stopNotices = attachInstagramNotifications(instagram);
   const stopLife = startInstagramLifecycle({
     session,
@@ -19,6 +19,7 @@ export function startInstagram({ api, session, realtime, instagram }: Services):
         {
           store: ownerMarkStore,
           accounts: instagram.accounts,
+          elsewhere: telegram.accounts,
           ask: (owners) => api.post('/api/devices/telegram-owners', { owners }),
           stillCurrent: () => instagram.accounts.owner === user,
         },
