@@ -100,10 +100,13 @@ export async function sendMessage(to: Sending, outgoing: IgOutgoing, at: number,
   return { ok: true };
 }
 
-/** Sends a failed text once more, unless it turns out to have arrived. */
-export async function retryMessage(to: Sending, message: IgDirectMessage, at: number): Promise<SendResult> {
-  if (await hasArrived(to, message.id)) return { ok: true };
-  to.session.store.dropMessage(to.thread.id, message.id);
-  const replyTo = message.replyTo === null ? {} : { replyTo: message.replyTo };
-  return sendMessage(to, { kind: 'text', text: message.text, ...replyTo }, at, message.id);
+/** Sends what failed once more, in the place of its failed message, unless it turns out to have arrived. */
+export async function sendAgain(to: Sending, outgoing: IgOutgoing, at: number, localId: string): Promise<SendResult> {
+  if (await hasArrived(to, localId)) return { ok: true };
+  to.session.store.dropMessage(to.thread.id, localId);
+  return sendMessage(to, outgoing, at, localId);
 }
+
+/** The same for a failed text, which the message itself still holds. */
+export const retryMessage = (to: Sending, { id, text, replyTo }: IgDirectMessage, at: number): Promise<SendResult> =>
+  sendAgain(to, { kind: 'text', text, ...(replyTo !== null && { replyTo }) }, at, id);

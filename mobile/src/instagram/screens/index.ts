@@ -4,6 +4,8 @@ import { IgAccountSettingsScreen } from './account-settings';
 import { IgAccountsScreen } from './accounts';
 import { IgCommentsScreen } from './comments';
 import { IgConnectBusinessScreen } from './connect';
+import { IgForwardToInstagramScreen } from './forward/to-instagram';
+import { IgForwardToTessarineScreen } from './forward/to-tessarine';
 import { IgPublishScreen } from './publish';
 import { IgThreadScreen } from './thread/thread-screen';
 
@@ -32,4 +34,6 @@ export const instagramScreens: readonly ScreenDef[] = [
   { name: 'IgThread', region: 'pane', component: IgThreadScreen, headerShown: false },
   { name: 'IgComments', region: 'pane', component: IgCommentsScreen, title: () => t('ig_comments_title') },
   { name: 'IgPublish', region: 'pane', component: IgPublishScreen, title: () => t('ig_publish_title') },
+  { name: 'IgForwardToTessarine', region: 'pane', component: IgForwardToTessarineScreen, title: () => t('ig_fwd_to_tessarine') },
+  { name: 'IgForwardToInstagram', region: 'pane', component: IgForwardToInstagramScreen, title: () => t('ig_fwd_to_instagram') },
 ];

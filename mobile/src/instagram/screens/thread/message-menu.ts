@@ -12,7 +12,7 @@ export interface ForwardParams {
 export interface MessageMenuActions {
   onReply(message: IgDirectMessage): void;
   onError(text: string): void;
-  onForward?: ((params: ForwardParams) => void) | undefined;
+  onForward(params: ForwardParams): void;
 }
 
 /** What can be done with a message. */
@@ -53,7 +53,7 @@ export function messageMenuItems(to: Sending, message: IgDirectMessage, { onRepl
         ]
       : []),
     ...copy,
-    ...(onForward && fromInstagram(message).allowed
+    ...(fromInstagram(message).allowed
       ? [
           {
             title: t('ig_fwd_to_tessarine'),

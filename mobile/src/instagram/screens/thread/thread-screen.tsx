@@ -10,6 +10,7 @@ import { Feed, type FeedHandle } from '../../../ui/feed';
 import { DateChip } from '../../../ui/feed-chips';
 import { View } from '../../../ui/kit';
 import { ActionMenu, type MenuEntry } from '../../../ui/menus';
+import { nav } from '../../../ui/nav';
 import { Hint, Screen } from '../../../ui/screen-kit';
 import { type ScreenProps, useIsFocused } from '../../../ui/stack';
 import { useStore } from '../../../ui/use-store';
@@ -82,6 +83,7 @@ function Thread({ session, sync, thread }: ThreadProps) {
         messageMenuItems({ session, sync, thread }, message, {
           onReply: reply,
           onError: showError,
+          onForward: (params) => nav.navigate('IgForwardToTessarine', { ...params }),
         }),
       ),
     [session, sync, thread, reply],
