@@ -35,7 +35,7 @@ export const EntityText = memo(function EntityText({ text, onLink, style, accoun
   const colors = useTheme();
   const runs = useMemo(() => segments(text), [text]);
   const [revealed, setRevealed] = useState(false);
-  let emoji = 0;
+  const emoji = useMemo(() => new Set(runs.filter(({ link }) => link?.kind === 'custom_emoji').slice(0, MAX_CUSTOM_EMOJI)), [runs]);
 
   const draw = (run: EntitySegment, at: number): ReactNode => {
     const { styles, link } = run;
@@ -56,10 +56,8 @@ export const EntityText = memo(function EntityText({ text, onLink, style, accoun
         </span>
       );
     }
-    if (account && link?.kind === 'custom_emoji' && emoji < MAX_CUSTOM_EMOJI) {
-      emoji++;
+    if (account && link?.kind === 'custom_emoji' && emoji.has(run))
       return <CustomEmoji key={at} account={account} id={link.id} fallback={run.text} />;
-    }
     const target = link ? safeTarget(link) : null;
     if (link && target && target.kind !== 'text') {
       const press = LEADS_NOWHERE.includes(link.kind) ? {} : pressable('link', () => openTarget(link, target, onLink));

@@ -50,7 +50,6 @@ function useMessage(account: TgAccount | undefined, chat: number, id: number): t
   const [message, setMessage] = useState<td.message | null>(null);
   useEffect(() => {
     let gone = false;
-    setMessage(null);
     if (account)
       wholeMessage(account, chat, id).then(
         (found) => !gone && setMessage(found),
@@ -60,7 +59,8 @@ function useMessage(account: TgAccount | undefined, chat: number, id: number): t
       gone = true;
     };
   }, [account, chat, id]);
-  return message;
+  // Of another place until the answer for this one is there.
+  return message?.chat_id === chat && message.id === id ? message : null;
 }
 
 function Viewer({ account, message, index }: { account: TgAccount; message: td.message; index: number }) {
