@@ -76,10 +76,11 @@ function hear(signal) {
 async function firstStart() {
   setupPackages();
   const program = setupDesktopRuntime();
-  if (!program) setupChromium();
+  if (!program) setupChromium({ window: hasDisplay });
   const { simulateTelegram } = await import('./telegram.js');
   telegram = simulateTelegram();
   const { build } = await import('./build.js');
+  // All of it: the last start has taken its Telegram keys out of what it built.
   await build();
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, hear);
   const port = await startSite();
