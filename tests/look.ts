@@ -3,6 +3,7 @@ import { type Locale, setLocale } from '../mobile/src/i18n';
 import { demoState } from '../standins/site/demo';
 import { startSite } from '../standins/site/server';
 import { SITE, startApp } from './app';
+import { callScreens } from './look/calls';
 import { signInScreens } from './look/sign-in';
 import { frameScreens } from './look/frame';
 import { chatScreens } from './look/chat';
@@ -24,6 +25,7 @@ export const screens: Record<string, Screen> = {
   ...filesScreens,
   ...voiceScreens,
   ...secretsScreens,
+  ...callScreens,
 };
 
 interface Wish {
