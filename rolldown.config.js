@@ -38,10 +38,16 @@ export const standinBuilds = [
     output: { dir: at('standins/dist'), format: 'cjs', entryFileNames: '[name].cjs', chunkFileNames: '[name].cjs', sourcemap: true },
   },
   {
-    input: { telegram: at('standins/telegram/worker.ts') },
+    input: { telegram: at('standins/telegram/worker.ts'), 'telegram-lively': at('standins/telegram/worker-lively.ts') },
     platform: 'node',
     external: [/^[^./]/],
-    output: { dir: at('standins/dist'), format: 'cjs', entryFileNames: '[name].cjs', sourcemap: true },
+    output: {
+      dir: at('standins/dist'),
+      format: 'cjs',
+      entryFileNames: '[name].cjs',
+      chunkFileNames: 'telegram-[name].cjs',
+      sourcemap: true,
+    },
   },
   {
     input: { site: at('standins/site/main.ts') },

@@ -20,7 +20,7 @@
  * The system's side: `app.lockScreen()`, `app.suspend()`, `app.openLink(url)`, `app.startAgain(...args)`,
  * `app.menu('Settings', 'Settings')`, `app.tray('Quit')`, `app.window.close()`, `app.resize(width, height)`.
  * Life: `quit()`, `kill()` (as a power cut), `start()` and `restart()` keep the profile, which lies in `app.profile`.
- * `crashPage()` ends the page's process alone. Another window's page: `await app.other(/pill/)`.
+ * `crashPage()` ends the page's process alone, `services` holds the ids of the shell's own workers. Another window's page: `await app.other(/pill/)`.
  */
 import { fork, spawn } from 'node:child_process';
 import type { ChildProcess } from 'node:child_process';
@@ -55,6 +55,8 @@ export interface AppOptions {
   touchId?: boolean;
   /** A WAV file that the microphone hears, again and again. */
   microphone?: string;
+  /** Any browser shows the windows, at an address in the output; whoever looks there answers the system's questions. */
+  view?: boolean;
   /** The size of the page as the test wants it from the start. */
   size?: { width: number; height: number };
   colorScheme?: 'light' | 'dark';
@@ -114,6 +116,9 @@ export class App {
   /** Errors of the main page since the last start: uncaught ones, and what it logged as an error. */
   pageErrors: string[] = [];
 
+  /** The workers that the shell has started in this run, by name. */
+  readonly services: { name: string; pid: number }[] = [];
+
   private readonly home = mkdtempSync(path.join(os.tmpdir(), 'tessarine-test-'));
   private readonly queues: { [K in ActKind]: Queue<Act<K>> } = {
     notice: this.notices,
@@ -158,6 +163,7 @@ export class App {
       touchId,
       microphone: this.options.microphone && path.resolve(this.options.microphone),
       hold: !windowless,
+      view: this.options.view,
       certificate: this.certificate,
     } as Settings;
     const { VITEST: _vitest, NODE_OPTIONS: _options, ...rest } = process.env;
@@ -173,6 +179,7 @@ export class App {
     this.options = { ...this.options, ...options };
     this.output = '';
     this.pageErrors = [];
+    this.services.length = 0;
     // After a kill they would still be those of the last run.
     this.desk = { ...this.desk, windows: [] };
     for (const { waiting } of Object.values(this.queues)) waiting.length = 0;
@@ -253,7 +260,10 @@ export class App {
   }
 
   private hear(report: Report): void {
-    if (report.type === 'process') this.processes.add(report.pid);
+    if (report.type === 'process') {
+      this.processes.add(report.pid);
+      if (report.service) this.services.push({ name: report.service, pid: report.pid });
+    }
     if (report.type === 'echo') this.echoes.heard = report.id;
     if (report.type === 'desk') this.desk = { ...this.desk, ...report.change };
     if (report.type !== 'act') return;

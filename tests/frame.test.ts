@@ -207,6 +207,14 @@ test('menus work by keys, and the keyboard comes back to the composer', async ()
   await page.keyboard.press('Escape');
   await expect.poll(() => focused(page)).toBe('Message');
 
+  // The settings put an open menu away and take the keyboard.
+  await message.click({ button: 'right' });
+  await menu.waitFor();
+  app.menu('Settings', 'Settings');
+  await menu.waitFor({ state: 'detached' });
+  await expect.poll(() => page.getByTestId('settings-card').evaluate((card) => card.contains(document.activeElement))).toBe(true);
+  await page.keyboard.press('Escape');
+
   // Opened by a key, a menu stands at its button and leads back there.
   await page.getByRole('button', { name: 'More', exact: true }).focus();
   await page.keyboard.press('Enter');
@@ -278,6 +286,16 @@ test('a chat keeps what was typed, its info follows, and each region opens what 
   expect([await page.getByTestId('settings-card').count(), await title(page)]).toEqual([0, ['Topics']]);
   await page.getByRole('main').getByRole('button', { name: 'Back' }).click();
   expect(await title(page)).toEqual(['Ben']);
+
+  // Where the panel lies over the pane, it steps aside for what it opens there, and comes back.
+  await app.resize(1000, 760);
+  await panel.getByRole('button', { name: 'Open the topics' }).click();
+  await panel.waitFor({ state: 'hidden' });
+  expect(await title(page)).toEqual(['Topics']);
+  await page.keyboard.press('Escape');
+  await panel.getByText('ChatInfo {"id":"Ben"}').waitFor();
+  expect(await title(page)).toEqual(['Ben']);
+  await app.resize(1280, 800);
 
   // One screen fails, everything around it goes on.
   await press(page, 'Fail');

@@ -21,7 +21,7 @@ import { findLibrary } from './tdlib/library';
 
 const TELEGRAM_KEYS_FILE = path.join(__dirname, 'generated', 'telegram-keys.json');
 
-function telegramDeps(): BridgeDeps['telegram'] {
+function telegramDeps(quitting: () => boolean): BridgeDeps['telegram'] {
   const program = namedTdlibWorker(process.env, app.isPackaged);
   /** None without the build's keys, and none without the library, unless another worker takes its place. */
   function config() {
@@ -32,7 +32,8 @@ function telegramDeps(): BridgeDeps['telegram'] {
     config,
     requestPort() {
       const window = mainWindow();
-      if (!window || !config()) return;
+      // The page takes the end of the worker for a loss and asks again: the quit would never be through.
+      if (!window || quitting() || !config()) return;
       startWorker({ dataRoot: telegramRoot(), openedRoot: fileRoots().opened, packaged: app.isPackaged, program });
       return requestPort(window);
     },
@@ -40,7 +41,7 @@ function telegramDeps(): BridgeDeps['telegram'] {
 }
 
 /** What the page of this window reaches. */
-export const bridgeDeps = (window: BrowserWindow, site: Session, baseUrl: string): BridgeDeps => ({
+export const bridgeDeps = (window: BrowserWindow, site: Session, baseUrl: string, quitting: () => boolean): BridgeDeps => ({
   api: { request: (request, onProgress) => api.request(site, baseUrl, request, onProgress) },
   instagram: { request: (request) => instagram.request(request) },
   files: {
@@ -63,7 +64,7 @@ export const bridgeDeps = (window: BrowserWindow, site: Session, baseUrl: string
   },
   store,
   biometric,
-  telegram: telegramDeps(),
+  telegram: telegramDeps(quitting),
   notify,
   dialogs: { ask: (request) => ask(window, request) },
   ui: pageUi(window),

@@ -122,7 +122,7 @@ export function createWindow({ site, baseUrl, visible, quitting }: WindowOptions
   // The system lists the window, and the screen picker leaves it out, by the product's name alone.
   window.on('page-title-updated', (event) => event.preventDefault());
   webContents.on('context-menu', (_, params) => showContextMenu(window, params));
-  registerBridge(window, bridgeDeps(window, site, baseUrl));
+  registerBridge(window, bridgeDeps(window, site, baseUrl, quitting));
   webContents.on('did-start-navigation', ({ url, isMainFrame, isSameDocument }) => {
     // A way out of the app is stopped after this: the page stays, and so does its call.
     if (isMainFrame && !isSameDocument && isAppOrigin(url)) endPill(window);

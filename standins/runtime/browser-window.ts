@@ -69,6 +69,7 @@ export class BrowserWindow extends EventEmitter {
     if (options.show !== false) this.show();
     else tell();
     if (settings.person) keepInStep(this);
+    app.emit('browser-window-created', {}, this);
   }
 
   view(): WindowView {

@@ -20,6 +20,12 @@ export const setHost = (serving: EdgeHost): void => {
   host = serving;
 };
 
+/** Of the screen that shows the windows, where it isn't this machine's own. */
+let pixelRatio: Promise<number> | undefined;
+export const setPixelRatio = (ratio: Promise<number>): void => {
+  pixelRatio = ratio;
+};
+
 const released = settings.hold ? new Promise<void>((go) => onOrder('go', () => go())) : Promise.resolve();
 let announced = false;
 /** A test attaches its own client before the first page loads, so that it misses nothing. */
@@ -50,7 +56,9 @@ async function start(): Promise<Browser> {
   // Of an earlier run.
   fs.rmSync(portFile(), { force: true });
   const headless = !settings.person;
-  const chromium = new Chromium({ folder: folder(), edgePort: edge.port, spki: edge.spki, debugPort: watched(), headless });
+  const ratio = await pixelRatio;
+  if (app.ending) throw new Error('The app has ended');
+  const chromium = new Chromium({ folder: folder(), edgePort: edge.port, spki: edge.spki, debugPort: watched(), headless, ratio });
   app.closeBrowser = async () => {
     await chromium.close();
     edge.close();

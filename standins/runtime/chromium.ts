@@ -52,6 +52,7 @@ export interface ChromiumOptions {
   /** Opens a second door for the test's own client. */
   debugPort: boolean;
   headless: boolean;
+  ratio: number | undefined;
 }
 
 export type Params = Record<string, unknown>;
@@ -62,7 +63,7 @@ export class Chromium extends EventEmitter {
   private readonly waiting = new Map<number, { method: string; done: (result: unknown) => void; fail: (error: Error) => void }>();
   private count = 0;
 
-  constructor({ folder, edgePort, spki, debugPort, headless }: ChromiumOptions) {
+  constructor({ folder, edgePort, spki, debugPort, headless, ratio }: ChromiumOptions) {
     super();
     this.setMaxListeners(0);
     const flags = [
@@ -72,6 +73,7 @@ export class Chromium extends EventEmitter {
       '--remote-debugging-pipe',
       `--user-data-dir=${folder}`,
       ...(headless ? ['--headless=new'] : []),
+      ...(ratio ? [`--force-device-scale-factor=${Number(ratio)}`] : []),
       ...(debugPort ? ['--remote-debugging-port=0'] : []),
       // Everything the page asks of the network goes through the edge, which refuses what it does not know.
       `--proxy-server=127.0.0.1:${edgePort}`,

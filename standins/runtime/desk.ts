@@ -66,7 +66,7 @@ export type ActKind = keyof Acts;
 /** From the stand-in to the test. */
 export type Report =
   | { type: 'started'; devtools: number }
-  | { type: 'process'; pid: number }
+  | { type: 'process'; pid: number; service?: string | undefined }
   | { type: 'echo'; id: number }
   | { type: 'desk'; change: Partial<Desk> }
   | { type: 'act'; kind: ActKind; detail: Acts[ActKind]; id: number }

@@ -111,6 +111,15 @@ export class Menu extends EventEmitter {
     const item = this.find(labels);
     if (item?.enabled) item.click();
   }
+  /** Presses the item with these keys ("CmdOrCtrl+R"), if there is one. */
+  shortcut(keys: string): boolean {
+    return this.items.some((item) => {
+      if (item.submenu) return item.submenu.shortcut(keys);
+      if (!item.enabled || item.accelerator !== keys) return false;
+      item.click();
+      return true;
+    });
+  }
 
   popup({ callback }: { window?: BrowserWindow; callback?: () => void } = {}): void {
     void this.opened(callback);

@@ -5,10 +5,17 @@ const desk: Desk = { windows: [], menu: [], tray: null, badge: '', clipboard: ''
 const open = new Map<number, (answer: unknown) => void>();
 let count = 0;
 
-/** Who answers when no test listens: a person at the window, or the fallback. */
-let person: ((kind: ActKind, detail: Acts[ActKind]) => Promise<unknown>) | null = null;
-export const setPerson = (ask: typeof person): void => {
-  person = ask;
+/** Somebody at the window. Without one, and without a test that listens, each question's fallback holds. */
+export interface Person {
+  ask(kind: ActKind, detail: Acts[ActKind]): Promise<unknown>;
+  /** Sees what happens once; `answerTo` answers. */
+  told?(kind: ActKind, detail: Acts[ActKind], id: number): void;
+  gone?(id: number): void;
+  copied?(text: string): void;
+}
+let person: Person | null = null;
+export const setPerson = (somebody: Person): void => {
+  person = somebody;
 };
 
 export const watched = (): boolean => process.send !== undefined && process.connected;
@@ -21,6 +28,7 @@ export function report(message: Report): void {
 export function show(change: Partial<Desk>): void {
   Object.assign(desk, change);
   report({ type: 'desk', change });
+  if (change.clipboard) person?.copied?.(change.clipboard);
 }
 
 export const seen = (): Readonly<Desk> => desk;
@@ -29,13 +37,14 @@ export function tell<K extends ActKind>(kind: K, detail: Acts[K]): number {
   const id = ++count;
   if (!watched()) console.log(`[${kind}]`, JSON.stringify(detail));
   report({ type: 'act', kind, detail, id });
+  person?.told?.(kind, detail, id);
   return id;
 }
 
 /** Asks, and waits as long as the system would. */
 export function ask<K extends ActKind, A>(kind: K, detail: Acts[K], fallback: A): Promise<A> {
+  if (person) return person.ask(kind, detail).then((answer) => (answer ?? fallback) as A);
   if (!watched()) {
-    if (person) return person(kind, detail).then((answer) => (answer ?? fallback) as A);
     tell(kind, detail);
     return Promise.resolve(fallback);
   }
@@ -51,16 +60,20 @@ export function listen(id: number, hear: (answer: unknown) => void): void {
 
 /** The question is over without an answer: its notice was taken away. */
 export function withdraw(id: number): void {
-  if (open.delete(id)) report({ type: 'gone', id });
+  if (!open.delete(id)) return;
+  report({ type: 'gone', id });
+  person?.gone?.(id);
+}
+
+export function answerTo(id: number, answer: unknown): void {
+  const hear = open.get(id);
+  open.delete(id);
+  hear?.(answer);
 }
 
 const listeners: { [K in Order['type']]?: (order: Extract<Order, { type: K }>) => void } = {
   echo: report,
-  answer: ({ id, answer }) => {
-    const hear = open.get(id);
-    open.delete(id);
-    hear?.(answer);
-  },
+  answer: ({ id, answer }) => answerTo(id, answer),
 };
 
 /** Each module takes the orders that concern it. */

@@ -29,6 +29,8 @@ export interface Settings {
   hold?: boolean;
   /** A window that a person looks at, with questions answered in it. */
   person?: boolean;
+  /** The same without a display: any browser shows the windows, at an address that the terminal names. */
+  view?: boolean;
 }
 
 export const settings: Settings = JSON.parse(process.env[SETTINGS] ?? '{}') as Settings;

@@ -34,7 +34,7 @@ export class UtilityProcess extends EventEmitter {
   private readonly child: ChildProcess;
   private readonly link: Link;
 
-  constructor(file: string, args: string[], { env = process.env, stdio, cwd }: ForkOptions) {
+  constructor(file: string, args: string[], { env = process.env, stdio, cwd, serviceName }: ForkOptions) {
     super();
     const out = stdio === 'pipe' || stdio === 'ignore' ? stdio : 'inherit';
     this.child = fork(file, args, {
@@ -50,7 +50,7 @@ export class UtilityProcess extends EventEmitter {
     this.child.on('error', () => {});
     this.child.on('spawn', () => {
       this.pid = this.child.pid;
-      report({ type: 'process', pid: this.child.pid ?? 0 });
+      report({ type: 'process', pid: this.child.pid ?? 0, service: serviceName });
       this.emit('spawn');
     });
     const messages = this.child.stdio[4] as Readable;

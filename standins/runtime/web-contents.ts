@@ -104,6 +104,11 @@ export class WebContents extends EventEmitter {
     return this.chromium.send<T>(method, params, this.sessionId);
   }
 
+  /** What else the browser tells of this page; to be asked for before it is there. */
+  hear(event: string, hear: (params: Params) => void): void {
+    this.events[event] = hear;
+  }
+
   private async attach(preload: string | undefined): Promise<void> {
     const { chromium, edge } = await browser();
     this.chromium = chromium;

@@ -23,6 +23,7 @@ import {
   fileFrame,
   newChatKey,
   sealForAll,
+  newSecretKeys,
 } from '../../mobile/src/crypto';
 import { ColleagueEars, type Heard } from './colleague-ears';
 import { ColleagueLine, type ColleagueOptions, type OpenedMessage } from './colleague-line';
@@ -271,8 +272,9 @@ export class Colleague {
     const { id: line } = await this.line.post<{ id: Id }>(`/api/conversations/${chat}/secret-line`);
     for (const recipient of recipientsOf(detail, this.id)) {
       const options = { ttl: 3600, line };
-      if (typeof content === 'string') await sendText(this.line, content, password, recipient, this.line.key(), options);
-      else await sendFile(this.line, content.bytes, content, password, recipient, this.line.key(), options);
+      const keys = await newSecretKeys(password);
+      if (typeof content === 'string') await sendText(this.line, content, keys, recipient, this.line.key(), options);
+      else await sendFile(this.line, content.bytes, content, keys, recipient, this.line.key(), options);
     }
     return line;
   }

@@ -15,6 +15,8 @@ export class Session {
   /** Notices that are shown: chat to their group. */
   readonly notices = new Map<number, { group: number; shown: { id: number; message: number }[] }>();
   lastNotice = 0;
+  /** Results of inline queries that can still be sent, by the query's id. */
+  readonly offers = new Map<string, Map<string, td.MessageContent>>();
   readonly calls = new Map<number, td.call>();
   lastCall = 0;
   /** Whether Telegram can be reached. */

@@ -29,8 +29,8 @@ export interface Chat {
   /** Its place among the pinned chats of a list, by the list's name. */
   pins: Partial<Record<string, number>>;
   topics?: Topic[];
-  /** What bots and full descriptions add. */
-  info?: Part<'userFullInfo'> & Part<'supergroupFullInfo'> & Part<'basicGroupFullInfo'>;
+  /** What its page tells. */
+  info?: { supergroup?: Part<'supergroupFullInfo'>; basicGroup?: Part<'basicGroupFullInfo'> };
 }
 
 export interface Folder {
@@ -72,6 +72,7 @@ export type Scope = 'private' | 'group' | 'channel';
 export interface World {
   me: number;
   users: Map<number, td.user>;
+  userInfo: Map<number, Part<'userFullInfo'>>;
   basicGroups: Map<number, td.basicGroup>;
   supergroups: Map<number, td.supergroup>;
   secretChats: Map<number, td.secretChat>;
@@ -100,6 +101,7 @@ const scope = () => make('scopeNotificationSettings', { show_preview: true });
 export const emptyWorld = (me: td.user): World => ({
   me: me.id,
   users: new Map([[me.id, me]]),
+  userInfo: new Map(),
   basicGroups: new Map(),
   supergroups: new Map(),
   secretChats: new Map(),

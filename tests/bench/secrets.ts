@@ -85,7 +85,7 @@ const once = () => (measured ??= measure());
 export const benches: Bench[] = [
   {
     name: 'secret for 20 people beside 20 bare Argon2id',
-    run: () => once().then(({ time, bare }) => ({ figure: time, limit: 1.1 * bare, unit: 'ms' })),
+    run: () => once().then(({ time, bare }) => ({ figure: time, limit: 0.5 * bare, unit: 'ms' })),
   },
   { name: 'secret for 20 people: longest frame', run: () => once().then(({ frame }) => ({ figure: frame, limit: 50, unit: 'ms' })) },
 ];

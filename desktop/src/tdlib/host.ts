@@ -59,11 +59,14 @@ export function createHost({ fork, channel, program = path.join(__dirname, 'tdli
     if (!options) throw new Error('TDLib host: startWorker first');
     if (worker) return worker;
     const { packaged, dataRoot, openedRoot } = options;
-    const started = fork(options.program ?? program, [], {
-      serviceName: SERVICE_NAME,
-      env: { NODE_ENV: packaged ? 'production' : 'development', TSR_TDLIB_ROOT: dataRoot, TSR_OPENED_ROOT: openedRoot },
-      stdio: 'pipe',
-    });
+    const env = {
+      NODE_ENV: packaged ? 'production' : 'development',
+      TSR_TDLIB_ROOT: dataRoot,
+      TSR_OPENED_ROOT: openedRoot,
+      // Without it Windows opens no socket.
+      ...(process.platform === 'win32' && { SystemRoot: process.env['SystemRoot'] }),
+    };
+    const started = fork(options.program ?? program, [], { serviceName: SERVICE_NAME, env, stdio: 'pipe' });
     drain(packaged, started.stdout, started.stderr);
     started.on('exit', (code) => {
       if (worker !== started) return;

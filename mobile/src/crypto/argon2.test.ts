@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { KdfUnavailableError, derivePasswordKey, prepareDerivation, withOneWorker } from './argon2';
+import { KdfUnavailableError, derivePasswordKey, prepareDerivation, withSharedWorkers } from './argon2';
 
 /** What the page sees of a worker. */
 class PageWorker {
@@ -51,16 +51,18 @@ it('keeps no early worker that nobody needs or that could not start', async () =
   expect(ended()).toEqual([true, true, true]);
 });
 
-it('shares one worker within a series, and ends it with the series however that ends', async () => {
-  const series = withOneWorker(async () => {
+it('shares workers within a series, and ends them with the series however that ends', async () => {
+  const series = withSharedWorkers(async () => {
     await derive();
     await derive();
     expect(ended()).toEqual([false]);
+    await Promise.all([derive(), derive()]);
+    expect(ended()).toEqual([false, false]);
     throw new Error('refused');
   });
   await expect(series).rejects.toThrow('refused');
   await derive();
-  expect(ended()).toEqual([true, true]);
+  expect(ended()).toEqual([true, true, true]);
 });
 
 it('says so when the memory is not to be had', async () => {

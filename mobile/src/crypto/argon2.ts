@@ -13,6 +13,9 @@ const startWorker = () => new Worker(new URL('./argon2-worker.ts', import.meta.u
 /** A worker that started early and waits for its one task. */
 let prepared: { worker: Worker; timer: ReturnType<typeof setTimeout> } | null = null;
 
+/** Those of a series between two of its tasks. */
+const warm: Worker[] = [];
+
 /** Starts the worker while the password is still being typed. It ends by itself when nobody needs it within a minute. */
 export function prepareDerivation(): void {
   if (!prepared && typeof Worker !== 'undefined') keepReady(startWorker());
@@ -29,6 +32,8 @@ function keepReady(worker: Worker): void {
 }
 
 function takeWorker(): Worker {
+  const kept = warm.pop();
+  if (kept) return kept;
   if (!prepared) return startWorker();
   const { worker, timer } = prepared;
   clearTimeout(timer);
@@ -38,13 +43,13 @@ function takeWorker(): Worker {
 
 let runningSeries = 0;
 
-/** The task's derivations share one worker: the first in a new one takes twice as long as the next. */
-export async function withOneWorker<T>(task: () => Promise<T>): Promise<T> {
+/** The task's derivations share their workers: the first in a new one takes twice as long as the next. */
+export async function withSharedWorkers<T>(task: () => Promise<T>): Promise<T> {
   runningSeries++;
   try {
     return await task();
   } finally {
-    if (--runningSeries === 0 && prepared) takeWorker().terminate();
+    if (--runningSeries === 0) for (const worker of warm.splice(0)) worker.terminate();
   }
 }
 
@@ -62,7 +67,7 @@ async function argon2InWorker(task: Argon2Task): Promise<Argon2Answer> {
     sound = 'key' in answer;
     return answer;
   } finally {
-    if (sound && runningSeries > 0 && !prepared) keepReady(worker);
+    if (sound && runningSeries > 0) warm.push(worker);
     else worker.terminate();
   }
 }

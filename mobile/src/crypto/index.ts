@@ -1,4 +1,4 @@
-export { KdfUnavailableError, derivePasswordKey, prepareDerivation, withOneWorker } from './argon2';
+export { KdfUnavailableError, derivePasswordKey, prepareDerivation, withSharedWorkers } from './argon2';
 export * from './chat-keys';
 export * from './envelopes';
 export * from './file-manifest';

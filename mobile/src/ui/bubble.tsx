@@ -2,13 +2,11 @@ import { useRef, useState, type CSSProperties, type ReactNode } from 'react';
 import { t } from '../i18n';
 import { Icon, type IconName } from './icon';
 import { Pressable, Text, View } from './kit';
-import { focusRing, useTheme, webTransition } from './theme';
+import { focusRing, OnOwnBubble, useTheme, webTransition } from './theme';
 import { BUBBLE_MAX_WIDTH, MOTION, RADIUS, TYPE } from './tokens';
 
 const AVATAR_COLUMN = 30;
 const LONG_PRESS_MS = 300;
-/** In a narrower bubble the buttons would lie on the text, so they stand beside it. */
-const WIDE_PX = 220;
 /** A hand that moves further selects text. */
 const STILL_PX = 6;
 
@@ -18,6 +16,8 @@ export interface BubbleProps {
   position?: { first: boolean; last: boolean } | undefined;
   /** Stands beside the last bubble of a group. Without one there is no column for it. */
   avatar?: ReactNode;
+  /** Who wrote it, when, and what it says: it is read out as one. */
+  label?: string | undefined;
   /** A tinted card, for what isn't a usual message. */
   card?: boolean;
   highlighted?: boolean | undefined;
@@ -31,10 +31,10 @@ export interface BubbleProps {
 }
 
 /** The frame of every message: its side, its place in a group, its menu and the buttons that appear under the pointer. */
-export function Bubble({ mine, position, avatar, card = false, highlighted, under, children, ...actions }: BubbleProps) {
+export function Bubble({ mine, position, avatar, label, card = false, highlighted, under, children, ...actions }: BubbleProps) {
   const { onMenu, onReply, onPickReaction } = actions;
   const { accent, accentTint, accentLine, bubbleOut, bubbleIn, shadow } = useTheme();
-  const [hovered, setHovered] = useState<{ wide: boolean } | null>(null);
+  const [hovered, setHovered] = useState(false);
   const [focused, setFocused] = useState(false);
   const press = useLongPress(onMenu);
   const last = position?.last ?? true;
@@ -60,8 +60,8 @@ export function Bubble({ mine, position, avatar, card = false, highlighted, unde
     >
       {avatar && <View style={{ flex: 'none', width: AVATAR_COLUMN }}>{last && avatar}</View>}
       <View
-        onPointerEnter={({ currentTarget }) => setHovered({ wide: currentTarget.offsetWidth >= WIDE_PX })}
-        onPointerLeave={() => setHovered(null)}
+        onPointerEnter={() => setHovered(true)}
+        onPointerLeave={() => setHovered(false)}
         onContextMenu={(event) => {
           if (!onMenu) return;
           event.preventDefault();
@@ -70,6 +70,8 @@ export function Bubble({ mine, position, avatar, card = false, highlighted, unde
       >
         <View
           {...press}
+          role={label === undefined ? undefined : 'article'}
+          aria-label={label}
           tabIndex={onMenu && 0}
           aria-description={onMenu && t('reply')}
           onFocus={(event) => setFocused(event.currentTarget.matches(':focus-visible'))}
@@ -87,11 +89,11 @@ export function Bubble({ mine, position, avatar, card = false, highlighted, unde
             ...focusRing(focused, accent),
           }}
         >
-          {children}
+          <OnOwnBubble value={mine && !card}>{children}</OnOwnBubble>
         </View>
         {under}
         {hovered && (onReply || onPickReaction) && (
-          <HoverBar wide={hovered.wide} mine={mine} onReply={onReply} onPickReaction={onPickReaction} onMore={onMenu} />
+          <HoverBar mine={mine} onReply={onReply} onPickReaction={onPickReaction} onMore={onMenu} />
         )}
       </View>
     </View>
@@ -119,18 +121,18 @@ function useLongPress(onLongPress: (() => void) | undefined) {
 }
 
 interface HoverBarProps extends Pick<BubbleProps, 'mine' | 'onReply' | 'onPickReaction'> {
-  wide: boolean;
   onMore: (() => void) | undefined;
 }
 
-function HoverBar({ wide, mine, onReply, onPickReaction, onMore }: HoverBarProps) {
+/** Beside the bubble, so that its text and links stay free. Without a gap, or the pointer would leave on its way. */
+function HoverBar({ mine, onReply, onPickReaction, onMore }: HoverBarProps) {
   const { panel, line, shadow } = useTheme();
   return (
     <View
       style={{
         position: 'absolute',
-        top: -13,
-        ...(wide ? (mine ? { left: -8 } : { right: 14 }) : { [mine ? 'right' : 'left']: 'calc(100% - 12px)' }),
+        top: 0,
+        [mine ? 'right' : 'left']: '100%',
         zIndex: 1,
         flexDirection: 'row',
         border: `1px solid ${line}`,
@@ -187,7 +189,7 @@ export function ReplyLine({ author, text }: { author?: string; text: string }) {
           {author}
         </Text>
       )}
-      <Text lines={2} style={{ color: muted, overflowWrap: 'anywhere' }}>
+      <Text dir="auto" lines={2} style={{ color: muted, overflowWrap: 'anywhere' }}>
         {text}
       </Text>
     </View>

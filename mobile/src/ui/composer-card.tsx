@@ -74,6 +74,7 @@ export function ComposerField({ ref, text, selection, label, onChange, onSelecti
         else if (ref) ref.current = field;
       }}
       rows={1}
+      dir="auto"
       value={text}
       placeholder={label}
       aria-label={label}

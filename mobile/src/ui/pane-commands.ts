@@ -1,3 +1,8 @@
+import { createStore } from '../core/store';
+
+/** Whether the open chat's info is shown. The frame tells it to the chat's own bar. */
+export const infoShown = createStore(false);
+
 type PaneCommand = 'searchInChat';
 const listeners = new Set<(command: PaneCommand) => void>();
 

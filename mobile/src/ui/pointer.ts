@@ -38,6 +38,9 @@ export function startPointerTracking(target: EventTarget = window): () => void {
 /** The text field the user was writing in when the last press began. */
 export const focusBeforePress = (): Element | null => writing;
 
+/** Whether the last thing the user did was to press a key. */
+export const pressedByKey = (): boolean => last === null;
+
 /** Where a menu that opens now belongs. */
 export function anchorNow({ width, height }: Size): PopoverAnchor {
   if (last) return last;

@@ -51,6 +51,7 @@ export function Field({ label, onText, rows = 1, ...input }: FieldProps) {
   const own = {
     ...input,
     id,
+    dir: input.dir ?? 'auto',
     onChange: (event: { target: { value: string } }) => onText(event.target.value),
     style: {
       boxSizing: 'border-box',

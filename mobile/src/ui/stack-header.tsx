@@ -12,14 +12,17 @@ export interface HeaderButtonProps {
   onPress: () => void;
   color?: string | undefined;
   size?: number;
+  /** Whether what it opens is open. */
+  expanded?: boolean | undefined;
 }
 
 /** A button of the bar above a screen. */
-export function HeaderButton({ icon, label, onPress, color, size = ICON_SIZE.header }: HeaderButtonProps) {
+export function HeaderButton({ icon, label, onPress, color, size = ICON_SIZE.header, expanded }: HeaderButtonProps) {
   const { muted, accent, panel2 } = useTheme();
   return (
     <Pressable
       aria-label={label}
+      aria-expanded={expanded}
       title={label}
       onPress={onPress}
       style={({ hovered, focused }) => ({

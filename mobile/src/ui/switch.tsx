@@ -11,7 +11,7 @@ export interface SwitchProps {
 
 /** Something that is on or off at once, without a button to save it. */
 export function Switch({ on, label, onChange, disabled = false }: SwitchProps) {
-  const { accent, line, onAccent, shadow } = useTheme();
+  const { accent, muted, panel, onAccent, shadow } = useTheme();
   return (
     <Pressable
       role="switch"
@@ -26,7 +26,7 @@ export function Switch({ on, label, onChange, disabled = false }: SwitchProps) {
         height: 24,
         padding: 2,
         borderRadius: 12,
-        backgroundColor: on ? accent : line,
+        backgroundColor: on ? accent : muted,
         outline: focused ? `2px solid ${accent}` : 'none',
         outlineOffset: 2,
         opacity: disabled ? 0.5 : 1,
@@ -38,7 +38,7 @@ export function Switch({ on, label, onChange, disabled = false }: SwitchProps) {
           width: 20,
           height: 20,
           borderRadius: '50%',
-          backgroundColor: onAccent,
+          backgroundColor: on ? onAccent : panel,
           boxShadow: `0 1px 3px ${shadow}`,
           transform: on ? 'translateX(16px)' : 'none',
         }}

@@ -1,4 +1,4 @@
-import { useSyncExternalStore, type CSSProperties } from 'react';
+import { createContext, use, useSyncExternalStore, type CSSProperties } from 'react';
 import { createStore } from '../core/store';
 import { MOTION, palettes, type ColorKey, type ColorScheme } from './tokens';
 import { useStore } from './use-store';
@@ -68,8 +68,19 @@ export const useThemeChoice = (): ThemeChoice => useStore(themeChoice, (choice) 
 /** The scheme in force; follows both the user's choice and the system while the page runs. */
 export const useScheme = (): ColorScheme => schemeOf(useThemeChoice(), useSyncExternalStore(watchSystem, systemScheme));
 
+/** Whether what is drawn stands on the fill of an own message, where the usual muted text has too little contrast. */
+export const OnOwnBubble = createContext(false);
+
+const onOwnBubble = new Map<Palette, Palette>();
+
 /** The colours in force. */
-export const useTheme = (): Palette => colorsOf(useScheme());
+export function useTheme(): Palette {
+  const palette = colorsOf(useScheme());
+  if (!use(OnOwnBubble)) return palette;
+  const own = onOwnBubble.get(palette) ?? { ...palette, muted: palette.metaOut };
+  onOwnBubble.set(palette, own);
+  return own;
+}
 
 /** The scheme's colours as style variables, for the global style sheet: `bubbleIn` is "--bubble-in". */
 export const cssVariables = (scheme: ColorScheme): Record<string, string> =>

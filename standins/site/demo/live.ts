@@ -2,42 +2,11 @@ import { COLLEAGUE_AGENT } from '../client';
 import { Colleague } from '../colleague';
 import type { Heard } from '../colleague-ears';
 import type { RunningSite } from '../server';
+import { ANSWERS, moodOf } from './answers';
 import { byLogin, passwordOf } from './people';
 
 /** Who is at their desk while the demo runs. */
 const PRESENT = ['olena', 'daniel', 'sofia', 'taras'];
-
-const ANSWERS = {
-  en: {
-    greeting: ['Hello! 👋', 'Good to hear from you!', 'Hi! Just back with a coffee.'],
-    thanks: ['Any time.', "You're welcome!", '😊'],
-    question: [
-      'Good question. Let me look and come back to you.',
-      'I think so, but I would rather check first.',
-      'Yes. Shall we talk it through later today?',
-    ],
-    picture: ['What a picture!', 'Oh, that is lovely.', 'Saved. Thank you!'],
-    other: ['Got it, thank you.', 'Makes sense to me.', 'Noted. I will take care of it this afternoon.', 'Fine with me 👍'],
-  },
-  uk: {
-    greeting: ['Привіт! 👋', 'Вітаю!', 'Привіт! Якраз із кавою.'],
-    thanks: ['Завжди прошу.', 'Нема за що!', '😊'],
-    question: ['Гарне питання. Подивлюся і напишу.', 'Мабуть, так, але краще перевірю.', 'Так. Обговоримо сьогодні пізніше?'],
-    picture: ['Оце так світлина!', 'Яка краса.', 'Зберігаю. Дякую!'],
-    other: ['Зрозуміло, дякую.', 'Як на мене, слушно.', 'Занотую і зроблю після обіду.', 'Згода 👍'],
-  },
-} as const;
-
-type Mood = keyof (typeof ANSWERS)['en'];
-
-const moodOf = (text: string): Mood =>
-  /^(hi|hello|hey|good (morning|evening)|привіт|вітаю|добр\S+ (ранку|дня|ранок|день|вечір))/i.test(text)
-    ? 'greeting'
-    : /thank|дякую/i.test(text)
-      ? 'thanks'
-      : text.includes('?')
-        ? 'question'
-        : 'other';
 
 /** Answers what is meant for one person: everything in a chat of two, elsewhere what names them. */
 function answers(login: string, directChats: ReadonlySet<string>): (message: Heard) => string | null {

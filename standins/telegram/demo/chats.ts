@@ -1,7 +1,7 @@
 import type * as td from '../../../mobile/src/tg-core/td';
 import type { Source } from '../media';
 import { make, type Part } from '../records';
-import { type Chat, type World, wholeMessage } from '../world';
+import { FIRST, SERVER, type Chat, type World, wholeMessage } from '../world';
 import { chatPhotoOf } from './people';
 
 /** What plain members may do. */
@@ -130,6 +130,20 @@ export function addSupergroup(
 }
 
 export const username = (name: string): td.usernames => make('usernames', { active_usernames: [name], editable_username: name });
+
+/** Puts together what was told one after another, but happened side by side. */
+export function sortByDate(chat: Chat): void {
+  const { messages } = chat;
+  const ids = new Map<number, number>();
+  messages.sort((one, other) => one.date - other.date);
+  for (const [at, message] of messages.entries()) {
+    const id = (FIRST + at) * SERVER;
+    ids.set(message.id, id);
+    message.id = id;
+  }
+  for (const { reply_to } of messages)
+    if (reply_to?.['@type'] === 'messageReplyToMessage') reply_to.message_id = ids.get(reply_to.message_id)!;
+}
 
 /** Everything up to the given message was read on both sides; without one, everything. */
 export function readUpTo(chat: Chat, firstUnread?: number): void {

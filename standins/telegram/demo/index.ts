@@ -1,80 +1,50 @@
+import { make } from '../records';
 import { addStickerSets } from '../stickers';
 import { type World, emptyWorld } from '../world';
-import { make } from '../records';
-import { addBasicGroup, addPrivate, addSupergroup, muted, readUpTo, username } from './chats';
+import { tellBots } from './bots';
+import { addPrivate } from './chats';
+import { tellGroups } from './groups';
 import { FRIENDS, MARCUS, addPerson } from './people';
-import { tellEverything } from './everything';
+import { tellPersons } from './persons';
 import { tell } from './script';
-import * as talk from './talk';
+import { tellSettings } from './settings';
+import { tellStories } from './stories';
 
 /** Who signs in: the whole demo, a second small account, or one without a chat. */
 export type AccountName = 'marcus' | 'second' | 'empty';
 
+/** His life after work. */
 function marcusWorld(now: number): World {
   const world = emptyWorld(make('user', { id: MARCUS.id }));
-  addPerson(world, MARCUS, now);
-  for (const friend of FRIENDS) addPerson(world, friend, now);
+  for (const person of [MARCUS, ...FRIENDS]) addPerson(world, person, now);
   addStickerSets(world);
-  const person = (id: number, script: string) => {
-    const chat = addPrivate(world, id);
-    tell(world, { chat, now }, script);
-    return chat;
-  };
-  const [mira, taras, , , , gwen, , , , hanna, , , luca, priya, switchboard] = FRIENDS.map(({ id }) => id) as number[];
-  person(mira!, talk.MIRA).pins['main'] = 2;
-  person(taras!, talk.TARAS);
-  person(MARCUS.id, talk.SAVED);
-  person(switchboard!, talk.SWITCHBOARD);
-  person(gwen!, talk.GWEN);
-  person(hanna!, talk.HANNA);
-  person(priya!, talk.PRIYA);
-  person(luca!, talk.LUCA);
-  const family = addBasicGroup(world, { id: 410_001, member_count: 5 }, 'Reeds and roots', {
-    kind: 'emblem',
-    scene: 'lunch',
-    seed: 2,
-    width: 160,
-  });
-  tell(world, { chat: family, now }, talk.FAMILY);
-  const walkers = addSupergroup(
-    world,
-    { id: 1_410_002, member_count: 214, usernames: username('hillwalkers_leeds') },
-    'Hill walkers',
-    {
-      kind: 'emblem',
-      scene: 'hills',
-      seed: 4,
-      width: 160,
-    },
-    { notification_settings: muted },
-  );
-  tell(world, { chat: walkers, now }, talk.WALKERS);
-  const everything = addSupergroup(
-    world,
-    { id: 1_410_005, is_channel: true, member_count: 1, status: make('chatMemberStatusCreator', { is_member: true }) },
-    'One of everything',
-    { kind: 'emblem', scene: 'paint', seed: 3, width: 160 },
-  );
-  tellEverything(world, everything, now);
-  readUpTo(everything);
-  const old = addBasicGroup(world, { id: 410_003, member_count: 2 }, 'Old flat hunt');
-  tell(world, { chat: old, now }, talk.FLAT_HUNT);
-  old.home = 'archive';
+  tellPersons(world, now);
+  tellBots(world, now);
+  tellGroups(world, now);
+  tellStories(world, now);
+  tellSettings(world, now);
+  return world;
+}
+
+/** A second number for selling bicycles. */
+function secondWorld(now: number): World {
+  const me = { key: 'second', id: 550_200, first: 'Marcus', last: 'on Wheels', username: 'marcus_on_wheels', seen: 0 };
+  const world = emptyWorld(make('user', { id: me.id }));
+  addPerson(world, me, now);
+  for (const person of FRIENDS.filter(({ key }) => ['ned', 'luca', 'callum'].includes(key))) addPerson(world, person, now);
+  addStickerSets(world);
+  const says = (key: string, script: string) =>
+    tell(world, { chat: addPrivate(world, FRIENDS.find((one) => one.key === key)!.id), now }, script);
+  says('ned', '@ 2d 18:00\nned: Is this the bicycle number?\nned: Ring ring 🚲');
+  says('luca', '@ 5h\n# unread marcus\nluca: [photo street 21] Is the green one still there?');
   return world;
 }
 
 export function accountWorld(name: AccountName, now: number): World {
   if (name === 'marcus') return marcusWorld(now);
-  const me = {
-    key: name,
-    id: name === 'second' ? 550_200 : 550_201,
-    first: name === 'second' ? 'Marcus' : 'Reed',
-    last: name === 'second' ? 'on Wheels' : '',
-    seen: 0,
-  };
+  if (name === 'second') return secondWorld(now);
+  const me = { key: name, id: 550_201, first: 'Reed', last: '', seen: 0 };
   const world = emptyWorld(make('user', { id: me.id }));
   addPerson(world, me, now);
-  if (name === 'empty') return world;
-  addStickerSets(world);
   return world;
 }

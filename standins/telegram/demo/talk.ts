@@ -230,3 +230,87 @@ marcus: The kitchen IS the sink
 mira: We got the one with the crooked door!!
 marcus: [sticker party]
 `;
+
+export const SECRET = `
+@ 2d 21:40
+mira: This one disappears, right?
+marcus: In a week. Like my sense of direction.
+mira: Good. Then: the surprise for your dad is in the boot of MY car
+@ 1d 20:12
+marcus: Is it the spirit level
+mira: It is THREE spirit levels {😂 marcus}
+@ 5h
+mira: [photo plan 9] And this is where it goes
+`;
+
+export const TEA = `
+@ 6d 09:00
+marcus: /start
+@ 6d 09:01
+marcus: Whose turn is it?
+`;
+
+export const LEEDS = `
+@ 24d 08:00
+luca: [photo harbour 11] Six in the morning. The city has not put its face on yet.
+@ 19d 17:30
+luca: [album street:12 street:14 street:17 mill:6] One street, four evenings
+@ 15d 12:00
+luca: **Open walk on the 14th.** Bring any camera, also the one in your phone. We meet under the clock and end where the light does.
+@ 12d 18:45
+luca: [video] No edit, no music, just legs
+@ 8d 09:20
+luca: [photo hills 18] The moor, pretending to be the sea
+@ 5d 19:05
+luca: [poll] Which one goes on the calendar? | Harbour at six | The four evenings | The moor | The cat, obviously {0 mira farah; 1 hanna; 2 gwen idris; 3 ned june marcus priya callum}
+@ 2d 17:15
+luca: [photo cat 12] The real owner of Granary Wharf {❤️ mira ned farah hanna; 😂 june; 🔥 marcus}
+# unread marcus
+@ 3h
+luca: [photo harbour 19] Tonight. Nobody asked for this much pink. {🔥 farah callum gwen; ❤️ mira}
+`;
+
+/** Comments under the newest posts of the channel, the last post first. */
+export const COMMENTS: readonly (readonly [from: string, words: string])[][] = [
+  [
+    ['farah', 'I was there! I have the same picture with my thumb in it'],
+    ['ned', 'Pink is a strong word for "end of the world"'],
+    ['luca', 'Three minutes later it was grey again'],
+    ['marcus', 'Print this one. I know a wall.'],
+  ],
+  [
+    ['june', 'What a gentleman'],
+    ['luca', 'He charges for portraits. In tuna.'],
+    ['mira', 'Marcus, NO.'],
+  ],
+  [['gwen', 'That is the left side of the moor. The right side is still pretending.']],
+];
+
+export const ALLOTMENTS = `
+@ 6d 08:30
+roz: Good morning, plots! The committee has met. The committee has had cake.
+desmond: I vote for more committee
+@ 3d 18:05
+roz: **Open day on the 20th.** We need three gazebos, one ladder and somebody who can talk to the mayor about beans.
+marcus: I have a ladder. I also have opinions on beans.
+roz: Just the ladder, Marcus. {😂 desmond farah marcus}
+@ 5h
+desmond: [photo lunch 13] First tomatoes. They're for looking at.
+`;
+
+/** Some of the topics by name; the others are plots. */
+export const TOPICS = [
+  ['Slugs', 0x6fb9f0],
+  ['Tool library', 0xffd67e],
+  ['Water and the hose', 0xcb86db],
+  ['Seed swap', 0x8eee98],
+  ['Open day on the 20th', 0xff93b2],
+  ['Lost, found, eaten', 0xfb6f5f],
+  ['Compost (serious)', 0xffd67e],
+  ['Compost (not serious)', 0x8eee98],
+] as const;
+
+export const CHESS = `
+@ 31d 19:00
+walter: Club evening moved to Wednesdays. The choir needs the room, and the choir is louder.
+`;

@@ -1,7 +1,7 @@
 import type * as td from '../../../mobile/src/tg-core/td';
 import { announceChat, chatOf, listName, positionsOf } from '../chats';
 import type { Client } from '../client';
-import { make } from '../records';
+import { make, ok } from '../records';
 import { Refusal } from '../refusal';
 import { type Chat, type Message, findMessage, placeOf, wholeMessage } from '../world';
 import type { Handlers } from './handler';
@@ -213,7 +213,22 @@ export const historyHandlers: Handlers = {
   },
 
   getChatSponsoredMessages(client, { chat_id }) {
+    if (!chatOf(client, chat_id).info?.supergroup?.can_have_sponsored_messages) return make('sponsoredMessages');
+    const said = 'Boots that have already been walked in. By somebody patient.';
+    return make('sponsoredMessages', {
+      messages: [
+        make('sponsoredMessage', {
+          message_id: 1,
+          content: make('messageText', { text: make('formattedText', { text: said }) }),
+          sponsor: make('advertisementSponsor', { url: 'https://boots.example/', info: 'The Second Pair Ltd.' }),
+          title: 'The Second Pair',
+          button_text: 'Look at the boots',
+        }),
+      ],
+    });
+  },
+  clickChatSponsoredMessage(client, { chat_id }) {
     chatOf(client, chat_id);
-    return make('sponsoredMessages');
+    return ok;
   },
 };

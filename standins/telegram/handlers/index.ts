@@ -1,11 +1,18 @@
 import { actingHandlers } from './acting';
+import { botHandlers } from './bots';
 import { callHandlers } from './calls';
 import { fileHandlers } from './files';
 import type { Handlers } from './handler';
 import { historyHandlers } from './history';
+import { infoHandlers } from './info';
+import { linkHandlers } from './links';
 import { listHandlers } from './lists';
+import { secretHandlers } from './secret';
 import { sendingHandlers } from './sending';
+import { settingHandlers } from './settings';
 import { signInHandlers } from './sign-in';
+import { stickerHandlers } from './stickers';
+import { storyHandlers } from './stories';
 
 /** One row for each request that the client sends: it answers or refuses, and tells of what changed. */
 export const HANDLERS: Handlers = {
@@ -16,4 +23,11 @@ export const HANDLERS: Handlers = {
   ...actingHandlers,
   ...fileHandlers,
   ...callHandlers,
+  ...infoHandlers,
+  ...linkHandlers,
+  ...botHandlers,
+  ...stickerHandlers,
+  ...storyHandlers,
+  ...secretHandlers,
+  ...settingHandlers,
 };

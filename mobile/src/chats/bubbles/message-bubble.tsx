@@ -9,11 +9,16 @@ import type { MessageRow } from '../messages/records';
 import { messageText } from './message-text';
 import { Muted } from './muted';
 
+/** Whoever wants to hear more reads on inside. */
+const MAX_READ = 1000;
+
 export interface MessageBubbleProps {
   message: MessageRow;
   mine: boolean;
   /** The sender's name where it is to stand over the message. */
   author?: string | null;
+  /** Who wrote it, for those who hear it read. */
+  name: string;
   /** What the message answers. */
   reply?: { author: string; text: string } | null;
   /** Others have read this far. */
@@ -40,7 +45,7 @@ export const MessageBubble = (props: MessageBubbleProps) => (
   </BubbleBoundary>
 );
 
-function Drawn({ message, mine, position = ALONE, author, reply, read, children, ...rest }: MessageBubbleProps) {
+function Drawn({ message, mine, position = ALONE, name, author, reply, read, children, ...rest }: MessageBubbleProps) {
   const { deleted, kind, created_at } = message;
   const time = clockTime(created_at);
   if (kind === 'call' || kind === 'system') return <ServiceChip>{`${messageText(message)} · ${time}`}</ServiceChip>;
@@ -50,6 +55,7 @@ function Drawn({ message, mine, position = ALONE, author, reply, read, children,
       mine={mine}
       position={position}
       avatar={rest.avatar}
+      label={`${name}, ${time}, ${messageText(message).slice(0, MAX_READ)}`}
       card={card}
       highlighted={rest.highlighted}
       onMenu={rest.onLongPress}

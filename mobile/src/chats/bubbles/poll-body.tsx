@@ -25,7 +25,8 @@ export function PollBody({ message, poll, ctx }: PollBodyProps) {
       { text: t('poll_close'), style: 'destructive', onPress: () => run(() => closePoll(api, conversation, message)) },
     ]);
   return (
-    <View style={{ minWidth: 220, gap: 6, overflowWrap: 'anywhere' }}>
+    // No wider than a bubble in the narrowest pane or in the thread's panel.
+    <View style={{ minWidth: 'min(180px, 34vw)', gap: 6, overflowWrap: 'anywhere' }}>
       <Text style={{ color: text, fontSize: TYPE.title, fontWeight: 700 }}>{poll.question}</Text>
       {poll.multiple && <Text style={{ color: muted, fontSize: TYPE.preview }}>{t('poll_multiple_hint')}</Text>}
       {rows.map((row, option) => (

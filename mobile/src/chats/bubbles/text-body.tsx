@@ -78,7 +78,7 @@ export const TextBody = memo(function TextBody({ text, members, me }: TextBodyPr
       );
     });
   return (
-    <div style={{ ...body, color: colors.text }}>
+    <div dir="auto" style={{ ...body, color: colors.text }}>
       {blocks.slice(0, -1).map((spans, at) => (
         <div key={at} style={whenInView}>
           {draw(spans)}

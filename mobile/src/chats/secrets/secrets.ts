@@ -19,7 +19,6 @@ import {
   encryptFileStream,
   fileFrame,
   fileStreamLength,
-  newSecretKeys,
   openManifest,
   sealEnvelope,
   sealManifest,
@@ -104,16 +103,15 @@ async function copyHead(
   };
 }
 
-/** Sends one person their copy of a secret text. */
+/** Sends one person their copy of a secret text. The keys are for this copy alone, and overwritten. */
 export async function sendText(
   api: SecretApi,
   text: string,
-  password: string,
+  keys: SecretKeys,
   recipient: Recipient,
   key: Sender,
   options: CopyOptions,
 ): Promise<void> {
-  const keys = await newSecretKeys(password);
   const content = toUtf8(text);
   try {
     const envelope = await sealEnvelope(content, keys);
@@ -123,18 +121,17 @@ export async function sendText(
   }
 }
 
-/** Sends one person their copy of a secret file. */
+/** Sends one person their copy of a secret file, with keys for this copy alone. */
 export async function sendFile(
   api: SecretApi,
   bytes: Uint8Array,
   file: { name: string; type: string; note?: string },
-  password: string,
+  keys: SecretKeys,
   recipient: Recipient,
   key: Sender,
   options: CopyOptions,
   onProgress?: Progress,
 ): Promise<void> {
-  const keys = await newSecretKeys(password);
   let stream: Uint8Array[] = [];
   try {
     stream = await encryptFileStream(bytes, keys.fileKey);

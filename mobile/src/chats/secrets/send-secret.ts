@@ -1,6 +1,6 @@
 import { ApiFailure } from '../../core/api-failure';
 import { MAX_FILE_BYTES } from '../../core/limits';
-import { type UnlockedKey, wipe, withOneWorker } from '../../crypto';
+import { newSecretKeys, type SecretKeys, type UnlockedKey, wipe, withSharedWorkers } from '../../crypto';
 import { MIN_PASSWORD, type Recipient, type SecretApi, sendFile, sendText } from './secrets';
 
 /** A picked file, as long as it lies on this computer. */
@@ -26,6 +26,41 @@ interface Audience {
 export const recipientsOf = ({ members }: Pick<Audience, 'members'>, me: number): Recipient[] =>
   members.flatMap(({ id, public_key, active }) => (id !== me && active && public_key ? [{ id, public_key }] : []));
 
+/** Each derivation takes 256 MB. */
+const derivationsAtOnce = (): number => (((globalThis.navigator as { deviceMemory?: number } | undefined)?.deviceMemory ?? 8) < 8 ? 1 : 3);
+
+/** Derives the keys of the next copies while one goes out. */
+class KeysAhead {
+  readonly #password: string;
+  readonly #made: Promise<SecretKeys>[] = [];
+  #left: number;
+
+  constructor(password: string, copies: number) {
+    this.#password = password;
+    this.#left = copies;
+    for (let started = 0; started < derivationsAtOnce(); started++) this.#start();
+  }
+
+  async next(): Promise<SecretKeys> {
+    const keys = await this.#made.shift()!;
+    this.#start();
+    return keys;
+  }
+
+  /** Overwrites what was derived for copies that don't go out. */
+  async drop(): Promise<void> {
+    for (const made of this.#made) await made.then(({ encryptionKey, fileKey }) => wipe(encryptionKey, fileKey)).catch(() => {});
+  }
+
+  #start(): void {
+    if (this.#left-- <= 0) return;
+    const made = newSecretKeys(this.#password);
+    // Its failure is told when its turn comes.
+    made.catch(() => {});
+    this.#made.push(made);
+  }
+}
+
 /** Sends a secret to everybody in the chat, a copy of its own to each, one after another. */
 export async function sendSecret(
   { api, files }: { api: SecretApi; files: Files },
@@ -48,16 +83,22 @@ export async function sendSecret(
   let sent = 0;
   try {
     if (content.kind === 'file') bytes = await files.read(content.file.uri, MAX_FILE_BYTES);
-    await withOneWorker(async () => {
-      for (const [at, recipient] of recipients.entries()) {
-        onProgress(at + 1, recipients.length);
-        if (content.kind === 'text') await sendText(api, content.text, password, recipient, key, { ttl, line });
-        else {
-          const { name, type } = content.file;
-          const file = { name, type, ...(content.note ? { note: content.note } : {}) };
-          await sendFile(api, bytes!, file, password, recipient, key, { ttl, line });
+    await withSharedWorkers(async () => {
+      const ahead = new KeysAhead(password, recipients.length);
+      try {
+        for (const [at, recipient] of recipients.entries()) {
+          onProgress(at + 1, recipients.length);
+          const keys = await ahead.next();
+          if (content.kind === 'text') await sendText(api, content.text, keys, recipient, key, { ttl, line });
+          else {
+            const { name, type } = content.file;
+            const file = { name, type, ...(content.note ? { note: content.note } : {}) };
+            await sendFile(api, bytes!, file, keys, recipient, key, { ttl, line });
+          }
+          sent++;
         }
-        sent++;
+      } finally {
+        await ahead.drop();
       }
     });
   } catch (failure) {

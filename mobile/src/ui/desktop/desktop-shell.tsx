@@ -5,6 +5,7 @@ import { OutgoingSecret } from '../../chats/screens';
 import { currentLocale } from '../../i18n/locale';
 import { useLocale } from '../../i18n/use-locale';
 import { View } from '../kit';
+import { infoShown } from '../pane-commands';
 import { startPointerTracking } from '../pointer';
 import { useWindowSize } from '../window-size';
 import { CallAbove, PaneCall, useRingsAbove, useWayForCalls } from './call-layer';
@@ -16,7 +17,7 @@ import { desktopNav, dispatchUnhandled } from './pane';
 import { PanelHost } from './panel';
 import { screenNamed, screensOf } from './registry';
 import { openChatOf } from './routes';
-import { resetShell, setOpenChat, setScreens } from './shell-store';
+import { comeBack, resetShell, setOpenChat, setScreens, shell } from './shell-store';
 import { SettingsHost } from './settings/settings-modal';
 import { isMac } from './shortcuts';
 import { SidebarColumn } from './sidebar/sidebar-column';
@@ -27,7 +28,12 @@ function wireWindow(onNavigationReady: () => void): () => void {
   setScreens((name) => screenNamed(name)?.region);
   const stops = [
     resetShell,
-    navigationRef.subscribe(() => setOpenChat(openChatOf(navigationRef.routes()))),
+    navigationRef.subscribe(() => {
+      const routes = navigationRef.routes();
+      comeBack(routes.map(({ key }) => key));
+      setOpenChat(openChatOf(routes));
+    }),
+    shell.subscribe(() => infoShown.set(shell.get().panel !== null)),
     bindNav(desktopNav(navigationRef)),
     // The rows' last lines were put into words when the list was read.
     currentLocale.subscribe(() => void services().chats.refreshList(true)),

@@ -20,7 +20,8 @@ export function handleHotkey(pane: StackRef, hotkey: Hotkey): boolean {
       focusSearchField();
       return true;
     case 'searchInChat':
-      if (!shell.get().openChat) return false;
+      // Under another screen nobody would see the field.
+      if (chatKey(pane.getCurrentRoute()?.name ?? '') === null) return false;
       closeSettings();
       paneCommands.emit('searchInChat');
       return true;
@@ -44,10 +45,10 @@ export function handleHotkey(pane: StackRef, hotkey: Hotkey): boolean {
 
 /** What Escape closes while no layer claims it: one thing at each press, the topmost first. */
 export function escapeFallback(pane: StackRef): boolean {
-  const { settings, panel, openChat } = shell.get();
+  const { settings, panel, aside, openChat } = shell.get();
   const route = pane.getCurrentRoute();
   if (settings) closeSettings();
-  else if (panel) closePanel();
+  else if (panel && aside === null) closePanel();
   else if (route && route.name !== 'Chats' && chatKey(route.name) === null && pane.canGoBack()) pane.goBack();
   else if (openChat) clearPane(pane);
   else return false;

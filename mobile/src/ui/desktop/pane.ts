@@ -1,8 +1,9 @@
 import type { Nav, RouteRef } from '../nav';
+import { focusPanelAfterKey } from './panel-focus';
 import { railExpanded } from './sidebar-state';
 import type { ShellRegion } from '../stack';
-import { chatRoute, infoRoute } from './routes';
-import { closePanel, closeSettings, openPanel, openSettings, screenExists, setView, targetOf, togglePanel } from './shell-store';
+import { chatKey, chatRoute, infoRoute } from './routes';
+import { closePanel, closeSettings, openPanel, openSettings, screenExists, setView, stepAside, targetOf, togglePanel } from './shell-store';
 import type { Action, StackRef } from '../stack-ref';
 
 /** The chat alone in the pane. One that is open already stays as it is, with what was typed into it. */
@@ -31,8 +32,10 @@ export function dispatchUnhandled({ type, payload }: Action, from: ShellRegion, 
   if (region === from) return false;
   if (from === 'settings') closeSettings();
   const params = payload?.params;
-  if (region === 'pane') pane.navigate(name, params);
-  else if (region === 'panel') openPanel({ name, params });
+  if (region === 'pane') {
+    pane.navigate(name, params);
+    if (from === 'panel' && chatKey(name) === null) stepAside(pane.getCurrentRoute()?.key);
+  } else if (region === 'panel') openPanel({ name, params });
   else openSettings({ name, params });
   return true;
 }
@@ -57,7 +60,10 @@ export const desktopNav = (pane: StackRef): Nav => ({
     const route = infoRoute(target);
     if (!makeWay(route)) return;
     if (targetOf(route.name) === 'settings') openSettings(route);
-    else togglePanel(route);
+    else {
+      togglePanel(route);
+      focusPanelAfterKey();
+    }
   },
   openSettings(route = { name: 'Profile' }) {
     if (makeWay(route)) openSettings(route);

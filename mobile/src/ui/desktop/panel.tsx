@@ -1,10 +1,11 @@
-import { useLayoutEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useRef } from 'react';
 import { t } from '../../i18n';
 import { FocusLayer } from '../focus-layer';
 import { View } from '../kit';
 import { motionMs, useTheme } from '../theme';
 import { MOTION, SIZE } from '../tokens';
 import { useStore } from '../use-store';
+import { registerPanel } from './panel-focus';
 import { closePanel, shell } from './shell-store';
 import { TreeHost } from './tree-host';
 
@@ -12,13 +13,15 @@ import { TreeHost } from './tree-host';
 export function PanelHost({ beside }: { beside: boolean }) {
   const { panel, line, shadow } = useTheme();
   const route = useStore(shell, (state) => state.panel);
-  const shown = route !== null;
+  const isAside = useStore(shell, (state) => state.aside !== null);
+  const shown = route !== null && (beside || !isAside);
   const box = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     if (!shown || beside) return;
     const from = { transform: `translateX(${SIZE.panel.width}px)` };
     box.current!.animate([from, { transform: 'none' }], { duration: motionMs(MOTION.panel), easing: 'ease-out' });
   }, [shown, beside]);
+  useEffect(() => registerPanel(() => box.current?.querySelector('h1') ?? null), []);
   if (!route) return null;
   return (
     <View
@@ -28,6 +31,7 @@ export function PanelHost({ beside }: { beside: boolean }) {
       data-testid="right-panel"
       style={{
         flex: 'none',
+        ...(!shown && { display: 'none' }),
         width: SIZE.panel.width,
         // In the narrowest windows too, the rail stays whole.
         maxWidth: `calc(100% - ${SIZE.sidebar.rail}px)`,

@@ -17,6 +17,8 @@ export interface ShellState {
   /** The chats of the sidebar's list, in the order shown. */
   chats: readonly OpenChatRoute[];
   panel: RouteRef | null;
+  /** The pane's screen that the panel has opened: over a narrow pane the panel steps aside until it is closed. */
+  aside: string | null;
   /** Whether the user wants to see the info of each chat they open. */
   panelOpen: boolean;
   settings: RouteRef | null;
@@ -56,6 +58,7 @@ const initial = (): ShellState => ({
   openChat: null,
   chats: [],
   panel: null,
+  aside: null,
   panelOpen: readPref('panelOpen', isFlag, false),
   settings: null,
   collapsed: readPref('collapsed', isFlags, {} as ShellState['collapsed']),
@@ -120,8 +123,16 @@ export function neighbourChat(direction: -1 | 1): OpenChatRoute | null {
 export function openPanel(panel: RouteRef): void {
   if (!screenExists(panel.name)) return;
   const { panel: shown } = shell.get();
-  change({ panel: sameRoute(shown, panel) ? shown : panel, panelOpen: true });
+  change({ panel: sameRoute(shown, panel) ? shown : panel, panelOpen: true, aside: null });
   writePref('panelOpen', true);
+}
+
+/** The panel has opened a screen of the pane with this key. */
+export const stepAside = (key: string | undefined): void => change({ aside: key ?? null });
+/** Tells which screens the pane still holds. */
+export function comeBack(keys: readonly string[]): void {
+  const { aside } = shell.get();
+  if (aside !== null && !keys.includes(aside)) change({ aside: null });
 }
 
 export function closePanel(): void {

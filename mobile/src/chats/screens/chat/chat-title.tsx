@@ -5,6 +5,7 @@ import { useLocale } from '../../../i18n/use-locale';
 import { Avatar } from '../../../ui/avatar';
 import { ChatHeaderBar, type HeaderStatus } from '../../../ui/chat-header';
 import { nav } from '../../../ui/nav';
+import { infoShown } from '../../../ui/pane-commands';
 import { OursMark } from '../../../ui/rows';
 import { HeaderButton } from '../../../ui/stack-header';
 import { Icon } from '../../../ui/icon';
@@ -44,6 +45,7 @@ export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps
   const peerPhoto = useStore(chats.list, ({ avatars }) => (peer && avatars[peer.id]) ?? null);
   const seen = useMoment(() => (member?.last_seen_at && !member.seen_hidden ? lastSeen(member.last_seen_at) : null));
   const place = placeTitle(chatShown ? rowTitle(chatShown) : '', topicTitle);
+  const isInfoShown = useStore(infoShown, (shown) => shown);
   const openInfo = detail ? () => nav.openInfo({ kind: 'tsn', id }) : undefined;
   const call = member && !noKey ? (video: boolean) => chat.run(() => calls.start(id, video, member.name)) : undefined;
   return (
@@ -79,7 +81,7 @@ export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps
           {call && <HeaderButton icon="video" label={t('call_video')} onPress={() => call(true)} />}
           {detail?.type === 'group' && <GroupCallButton id={id} navigation={nav} />}
           <HeaderButton icon="search" label={t('search_in_chat')} onPress={onSearch} />
-          {openInfo && <HeaderButton icon="info" label={t('chat_info')} onPress={openInfo} />}
+          {openInfo && <HeaderButton icon="info" label={t('chat_info')} expanded={isInfoShown} onPress={openInfo} />}
         </>
       }
     />

@@ -1,8 +1,10 @@
 import { memo, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { services } from '../../../core/services';
 import { createStore, type Store } from '../../../core/store';
+import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { Avatar } from '../../../ui/avatar';
+import { Announcer, type Announced } from '../../../ui/announcer';
 import { Feed, type FeedHandle } from '../../../ui/feed';
 import { View } from '../../../ui/kit';
 import { useStore } from '../../../ui/use-store';
@@ -14,6 +16,7 @@ import {
   DateChip,
   MessageBody,
   MessageBubble,
+  messageText,
   nameOf,
   replyLine,
   ThreadLink,
@@ -101,8 +104,20 @@ export function Messages({ chat, context, commands }: MessagesProps) {
         onVisible={onVisible}
       />
       <StickyDay day={day} />
+      <Announcer latest={latestOf(feed, context)} />
     </Wallpaper>
   );
+}
+
+/** The newest message of somebody else as it is read out; null until the chat is there. */
+function latestOf({ messages }: MessageFeed, context: BubbleContext | null): Announced | null {
+  const message = context && messages.at(-1);
+  if (!message) return null;
+  const mine = message.sender_id === context.me;
+  return {
+    key: message.id,
+    text: mine || message.deleted ? '' : `${nameOf(context, message.sender_id)}: ${messageText(message).slice(0, 300)}`,
+  };
 }
 
 function useRows(feed: MessageFeed): readonly FeedRow[] {
@@ -150,6 +165,7 @@ const Entry = memo(function Entry({ row, context, commands, avatars, replied, re
     <MessageBubble
       message={message}
       mine={mine}
+      name={mine ? t('preview_you') : name}
       author={foreign ? name : null}
       reply={replyLine(context, message, replied)}
       read={read}

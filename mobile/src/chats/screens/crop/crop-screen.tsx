@@ -13,6 +13,8 @@ import { CropFrame } from './crop-frame';
 import { avatarJpeg, type PickedPicture } from './picture';
 
 const FRAME = 320;
+/** The window's edges and the list of the settings, which leave the rest to the picture. */
+const BESIDE = 100;
 
 /** Cuts the user's new photo out of a picture. */
 export function AvatarCropScreen({ route, navigation }: ScreenProps<PickedPicture>) {
@@ -20,7 +22,7 @@ export function AvatarCropScreen({ route, navigation }: ScreenProps<PickedPictur
   useScreenOptions({ title: t('crop_title') });
   const { uri, width, height } = route.params;
   const { api, chats, files } = services();
-  const [state, setState] = useState(() => initial(width, height, Math.min(window.innerWidth - 32, FRAME)));
+  const [state, setState] = useState(() => initial(width, height, Math.min(window.innerWidth - BESIDE, FRAME)));
   const { busy, error, run } = useAction();
   useEffect(() => () => void files.discard(uri), [files, uri]);
 

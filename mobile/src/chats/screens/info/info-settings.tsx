@@ -52,11 +52,19 @@ export function InfoSettings({ detail, change, onMenu }: InfoSettingsProps) {
   const mute = useMoment(() => muteState(until));
   return (
     <View style={{ flex: 'none', padding: '0 12px', borderTop: `1px solid ${line}` }}>
-      {!saved && <SettingsRow title={t('info_notifications')} trailing={<Value opens>{mute}</Value>} onPress={() => onMenu('mute')} />}
+      {!saved && (
+        <SettingsRow
+          title={t('info_notifications')}
+          label={`${t('info_notifications')}: ${mute}`}
+          trailing={<Value opens>{mute}</Value>}
+          onPress={() => onMenu('mute')}
+        />
+      )}
       <SwitchRow title={t('info_pin')} on={pinned} onChange={(on) => change(() => setPinned(api, id, on))} />
       {!saved && (
         <SettingsRow
           title={t('info_timer')}
+          label={`${t('info_timer')}: ${timerLabel(timer)}`}
           trailing={<Value opens={canSetTimer(detail)}>{timerLabel(timer)}</Value>}
           onPress={canSetTimer(detail) ? () => onMenu('timer') : undefined}
         />

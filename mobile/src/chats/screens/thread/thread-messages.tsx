@@ -48,6 +48,7 @@ export function ThreadMessages({ thread, root, context, onMenu }: ThreadMessages
       <MessageBubble
         message={message}
         mine={mine}
+        name={mine ? t('preview_you') : nameOf(context, message.sender_id)}
         author={mine || message.sender_id === null ? null : nameOf(context, message.sender_id)}
         reply={isRoot ? null : replyLine(context, message, repliedTo(feed, message))}
         read={!isRoot && readByOthers(feed, items.at(-1)!)}

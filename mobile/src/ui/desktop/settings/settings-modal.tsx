@@ -1,10 +1,12 @@
-import type { KeyboardEvent } from 'react';
+import { useLayoutEffect } from 'react';
 import { services } from '../../../core/services';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
+import { arrowKeys } from '../../arrow-keys';
 import { FocusLayer } from '../../focus-layer';
 import { Icon } from '../../icon';
 import { Pressable, Text, View } from '../../kit';
+import { closeMenus } from '../../menus';
 import { rowStyle, useTheme } from '../../theme';
 import { ICON_SIZE, RADIUS, SIZE, TYPE } from '../../tokens';
 import { useStore } from '../../use-store';
@@ -27,6 +29,7 @@ export function SettingsHost() {
 function SettingsModal({ route }: { route: RouteRef }) {
   useLocale();
   const { scrim, line, panel, shadow } = useTheme();
+  useLayoutEffect(closeMenus, []);
   return (
     <FocusLayer
       role="dialog"
@@ -70,16 +73,6 @@ function SettingsModal({ route }: { route: RouteRef }) {
   );
 }
 
-const STEPS: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 };
-
-function moveFocus(event: KeyboardEvent<HTMLElement>) {
-  const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role=tab]')];
-  const step = STEPS[event.key];
-  if (!step) return;
-  event.preventDefault();
-  tabs.at((tabs.indexOf(event.target as HTMLElement) + step) % tabs.length)?.focus();
-}
-
 function Sections({ selected }: { selected: string | null }) {
   const { panel2, line, text, muted, accent, accentFill, onAccent, hover } = useTheme();
   const biometric = useStore(services().session.state, (state) => state.biometric.available);
@@ -89,7 +82,7 @@ function Sections({ selected }: { selected: string | null }) {
       role="tablist"
       aria-orientation="vertical"
       aria-label={t('settings_sections')}
-      onKeyDown={moveFocus}
+      onKeyDown={arrowKeys('tab')}
       style={{
         flex: 'none',
         gap: 2,
@@ -117,7 +110,7 @@ function Sections({ selected }: { selected: string | null }) {
             title={narrow ? t(label) : undefined}
             onPress={() => (name === 'TgAccounts' ? void addTelegram() : openSettings({ name }))}
             style={({ hovered, focused }) => ({
-              ...rowStyle(focused, accent),
+              ...rowStyle(focused, current ? onAccent : accent),
               justifyContent: narrow ? 'center' : 'flex-start',
               gap: 10,
               height: 40,

@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef } from 'react';
 import { t } from '../../../i18n';
+import { arrowKeys } from '../../arrow-keys';
 import { View } from '../../kit';
 import { prefersReducedMotion, useTheme } from '../../theme';
 import { SIZE } from '../../tokens';
@@ -73,7 +74,7 @@ export function SourceBar({ infos, selected, canAdd, mode, onSelect, onAdd }: So
   if (rail)
     return (
       <View style={{ flex: 'none', gap: 6, padding: '10px 8px 8px', borderBottom: `1px solid ${line}` }}>
-        <View ref={strip} role="tablist" aria-orientation="vertical" style={{ gap: 6 }}>
+        <View ref={strip} role="tablist" aria-orientation="vertical" onKeyDown={arrowKeys('tab', true)} style={{ gap: 6 }}>
           {chips.map((chip) => (
             <View key={chip.key} style={{ flexDirection: 'row', height: SIZE.sourceButton }}>
               {chip}
@@ -90,6 +91,7 @@ export function SourceBar({ infos, selected, canAdd, mode, onSelect, onAdd }: So
       <ChipStrip
         ref={strip}
         role="tablist"
+        onKeyDown={arrowKeys('tab', true)}
         // Room for the counters on the buttons' corners, which a scrolling strip would cut off.
         style={{ flex: 1, padding: MARGIN }}
       >

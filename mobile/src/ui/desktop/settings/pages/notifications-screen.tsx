@@ -112,7 +112,14 @@ function AlertLine({ row, onPress }: { row: AlertRow; onPress: () => void }) {
         )}
         <Text style={{ fontSize: 12, color: muted }}>{time}</Text>
       </View>
-      {news && <View data-testid="news" style={{ flex: 'none', width: 9, height: 9, borderRadius: '50%', backgroundColor: accent }} />}
+      {news && (
+        <View
+          data-testid="news"
+          role="img"
+          aria-label={t('shell_folder_unread')}
+          style={{ flex: 'none', width: 9, height: 9, borderRadius: '50%', backgroundColor: accent }}
+        />
+      )}
     </Pressable>
   );
 }

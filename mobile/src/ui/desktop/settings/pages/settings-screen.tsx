@@ -40,6 +40,7 @@ export function SettingsScreen({ navigation }: ScreenProps) {
             key={language}
             kind={language === locale() ? 'primary' : 'secondary'}
             title={t(title)}
+            chosen={language === locale()}
             onPress={() => {
               if (!busy) void run(() => session.setLanguage(language));
             }}

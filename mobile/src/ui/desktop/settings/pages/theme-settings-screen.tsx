@@ -1,5 +1,6 @@
 import { t, type TextKey } from '../../../../i18n';
 import { useLocale } from '../../../../i18n/use-locale';
+import { arrowKeys } from '../../../arrow-keys';
 import { SettingsRow } from '../../../info-rows';
 import { View } from '../../../kit';
 import { setThemeChoice, useThemeChoice, type ThemeChoice } from '../../../theme';
@@ -16,7 +17,7 @@ export function ThemeSettingsScreen() {
   const chosen = useThemeChoice();
   return (
     <Page>
-      <View role="radiogroup" aria-label={t('theme_title')}>
+      <View role="radiogroup" aria-label={t('theme_title')} onKeyDown={arrowKeys('radio', true)}>
         {CHOICES.map(([choice, title]) => (
           <SettingsRow key={choice} title={t(title)} checked={choice === chosen} trailing={false} onPress={() => setThemeChoice(choice)} />
         ))}

@@ -1,0 +1,23 @@
+import { useState } from 'react';
+
+export interface Announced {
+  /** Tells one message from the next. */
+  key: string | number;
+  /** Empty for one that needs no announcing. */
+  text: string;
+}
+
+/**
+ * Reads out what has come since the chat was opened. It stands beside the feed, which can't be live itself: it draws its rows
+ * anew while it scrolls.
+ */
+export function Announcer({ latest }: { latest: Announced | null }) {
+  const [first, setFirst] = useState(latest);
+  if (!first && latest) setFirst(latest);
+  const isNew = latest !== null && first !== null && latest.key > first.key;
+  return (
+    <div role="status" style={{ position: 'absolute', width: 1, height: 1, overflow: 'hidden', clipPath: 'inset(50%)' }}>
+      {isNew && latest.text}
+    </div>
+  );
+}

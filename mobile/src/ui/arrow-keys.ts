@@ -1,0 +1,17 @@
+import type { KeyboardEvent } from 'react';
+
+const STEPS: Readonly<Record<string, number>> = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1 };
+
+/** Lets the arrow keys walk among the elements of a role. With `choose`, as among radio buttons, each is pressed on the way. */
+export const arrowKeys =
+  (role: string, choose = false) =>
+  (event: KeyboardEvent<HTMLElement>) => {
+    const step = STEPS[event.key];
+    const all = [...event.currentTarget.querySelectorAll<HTMLElement>(`[role=${role}]`)];
+    const at = all.indexOf(event.target as HTMLElement);
+    if (!step || at < 0) return;
+    event.preventDefault();
+    const next = all.at((at + step) % all.length);
+    next?.focus();
+    if (choose) next?.click();
+  };

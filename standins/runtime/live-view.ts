@@ -1,0 +1,299 @@
+// The desk of a machine without a display: any browser shows it at a secret address on 127.0.0.1, and passes keys,
+// pointer and text on. One pane for each window, the newest picture of each for every viewer.
+import { randomBytes } from 'node:crypto';
+import { createWriteStream, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import http from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import os from 'node:os';
+import path from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { WebSocketServer } from 'ws';
+import type { WebSocket } from 'ws';
+import { app } from './app';
+import { setPixelRatio } from './browser';
+import { BrowserWindow } from './browser-window';
+import type { ActKind, Acts, MenuEntry } from './desk';
+import { viewPage } from './live-view-page';
+import { Pane } from './live-view-pane';
+import { Menu } from './menus';
+import { answerTo, setPerson, show, watched } from './native';
+import type { Person } from './native';
+import { WORK_AREA } from './screen';
+
+/** What the viewer draws over the windows until it is answered. */
+export interface Question {
+  id: number;
+  text: string;
+  more?: string;
+  buttons?: string[];
+  menu?: MenuEntry[];
+  /** A path is asked for; this one stands there already. */
+  path?: string;
+  /** Files may come from the viewer's own machine. */
+  upload?: boolean;
+}
+
+export type ToViewer =
+  | { type: 'panes'; panes: { id: number; x: number; y: number; width: number; height: number }[] }
+  | { type: 'cursor'; cursor: string }
+  | { type: 'copied'; text: string }
+  | { type: 'ask'; question: Question }
+  | { type: 'over'; id: number }
+  | { type: 'notice'; id: number; title: string; body: string; url?: string };
+
+export type FromViewer =
+  | { type: 'drawn' }
+  | { type: 'size'; width: number; height: number; ratio: number }
+  | { type: 'focus'; focused: boolean }
+  | { type: 'show' }
+  | { type: 'mouse'; pane: number; event: Record<string, unknown> }
+  | { type: 'key'; event: Record<string, unknown>; shortcut: string }
+  | { type: 'text'; text: string }
+  | { type: 'paste'; text: string }
+  | { type: 'drop'; pane: number; x: number; y: number; files: string[] }
+  | { type: 'answer'; id: number; answer: unknown };
+
+interface Viewer {
+  socket: WebSocket;
+  /** It has drawn what it got: a slow line sees fewer pictures, never old ones. */
+  ready: boolean;
+  late: Map<number, Buffer>;
+}
+
+const secret = `/${randomBytes(16).toString('hex')}`;
+const viewers = new Set<Viewer>();
+const panes = new Map<number, Pane>();
+const open = new Map<number, { question: Question; answer: (given: unknown) => void }>();
+let uploads: string | undefined;
+let questions = 0;
+
+const tell = (message: ToViewer, to: Iterable<Viewer> = viewers): void => {
+  for (const { socket } of to) socket.send(JSON.stringify(message));
+};
+
+function send(viewer: Viewer): void {
+  const [next] = viewer.late;
+  if (!next || !viewer.ready) return;
+  const [id, picture] = next;
+  viewer.late.delete(id);
+  viewer.ready = false;
+  const head = Buffer.alloc(4);
+  head.writeUInt32LE(id);
+  viewer.socket.send(Buffer.concat([head, picture]));
+}
+
+function draw(id: number, picture: Buffer): void {
+  for (const viewer of viewers) {
+    // The newest one goes to the end, so that no window starves another.
+    viewer.late.delete(id);
+    viewer.late.set(id, picture);
+    send(viewer);
+  }
+}
+
+const seenWindows = (): BrowserWindow[] => BrowserWindow.getAllWindows().filter((window) => window.isVisible() && !window.isMinimized());
+function layOut(to?: Iterable<Viewer>): void {
+  // Until then it is starting, not hidden.
+  if (main()?.view().loads) tell({ type: 'panes', panes: seenWindows().map((window) => ({ id: window.id, ...window.getBounds() })) }, to);
+}
+
+/** The first window fills the viewer; the others float above it, where the shell puts them. */
+const main = (): BrowserWindow | undefined => BrowserWindow.getAllWindows()[0];
+
+function ask(question: Omit<Question, 'id'>): Promise<unknown> {
+  const id = ++questions;
+  return new Promise((done) => {
+    const asked = { question: { id, ...question }, answer: done };
+    open.set(id, asked);
+    tell({ type: 'ask', question: asked.question });
+  });
+}
+
+const fullPath = (given: string): string => path.resolve(os.homedir(), given.trim().replace(/^~(?=\/|$)/, '.'));
+
+async function askForFiles(multiple: boolean): Promise<string[]> {
+  const text = multiple ? 'Paths of the files to open, separated by ";"' : 'Path of the file to open';
+  for (let more = '', before = ''; ;) {
+    const given = await ask({ text, more, path: before, upload: true });
+    if (typeof given !== 'string' || !given.trim()) return [];
+    const files = given
+      .split(multiple ? ';' : '\n')
+      .filter((file) => file.trim())
+      .map(fullPath);
+    const missing = files.find((file) => !existsSync(file));
+    if (!missing) return files;
+    more = `There is no ${missing}`;
+    before = given;
+  }
+}
+
+/** What the viewers' machine has on its clipboard by our doing or its own. */
+let clipboard = '';
+
+/** Notices are told from questions by the sign of their number. */
+const person: Person = {
+  async ask(kind: ActKind, detail: Acts[ActKind]): Promise<unknown> {
+    if (kind === 'messageBox') {
+      const { message, detail: more, buttons } = detail as Acts['messageBox'];
+      return (await ask({ text: message, more, buttons })) ?? undefined;
+    }
+    if (kind === 'popup') return (await ask({ text: '', menu: (detail as Acts['popup']).menu })) ?? undefined;
+    if (kind === 'openDialog') return askForFiles((detail as Acts['openDialog']).multiple);
+    if (kind === 'saveDialog') {
+      const given = await ask({ text: 'Save as', path: fullPath((detail as Acts['saveDialog']).defaultPath) });
+      return typeof given === 'string' && given.trim() ? fullPath(given) : undefined;
+    }
+    return undefined;
+  },
+  told(kind, detail, id) {
+    if (kind === 'notice') {
+      const { title, body } = detail as Acts['notice'];
+      tell({ type: 'notice', id: -id, title, body });
+    }
+    if (kind === 'openExternal') {
+      const { url } = detail as Acts['openExternal'];
+      tell({ type: 'notice', id: -id, title: 'For the browser', body: url, url });
+    }
+    if (kind === 'openPath') tell({ type: 'notice', id: -id, title: 'For another program', body: (detail as Acts['openPath']).path });
+  },
+  gone: (id) => tell({ type: 'over', id: -id }),
+  copied(text) {
+    if (text !== clipboard) tell({ type: 'copied', text: (clipboard = text) });
+  },
+};
+
+/** Chromium draws for one ratio of pixels all its life: it starts with the first viewer, and for that one's screen. */
+let knowRatio: (ratio: number) => void = () => {};
+
+function resize(width: number, height: number): void {
+  Object.assign(WORK_AREA, { x: 0, y: 0, width, height });
+  main()?.setBounds(WORK_AREA);
+}
+
+function take(from: Viewer, message: FromViewer): void {
+  const front = panes.get(main()?.id ?? 0);
+  if (message.type === 'drawn') {
+    from.ready = true;
+    for (const pane of panes.values()) pane.taken();
+    send(from);
+  } else if (message.type === 'size') {
+    knowRatio(message.ratio);
+    resize(message.width, message.height);
+  } else if (message.type === 'focus') main()?.[message.focused ? 'focus' : 'blur']();
+  else if (message.type === 'show') {
+    main()?.restore();
+    main()?.show();
+  } else if (message.type === 'mouse') panes.get(message.pane)?.input('Input.dispatchMouseEvent', message.event);
+  else if (message.type === 'key') {
+    if (!Menu.getApplicationMenu()?.shortcut(message.shortcut)) front?.input('Input.dispatchKeyEvent', message.event);
+  } else if (message.type === 'text') front?.input('Input.insertText', { text: message.text });
+  else if (message.type === 'paste') {
+    clipboard = message.text;
+    show({ clipboard });
+    void front?.paste(clipboard);
+  } else if (message.type === 'drop') panes.get(message.pane)?.drop(message.x, message.y, message.files);
+  else if (message.type === 'answer') {
+    if (message.id < 0) return answerTo(-message.id, message.answer);
+    open.get(message.id)?.answer(message.answer);
+    open.delete(message.id);
+    tell({ type: 'over', id: message.id });
+  }
+}
+
+function connected(socket: WebSocket): void {
+  const viewer: Viewer = { socket, ready: true, late: new Map() };
+  viewers.add(viewer);
+  socket
+    .on('error', () => {})
+    .on('close', () => {
+      viewers.delete(viewer);
+      if (viewers.size) return;
+      main()?.blur();
+      for (const pane of panes.values()) pane.rest();
+    });
+  socket.on('message', (data) => take(viewer, JSON.parse(String(data)) as FromViewer));
+  layOut([viewer]);
+  for (const { question } of open.values()) tell({ type: 'ask', question }, [viewer]);
+  for (const pane of panes.values()) void pane.start();
+}
+
+/** A file of the viewer's own machine, put where the app finds it. */
+async function upload(request: IncomingMessage, answer: ServerResponse, name: string): Promise<void> {
+  uploads ??= mkdtempSync(path.join(os.tmpdir(), 'tessarine-view-'));
+  const file = path.join(mkdtempSync(path.join(uploads, 'file-')), path.basename(name) || 'file');
+  await pipeline(request, createWriteStream(file));
+  answer.end(file);
+}
+
+// The port may be another one on the way here (a tunnel), but the name is always this machine's own.
+const isOurs = ({ headers: { origin, host = '' } }: IncomingMessage): boolean =>
+  origin === `http://${host}` && /^(127\.0\.0\.1|localhost)(:\d+)?$/.test(host);
+
+function serve(request: IncomingMessage, answer: ServerResponse): void {
+  const [, folder, name] = (request.url ?? '').split('/');
+  const known = `/${folder}` === secret;
+  if (known && name && request.method === 'POST' && isOurs(request)) {
+    upload(request, answer, decodeURIComponent(name)).catch(() => answer.destroy());
+    return;
+  }
+  const headers = { 'content-type': 'text/html; charset=utf-8', 'referrer-policy': 'no-referrer', 'cache-control': 'no-store' };
+  answer.writeHead(known && !name ? 200 : 404, headers).end(known && !name ? viewPage() : '');
+}
+
+const addressFile = (): string => path.join(app.getPath('userData'), 'view-address');
+const tellAddress = (): void => {
+  const address = existsSync(addressFile()) ? readFileSync(addressFile(), 'utf8') : '';
+  if (address) console.log(`\nTo see and use the app, open this address in a browser:\n\n  ${address}\n`);
+};
+
+function serveViewers(): void {
+  const server = http.createServer(serve);
+  const sockets = new WebSocketServer({
+    server,
+    verifyClient: ({ req }: { req: IncomingMessage }) => req.url === secret && isOurs(req),
+    maxPayload: 2 ** 24,
+  });
+  sockets.on('connection', connected);
+  app.on('quit', () => {
+    for (const { socket } of viewers) socket.terminate();
+    server.close();
+    rmSync(addressFile(), { force: true });
+    if (uploads) rmSync(uploads, { recursive: true, force: true });
+  });
+  server.listen(0, '127.0.0.1', () => {
+    mkdirSync(app.getPath('userData'), { recursive: true });
+    writeFileSync(addressFile(), `http://127.0.0.1:${(server.address() as AddressInfo).port}${secret}`, { mode: 0o600 });
+    tellAddress();
+  });
+}
+
+function showLive(window: BrowserWindow): void {
+  const { id, webContents } = window;
+  const pane = new Pane(webContents, {
+    picture: (picture) => draw(id, picture),
+    cursor: (cursor) => tell({ type: 'cursor', cursor }),
+    copied: (text) => show({ clipboard: text }),
+    askForFiles,
+    watched: () => viewers.size > 0,
+  });
+  panes.set(id, pane);
+  for (const event of ['show', 'hide', 'minimize', 'restore', 'resize', 'move']) window.on(event, () => layOut());
+  webContents.on('did-finish-load', () => layOut());
+  window.on('closed', () => {
+    panes.delete(id);
+    layOut();
+  });
+}
+
+export function startLiveView(): void {
+  setPerson(person);
+  // A test has its own page to look at from the start.
+  if (!watched()) setPixelRatio(new Promise((known) => (knowRatio = known)));
+  app.once('browser-window-created', serveViewers);
+  app.on('browser-window-created', (_event, window: BrowserWindow) => showLive(window));
+  // A second start makes no window.
+  app.on('quit', () => {
+    if (!app.hasSingleInstanceLock()) tellAddress();
+  });
+}

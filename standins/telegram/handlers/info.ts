@@ -1,0 +1,128 @@
+import { announceChat, chatOf } from '../chats';
+import type { Client } from '../client';
+import { make } from '../records';
+import { Refusal } from '../refusal';
+import { supergroupChatId } from '../demo/chats';
+import { everyBlock } from '../demo/rich';
+import type { Topic } from '../world';
+import type * as td from '../../../mobile/src/tg-core/td';
+import { type Chat, wholeMessage } from '../world';
+import type { Handlers } from './handler';
+import { messageOf, pageOf } from './history';
+
+const everybody = make('giftSettings', { accepted_gift_types: make('acceptedGiftTypes', { unlimited_gifts: true }) });
+
+export const isIn =
+  ({ info }: Topic) =>
+  ({ topic_id }: { topic_id?: td.MessageTopic }): boolean =>
+    topic_id?.['@type'] === 'messageTopicForum' ? topic_id.forum_topic_id === info.forum_topic_id : info.is_general && !topic_id;
+
+function topicOf(chat: Chat, topic: Topic): td.forumTopic {
+  const { info, is_pinned, unread_count, unread_mention_count, last_read, muted, draft } = topic;
+  const last = chat.messages.findLast(isIn(topic));
+  return make('forumTopic', {
+    info,
+    is_pinned,
+    unread_count,
+    unread_mention_count,
+    last_read_inbox_message_id: last_read,
+    last_read_outbox_message_id: last?.id ?? 0,
+    order: String(BigInt(is_pinned ? 2 ** 31 - 1 : (last?.date ?? info.creation_date)) << 32n),
+    notification_settings: make('chatNotificationSettings', {
+      ...chat.record.notification_settings,
+      use_default_mute_for: !muted,
+      mute_for: muted ? 2 ** 31 - 1 : 0,
+    }),
+    ...(last && { last_message: wholeMessage(last) }),
+    ...(draft && { draft_message: draft }),
+  });
+}
+
+function forumTopic(client: Client, chat_id: number | undefined, id: number | undefined): { chat: Chat; topic: Topic } {
+  const chat = chatOf(client, chat_id);
+  const topic = chat.topics?.find(({ info }) => info.forum_topic_id === id);
+  if (!topic) throw new Refusal(404, 'Not Found');
+  return { chat, topic };
+}
+
+export const infoHandlers: Handlers = {
+  getUserFullInfo({ world }, { user_id = 0 }) {
+    if (!world.users.has(user_id)) throw new Refusal(400, 'User not found');
+    const info = world.users.get(user_id)!.type['@type'] === 'userTypeRegular' ? { can_be_called: true, supports_video_calls: true } : {};
+    return make('userFullInfo', { gift_settings: everybody, ...info, ...world.userInfo.get(user_id) });
+  },
+  getSupergroupFullInfo(client, { supergroup_id = 0 }) {
+    const { info } = chatOf(client, supergroupChatId(supergroup_id));
+    const { member_count } = client.world.supergroups.get(supergroup_id)!;
+    return make('supergroupFullInfo', { member_count, is_all_history_available: true, ...info?.supergroup });
+  },
+  getBasicGroupFullInfo(client, { basic_group_id = 0 }) {
+    return make('basicGroupFullInfo', { ...chatOf(client, -basic_group_id).info?.basicGroup });
+  },
+
+  getForumTopics(client, { chat_id, query = '', offset_forum_topic_id = 0, limit = 20 }) {
+    const chat = chatOf(client, chat_id);
+    const all = (chat.topics ?? [])
+      .filter(({ info }) => info.name.toLowerCase().includes(query.toLowerCase()))
+      .map((topic) => topicOf(chat, topic))
+      .sort((one, other) => Number(BigInt(other.order) - BigInt(one.order)) || other.info.forum_topic_id - one.info.forum_topic_id);
+    const from = all.findIndex(({ info }) => info.forum_topic_id === offset_forum_topic_id) + 1;
+    const topics = all.slice(from, from + Math.min(limit, 100));
+    const last = topics.at(-1);
+    const isEnd = from + topics.length >= all.length;
+    return make('forumTopics', {
+      total_count: all.length,
+      topics,
+      next_offset_date: isEnd ? 0 : (last?.last_message?.date ?? last?.info.creation_date ?? 0),
+      next_offset_message_id: isEnd ? 0 : (last?.last_message?.id ?? 0),
+      next_offset_forum_topic_id: isEnd ? 0 : (last?.info.forum_topic_id ?? 0),
+    });
+  },
+  getForumTopic(client, { chat_id, forum_topic_id }) {
+    const { chat, topic } = forumTopic(client, chat_id, forum_topic_id);
+    return topicOf(chat, topic);
+  },
+  getForumTopicHistory(client, { chat_id, forum_topic_id, from_message_id = 0, offset = 0, limit = 0 }) {
+    const { chat, topic } = forumTopic(client, chat_id, forum_topic_id);
+    return pageOf(chat.messages.filter(isIn(topic)), from_message_id, offset, limit);
+  },
+
+  getFullRichMessage(client, { chat_id, message_id }) {
+    const { content } = messageOf(client, chat_id, message_id);
+    if (content['@type'] !== 'messageRichMessage') throw new Refusal(400, 'Message has no rich content');
+    return content.message.is_full ? content.message : make('richMessage', { blocks: everyBlock(client.world), is_full: true });
+  },
+
+  getMessageThread(client, { chat_id, message_id }) {
+    const { chat: group, root, replies } = threadOf(client, chat_id, message_id);
+    announceChat(client, group.record.id);
+    const last = replies.at(-1)?.id ?? 0;
+    return make('messageThreadInfo', {
+      chat_id: group.record.id,
+      message_thread_id: root.id,
+      reply_info: make('messageReplyInfo', { reply_count: replies.length, last_message_id: last, last_read_inbox_message_id: last }),
+      messages: [wholeMessage(root)],
+    });
+  },
+  getMessageThreadHistory(client, { chat_id, message_id, from_message_id = 0, offset = 0, limit = 0 }) {
+    const { root, replies } = threadOf(client, chat_id, message_id);
+    return pageOf([root, ...replies], from_message_id, offset, limit);
+  },
+};
+
+/** The comments of a channel's post stand in its discussion group, under a copy of the post. */
+function threadOf(client: Client, chat_id: number | undefined, message_id = 0) {
+  const chat = chatOf(client, chat_id);
+  const linked = chat.info?.supergroup?.linked_chat_id;
+  const isChannel = chat.record.type['@type'] === 'chatTypeSupergroup' && chat.record.type.is_channel;
+  const group = isChannel && linked ? chatOf(client, linked) : chat;
+  const root = group.messages.find(({ id, forward_info }) => {
+    const { source } = forward_info ?? {};
+    return group === chat ? id === message_id : source?.chat_id === chat.record.id && source.message_id === message_id;
+  });
+  if (!root) throw new Refusal(400, 'Message has no thread');
+  const replies = group.messages.filter(
+    ({ topic_id }) => topic_id?.['@type'] === 'messageTopicThread' && topic_id.message_thread_id === root.id,
+  );
+  return { chat: group, root, replies };
+}

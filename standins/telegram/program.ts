@@ -1,0 +1,14 @@
+import { serve } from '../../desktop/src/tdlib/worker';
+import { simulated } from './binding';
+import { connectBots } from './bots';
+import { listen } from './control';
+import { connectSwitchboard } from './switchboard';
+
+/** The product's own worker over the simulated library. */
+export function start(): void {
+  connectSwitchboard();
+  connectBots();
+  const { TSR_TDLIB_ROOT: dataRoot } = process.env;
+  if (dataRoot) listen(dataRoot);
+  serve(simulated, () => '');
+}
