@@ -105,6 +105,7 @@ test('a group call lives as long as somebody stays in it', async () => {
   site.control.changeUser('boris', { disabled: false });
   await boris.signIn('boris', PASSWORD, () => site.control.code('boris'));
   const path = `/api/conversations/${ids.group}/group-call`;
+  site.control.change({ group_calls: false });
   expect((await anna.post(path)).body.error).toBe('group_calls_off');
   site.control.change({ group_calls: true, max_in_call: 1 });
   const status = async () => (await boris.get(path)).body;

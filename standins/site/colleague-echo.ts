@@ -32,13 +32,23 @@ export async function startEcho(send: (signal: CallSignal) => void): Promise<Ech
     line.setDirection('sendrecv');
     await line.sender.replaceTrack(track);
   }
+  const refresh = () => {
+    for (const { kind, receiver } of link.getTransceivers()) {
+      const ssrc = receiver.tracks[0]?.header?.ssrc;
+      if (kind === 'video' && ssrc) void receiver.sendRtcpPLI(ssrc);
+    }
+  };
   function listen(line: RTCRtpTransceiver): void {
     const [track] = line.receiver.tracks;
     const own = back.get(line);
     if (!track || !own || heard.has(track)) return;
     heard.add(track);
     track.onReceiveRtp.subscribe((packet) => own.writeRtp(packet.clone()));
-    line.sender.onPictureLossIndication.subscribe(() => void line.receiver.sendRtcpPLI(track.header?.ssrc ?? 0));
+    line.sender.onPictureLossIndication.subscribe(refresh);
+    // The library hands the wish for a whole picture to a section in which the other end sends.
+    line.receiver.onRtcp.subscribe((packet) => {
+      if (packet instanceof rtc.RtcpPayloadSpecificFeedback && packet.feedback instanceof rtc.PictureLossIndication) refresh();
+    });
   }
   async function describe({ type, sdp }: { type: 'offer' | 'answer'; sdp: string }): Promise<void> {
     await link.setRemoteDescription({ type, sdp });
