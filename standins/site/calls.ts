@@ -1,7 +1,8 @@
 import { isActive, type Standing } from './chats';
+import { addPastCall, isMissed } from './past-calls';
 import { Refusal } from './refusals';
 import type { Site } from './site';
-import { type CallOutcome, type CallRecord, type Id, newMessage, type PastCall, type User } from './state';
+import { type CallOutcome, type CallRecord, type Id, newMessage, type User } from './state';
 import { peerOf } from './views';
 import type { ServerCall } from './wire';
 
@@ -95,15 +96,6 @@ export function acceptCall(site: Site, call: CallRecord, user: User): void {
 export const outcomeOf = ({ state, caller }: CallRecord, user: number): CallOutcome =>
   state === 'active' ? 'answered' : caller === user ? 'cancelled' : 'declined';
 
-const STATUS: Readonly<Record<CallOutcome, PastCall['status']>> = {
-  answered: 'answered',
-  declined: 'declined',
-  failed: 'failed',
-  busy: 'missed',
-  missed: 'missed',
-  cancelled: 'missed',
-};
-
 export function endCall(site: Site, call: CallRecord, outcome: CallOutcome): void {
   if (!isOn(call)) return;
   const now = site.now();
@@ -119,18 +111,17 @@ export function endCall(site: Site, call: CallRecord, outcome: CallOutcome): voi
     for (const member of chat.members.values()) member.hidden = false;
     site.announce(chat, 'call', row.id, caller);
   }
-  const past = {
+  addPastCall(site.state, {
+    id: call.id,
     chat_id: conversation,
-    kind: video ? 'video' : 'voice',
-    status: STATUS[outcome],
+    caller,
+    callee,
+    video,
+    outcome,
     started_at,
-    duration_s: accepted_at === null ? null : seconds,
-  } as const;
-  site.state.past_calls.push(
-    { id: site.newId(), user: caller, direction: 'out', ...past },
-    { id: site.newId(), user: callee, direction: 'in', ...past },
-  );
-  if (STATUS[outcome] === 'missed') site.alert(callee, { type: 'call.missed', actor: caller, conversation_id: conversation });
+    seconds: accepted_at === null ? null : seconds,
+  });
+  if (isMissed(outcome)) site.alert(callee, { type: 'call.missed', actor: caller, conversation_id: conversation });
   tell(site, partiesOf(call), 'ended', call);
 }
 

@@ -80,7 +80,12 @@ export async function livekitRoom(key: Uint8Array): Promise<GroupCallRoom> {
   room.on(RoomEvent.TrackSubscribed, (track: RemoteTrack, sent: RemoteTrackPublication) => {
     // Judged here for good: the server can turn the mark of the same track at any later time.
     if (!sent.isEncrypted) refused.add(sent.trackSid);
-    if (track.kind === Track.Kind.Audio && isTrusted(sent)) sounds.set(sent.trackSid, track.attach());
+    if (track.kind !== Track.Kind.Audio || !isTrusted(sent)) return;
+    // Nothing else plays it, and the call goes on while its screen is away.
+    const sound = track.attach();
+    sound.hidden = true;
+    document.body.append(sound);
+    sounds.set(sent.trackSid, sound);
   });
   room.on(RoomEvent.TrackUnsubscribed, (_track, sent) => silence(sent.trackSid));
 
