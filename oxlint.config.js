@@ -37,7 +37,15 @@ const shellKnowsNoPage = { regex: '(^|/)mobile/', message: 'The shell knows noth
 export default {
   plugins: ['typescript', 'unicorn', 'oxc', 'import', 'react', 'promise'],
   categories: { correctness: 'error' },
-  ignorePatterns: ['desktop/shell', 'desktop/dist', 'desktop/renderer', 'desktop/src/generated', 'standins/dist', '/look'],
+  ignorePatterns: [
+    'desktop/shell',
+    'desktop/dist',
+    'desktop-releases',
+    'desktop/renderer',
+    'desktop/src/generated',
+    'standins/dist',
+    '/look',
+  ],
   rules: {
     eqeqeq: 'error',
     'import/no-cycle': 'error',

@@ -6,7 +6,7 @@ const shell = (name, external, source = name) => ({
   input: { [name]: at(`desktop/src/${source}.ts`) },
   platform: 'node',
   external,
-  output: { dir: at('desktop/shell'), format: 'cjs', entryFileNames: '[name].cjs', sourcemap: true },
+  output: { dir: at('desktop/shell'), format: 'cjs', entryFileNames: '[name].cjs', chunkFileNames: '[name].cjs', sourcemap: true },
 });
 
 // The pill's page has no module loader: its script is a plain one.
@@ -32,13 +32,18 @@ export const standinBuilds = [
       runtime: at('standins/runtime/register.ts'),
       utility: at('standins/runtime/utility.ts'),
       front: at('standins/runtime/front.ts'),
+      installed: at('standins/runtime/installed.ts'),
     },
     platform: 'node',
     external: [/^[^./]/],
     output: { dir: at('standins/dist'), format: 'cjs', entryFileNames: '[name].cjs', chunkFileNames: '[name].cjs', sourcemap: true },
   },
   {
-    input: { telegram: at('standins/telegram/worker.ts'), 'telegram-lively': at('standins/telegram/worker-lively.ts') },
+    input: {
+      telegram: at('standins/telegram/worker.ts'),
+      'telegram-lively': at('standins/telegram/worker-lively.ts'),
+      'tea-shop': at('standins/telegram/tea-shop/server.ts'),
+    },
     platform: 'node',
     external: [/^[^./]/],
     output: {

@@ -39,6 +39,7 @@ import type { Certificate, Settings } from '../standins/runtime/settings';
 
 // Tests and benches run from the root.
 const RUNTIME = path.resolve('standins/dist/runtime.cjs');
+const INSTALLED = path.resolve('standins/dist/installed.cjs');
 export const SITE = 'chat.tessarine.example';
 
 export interface AppOptions {
@@ -65,6 +66,10 @@ export interface AppOptions {
   /** The command line, such as a link or "--hidden". */
   args?: string[];
   env?: Record<string, string>;
+  /** The program of an installed app, which then runs in place of the built one. */
+  installed?: string;
+  /** The folder of what stands for the system's tools. */
+  tools?: string;
   /** Another shell than the product's, for tests of the runtime itself. */
   main?: string;
   /** A shell that opens no window: only its own acts count. */
@@ -161,6 +166,7 @@ export class App {
       locale,
       keyStore,
       touchId,
+      tools: this.options.tools,
       microphone: this.options.microphone && path.resolve(this.options.microphone),
       hold: !windowless,
       view: this.options.view,
@@ -170,8 +176,11 @@ export class App {
     return { ...rest, ...env, [SETTINGS]: JSON.stringify(settings) };
   }
 
-  private get command(): [string, string[]] {
-    return [this.options.main ?? path.resolve('desktop/shell/main.cjs'), this.options.args ?? []];
+  /** What Node runs, and what it loads before. */
+  private command(args = this.options.args ?? []): { main: string; args: string[]; execArgv: string[] } {
+    const { installed, main = path.resolve('desktop/shell/main.cjs') } = this.options;
+    if (installed) return { main: INSTALLED, args: [installed, ...args], execArgv: [] };
+    return { main, args, execArgv: ['-r', RUNTIME] };
   }
 
   /** Starts the app on its profile, as it was left. */
@@ -184,8 +193,8 @@ export class App {
     this.desk = { ...this.desk, windows: [] };
     for (const { waiting } of Object.values(this.queues)) waiting.length = 0;
     this.certificate = await (trusted ??= certificate());
-    const [main, args] = this.command;
-    const shell = fork(main, args, { execArgv: ['-r', RUNTIME], env: this.environment, silent: true });
+    const { main, args, execArgv } = this.command();
+    const shell = fork(main, args, { execArgv, env: this.environment, silent: true });
     this.shell = shell;
     this.processes = new Set([shell.pid ?? 0]);
     for (const stream of [shell.stdout, shell.stderr]) stream?.on('data', (text) => (this.output += String(text)));
@@ -307,9 +316,9 @@ export class App {
     this.emit('app', 'activate', false);
   }
   /** A second start of the app, which is to hand over to the first and end. Yields its exit code. */
-  async startAgain(...args: string[]): Promise<number> {
-    const [main] = this.command;
-    const second = spawn(process.execPath, ['-r', RUNTIME, main, ...args], { env: this.environment, stdio: 'ignore' });
+  async startAgain(...given: string[]): Promise<number> {
+    const { main, args, execArgv } = this.command(given);
+    const second = spawn(process.execPath, [...execArgv, main, ...args], { env: this.environment, stdio: 'ignore' });
     const [code] = (await once(second, 'exit')) as [number | null];
     return code ?? 1;
   }

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import type { AlbumRef } from '../mobile/src/chats/messages/payload';
 import { attach, choose, decrypted, drag, drop, onDisk, openPlans, startChat, userPath } from './attachments/desk';
 import { claiming, MAX_BYTES, photo, turned } from './attachments/samples';
-import { press, sees, unlock } from './person';
+import { nextFrom, press, sees, unlock } from './person';
 
 const field = (page: Page) => page.getByLabel('Message', { exact: true });
 const feed = (page: Page) => page.getByTestId('feed');
@@ -221,7 +221,7 @@ test('the attach menu sends answers and into threads, and says what did not go',
   expect([existsSync(picture), app.pageErrors]).toEqual([true, []]);
 });
 
-test('files that take their time keep their order and one caption, and none fails unsaid', async () => {
+test('files that take their time keep their order and one caption, and go on through a lock', async () => {
   await using desk = await startChat();
   const { site, app, page, marcus, chat } = desk;
   const dropNamed = (...names: string[]) =>
@@ -234,11 +234,6 @@ test('files that take their time keep their order and one caption, and none fail
     await dropNamed(...names);
     await site.control.held(hold);
   };
-  const leave = async () => {
-    await page.keyboard.press('Escape');
-    await feed(page).waitFor({ state: 'detached' });
-  };
-  const notSent = 'A file that you were sending here did not go out.';
 
   await field(page).fill('Once');
   await dropHeld('first', ['a.txt']);
@@ -250,24 +245,32 @@ test('files that take their time keep their order and one caption, and none fail
     ['b.txt', undefined],
   ]);
 
+  // One that fails after its chat was left says so, and waits there.
   await dropHeld('second', ['c.txt'], { status: 503 });
-  await leave();
-  await openPlans(page);
-  await sees(page, 'Uploading c.txt… 100%');
+  await page.keyboard.press('Escape');
+  await feed(page).waitFor({ state: 'detached' });
   site.control.release('second');
-  await sees(page, notSent);
-  await leave();
-  await openPlans(page);
-  expect(await page.getByText(notSent).count()).toBe(0);
+  const notice = await nextFrom(app, 'Plans');
+  expect(notice.body).toBe('Something that you wrote here was not sent.');
+  notice.answer('click');
+  await page.getByRole('group', { name: 'c.txt' }).getByRole('button', { name: 'Try again' }).click();
+  await feed(page).getByText('c.txt').waitFor();
 
   await dropHeld('third', ['d.txt', 'e.txt']);
+  await field(page).fill('Half a thought');
   app.lockScreen();
   await feed(page).waitFor({ state: 'detached' });
   site.control.release('third');
   await unlock(page);
   await openPlans(page);
-  await sees(page, notSent);
-  expect(await feed(page).getByText('e.txt').count()).toBe(0);
+  await feed(page).getByText('e.txt').waitFor();
+  expect(await field(page).inputValue()).toBe('Half a thought');
+  expect((await marcus.read(chat)).slice(2).map(({ payload }) => payload?.t === 'file' && payload.name)).toEqual([
+    'c.txt',
+    'd.txt',
+    'e.txt',
+  ]);
+  expect(app.pageErrors).toEqual([]);
 });
 
 test('albums, cards and recordings stay inside their bubbles in a narrow window', async () => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { newKeyRecord } from '../standins/site/demo/seal';
-import { inside, PASSWORD, sees, unlock } from './person';
+import { inside, PASSWORD, press, sees, unlock } from './person';
 import { bubble, openChat, screenOf, shows, startTeam, write } from './team';
 
 type Team = Awaited<ReturnType<typeof startTeam>>;
@@ -42,8 +42,9 @@ test('a chat key that changes between two messages goes unnoticed, and nothing i
   site.control.clearRules();
   site.control.release('refused');
   await bubble(page, 'Under the third key').waitFor();
-  const posts = site.control.log().filter(({ user, method, path }) => user === olena.id && method === 'POST' && path.endsWith('/messages'));
-  expect(posts.map(({ status }) => status)).toEqual([409, 200]);
+  const posts = () =>
+    site.control.log().filter(({ user, method, path }) => user === olena.id && method === 'POST' && path.endsWith('/messages'));
+  await expect.poll(() => posts().map(({ status }) => status)).toEqual([409, 200]);
   expect(await heard(team, chat)).toEqual(['At six', 'A slip', 'Under the second key', 'Under the third key']);
   expect([await field(team).inputValue(), await page.getByText('Something went wrong').count()]).toEqual(['', 0]);
 
@@ -107,11 +108,11 @@ test('a text is sent once or comes back, whatever happens on its way', async () 
   await unlock(page);
   await inside(page);
   await openChat(page, 'Plans');
-  await back('Two');
+  await page.getByRole('group', { name: 'Two' }).getByRole('button', { name: 'Try again' }).waitFor();
 
   // The power goes before the answer comes.
   rule({ ...sending, hold: 'killed' });
-  await field(team).press('Enter');
+  await press(page, 'Try again');
   await held('killed');
   await app.kill();
   release('killed');

@@ -11,6 +11,7 @@ import { groupsScreens } from './look/groups';
 import { filesScreens } from './look/files';
 import { voiceScreens } from './look/voice';
 import { secretsScreens } from './look/secrets';
+import { telegramScreens } from './look/telegram';
 import type { Screen } from './look/steps';
 
 /** Each is an app with a browser of its own. */
@@ -26,6 +27,7 @@ export const screens: Record<string, Screen> = {
   ...voiceScreens,
   ...secretsScreens,
   ...callScreens,
+  ...telegramScreens,
 };
 
 interface Wish {

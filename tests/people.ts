@@ -1,6 +1,8 @@
 import sodium from 'libsodium-wrappers-sumo';
 import { ChatService } from '../mobile/src/chats/list/chat-service';
 import { Conversation } from '../mobile/src/chats/conversation/conversation';
+import type { WrittenText } from '../mobile/src/chats/outbox/entry';
+import { Outbox } from '../mobile/src/chats/outbox/outbox';
 import { ThreadConversation } from '../mobile/src/chats/conversation/thread-conversation';
 import { ApiClient } from '../mobile/src/core/api-client';
 import type { Store } from '../mobile/src/core/store';
@@ -14,6 +16,7 @@ import { addUser, emptyState } from '../standins/site/state';
 export class Person {
   readonly api: ApiClient;
   readonly chats: ChatService;
+  readonly outbox: Outbox;
   unlocked = true;
 
   constructor(
@@ -29,11 +32,20 @@ export class Person {
     });
     this.api.setCsrf(raw.csrf);
     const { publicKey, privateKey } = keys;
-    this.chats = new ChatService(this.api, () => (this.unlocked ? { userId: id, publicKey, secretKey: privateKey.slice() } : null));
+    const unlockedKey = () => (this.unlocked ? { userId: id, publicKey, secretKey: privateKey.slice() } : null);
+    this.chats = new ChatService(this.api, unlockedKey);
+    this.outbox = new Outbox({ api: this.api, chats: this.chats, me: id, files: null, unlockedKey });
   }
 
   conversation = (id: string, topic: string | null = null) => new Conversation(this.api, this.chats, id, this.id, null, topic);
   thread = (id: string, rootId: string) => new ThreadConversation(this.api, this.chats, id, this.id, null, rootId);
+
+  /** Writes a text as the composer does. Ends when the conversation shows it. */
+  async write(conversation: Conversation, text: string, more: Partial<WrittenText> = {}): Promise<void> {
+    await this.outbox.send(conversation, { kind: 'text', text, context: null, also: false, ...more }).sent;
+    if (more.context?.kind === 'edit') await conversation.refreshFrom(more.context.message.id);
+    else if (more.sendAt === undefined) await conversation.loadNewer();
+  }
 
   /** Passes the site's events on as they come; the result cuts the line, and no request follows from it later. */
   async listen(): Promise<() => void> {

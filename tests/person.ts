@@ -2,6 +2,7 @@
 import type { Locator, Page } from 'playwright-core';
 import { startSite, type RunningSite } from '../standins/site/server';
 import { addUser, emptyState } from '../standins/site/state';
+import type { Act, App } from './app';
 
 export const PASSWORD = 'a good old password';
 
@@ -36,6 +37,14 @@ export async function unlock(page: Page, password = PASSWORD): Promise<void> {
   await page.getByRole('button', { name: 'Unlock', exact: true }).waitFor();
   await page.getByLabel('Password').fill(password);
   await press(page, 'Unlock');
+}
+
+/** The next notice with this title: the welcome of a first start may come at any time. */
+export async function nextFrom(app: App, title: string): Promise<Act<'notice'>> {
+  for (;;) {
+    const notice = await app.notices.next();
+    if (notice.title === title) return notice;
+  }
 }
 
 /** All the way in, on a device without Touch ID. Yields the recovery codes of a first sign-in. */

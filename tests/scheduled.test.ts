@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { bubble, button, choose, openChat, screenOf, shows, startTeam } from './team';
+import { bubble, button, choose, openChat, screenOf, startTeam } from './team';
 
 test('scheduled messages are changed, sent at once and at their time, and none is lost', async () => {
   await using team = await startTeam();
@@ -37,23 +37,18 @@ test('scheduled messages are changed, sent at once and at their time, and none i
   expect(await marcus.hear()).toMatchObject({ payload: { text: 'At once' } });
   await page.getByTestId('right-panel').waitFor({ state: 'detached' });
 
-  // Refused, it waits on the site again; refused there too, it waits here, also while the site can't be asked.
+  // What can't be withdrawn stays there; withdrawn and then refused, it comes back to the field.
   await bar(2).click();
-  const { id, send_at } = onSite().at(-1)!;
-  site.control.rule({ method: 'POST', path: '/messages$', status: 503 });
+  site.control.rule({ method: 'POST', path: '/delete$', status: 503 });
   await button(card('Stubborn'), 'Send now').click();
   await panel.getByText('The service is not available').waitFor();
-  expect(onSite().at(-1)).toMatchObject({ id: expect.not.stringMatching(id), send_at });
-  await card('Stubborn').waitFor();
-  site.control.rule({ path: '/(messages|scheduled)$', status: 503, times: 0 });
+  expect(onSite()).toHaveLength(2);
+  site.control.rule({ method: 'POST', path: '/messages$', status: 503 });
   await button(card('Stubborn'), 'Send now').click();
-  await shows(page, 'Some were not sent');
-  expect(onSite()).toHaveLength(1);
-  await button(page, 'Close the panel').click();
-  await page.getByText('Some were not sent').click();
-  await card('Stubborn').waitFor();
-  site.control.clearRules();
-  await button(card('Stubborn'), 'Send now').click();
+  await card('Stubborn').waitFor({ state: 'detached' });
+  const field = page.getByLabel('Message', { exact: true });
+  await expect.poll(() => field.inputValue()).toBe('Stubborn');
+  await field.press('Enter');
   expect(await marcus.hear()).toMatchObject({ payload: { text: 'Stubborn' } });
   await bar(1).waitFor();
 

@@ -1,85 +1,152 @@
-// Draws the tray images. Run by hand when the mark changes; what it writes is committed.
-import { mkdirSync, writeFileSync } from 'node:fs';
+// Makes every icon of the app and its installers from the logo mark. Run by hand when the mark changes; what it writes is committed.
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import os from 'node:os';
 import path from 'node:path';
-import { fileURLToPath } from 'node:url';
-import { shellConfig, shellModule } from './shell-config.js';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import sharp from 'sharp';
+import { shellConfig } from './shell-config.js';
 
-const ASSETS = fileURLToPath(new URL('../src/assets', import.meta.url));
-const WHITE = '#ffffff';
-const BLACK = '#000000';
+const at = (name) => fileURLToPath(new URL(`../${name}`, import.meta.url));
+const MARK = at('build/mark.svg');
+const CANVAS = 1024;
 const UNREAD = '#e53935';
-const SAMPLES = 8;
+const CLEAR = { r: 0, g: 0, b: 0, alpha: 0 };
+const { BACKGROUND } = await shellConfig();
 
-// Shapes answer whether a point lies inside; the mark fills the square from 0 to 1.
-const disc = (cx, cy, r) => (x, y) => (x - cx) ** 2 + (y - cy) ** 2 <= r * r;
-const box = (left, top, right, bottom, r = 0) => {
-  const near = (at, from, to) => Math.max(from + r - at, at - to + r, 0);
-  return (x, y) => x >= left && x <= right && y >= top && y <= bottom && Math.hypot(near(x, left, right), near(y, top, bottom)) <= r + 1e-9;
-};
-const without = (shape, hole) => (x, y) => shape(x, y) && !hole(x, y);
-const placed = (shape, left, top, side) => (x, y) => shape((x - left) / side, (y - top) / side);
+const drawn = (size, shapes) => Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="${size}" height="${size}">${shapes}</svg>`);
+const disc = (size, x, y, r, colour) => drawn(size, `<circle cx="${x}" cy="${y}" r="${r}" fill="${colour}"/>`);
 
-/** A tile that speaks: a rounded bubble with the product's initial cut out. */
-function mark(x, y) {
-  const tail = x >= 0.2 && y >= 0.8 && x + 1.25 * y <= 1.45;
-  const letter = box(0.22, 0.2, 0.78, 0.35)(x, y) || box(0.425, 0.2, 0.575, 0.68)(x, y);
-  return (box(0, 0, 1, 0.87, 0.24)(x, y) || tail) && !letter;
+/** The mark without its margin, fitted into a square. */
+export async function mark(size) {
+  // The drawing has 100 units at 72 dots an inch. Four times the size leaves the resampling something to do.
+  const trimmed = await sharp(MARK, { density: (72 * 4 * size) / 100 })
+    .trim()
+    .png()
+    .toBuffer();
+  return sharp(trimmed).resize(size, size, { fit: 'contain', background: CLEAR, kernel: 'lanczos3' }).png().toBuffer();
 }
 
-/** Paints layers of [shape, colour] over each other, with smooth edges. */
-function draw(size, layers) {
-  const rgba = new Uint8Array(size * size * 4);
-  for (let pixel = 0; pixel < size * size; pixel++) {
-    const left = pixel % size;
-    const top = Math.floor(pixel / size);
-    let [red, green, blue, alpha] = [0, 0, 0, 0];
-    for (const [shape, colour] of layers) {
-      let inside = 0;
-      for (let i = 0; i < SAMPLES * SAMPLES; i++)
-        if (shape(left + ((i % SAMPLES) + 0.5) / SAMPLES, top + (Math.floor(i / SAMPLES) + 0.5) / SAMPLES)) inside++;
-      const cover = inside / SAMPLES ** 2;
-      const over = (below, at) => parseInt(colour.slice(at, at + 2), 16) * cover + below * (1 - cover);
-      [red, green, blue, alpha] = [over(red, 1), over(green, 3), over(blue, 5), cover + alpha * (1 - cover)];
+/** The mark on its dark tile, in the middle of the canvas. */
+export async function master(tile, radius, logo) {
+  const offset = (CANVAS - tile) / 2;
+  const square = `<rect x="${offset}" y="${offset}" width="${tile}" height="${tile}" rx="${radius}" fill="${BACKGROUND}"/>`;
+  return sharp(drawn(CANVAS, square))
+    .composite([{ input: await mark(logo) }])
+    .png()
+    .toBuffer();
+}
+
+export const resized = (image, size) => sharp(image).resize(size, size, { kernel: 'lanczos3' }).png().toBuffer();
+
+/** Small images are bitmaps, which every part of Windows reads; their rows stand bottom-up. */
+async function bitmap(image, size) {
+  const { data } = await sharp(await resized(image, size))
+    .ensureAlpha()
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  const header = Buffer.alloc(40);
+  header.writeUInt32LE(40, 0);
+  header.writeInt32LE(size, 4);
+  // The rows of colours and those of the mask.
+  header.writeInt32LE(2 * size, 8);
+  header.writeUInt16LE(1, 12);
+  header.writeUInt16LE(32, 14);
+  const pixels = Buffer.alloc(size * size * 4);
+  for (let y = 0; y < size; y++)
+    for (let x = 0; x < size; x++) {
+      const from = (y * size + x) * 4;
+      const to = ((size - 1 - y) * size + x) * 4;
+      pixels.set([data[from + 2], data[from + 1], data[from], data[from + 3]], to);
     }
-    // The sums are weighted by their cover; a picture file wants the plain colour.
-    rgba.set(alpha === 0 ? [0, 0, 0, 0] : [red / alpha, green / alpha, blue / alpha, alpha * 255].map(Math.round), pixel * 4);
-  }
-  return rgba;
+  return Buffer.concat([header, pixels, Buffer.alloc(size * 4 * Math.ceil(size / 32))]);
 }
 
-/** The menu-bar image: the system colours its black silhouette. */
-function template(size, unread) {
-  const silhouette = placed(mark, 1, 1, size - 2);
-  if (!unread) return draw(size, [[silhouette, BLACK]]);
+export async function ico(image, sizes) {
+  const images = await Promise.all(sizes.map((size) => (size >= 256 ? resized(image, size) : bitmap(image, size))));
+  const header = Buffer.alloc(6 + 16 * sizes.length);
+  header.writeUInt16LE(1, 2);
+  header.writeUInt16LE(sizes.length, 4);
+  let offset = header.length;
+  for (const [index, size] of sizes.entries()) {
+    const entry = 6 + 16 * index;
+    header.writeUInt8(size % 256, entry);
+    header.writeUInt8(size % 256, entry + 1);
+    header.writeUInt16LE(1, entry + 4);
+    header.writeUInt16LE(32, entry + 6);
+    header.writeUInt32LE(images[index].length, entry + 8);
+    header.writeUInt32LE(offset, entry + 12);
+    offset += images[index].length;
+  }
+  return Buffer.concat([header, ...images]);
+}
+
+/** The menu-bar image: a black silhouette, which the system colours. */
+export async function template(size, unread) {
+  const { data, info } = await sharp(await mark(size - 2))
+    .extend({ top: 1, bottom: 1, left: 1, right: 1, background: CLEAR })
+    .ensureAlpha()
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  for (let pixel = 0; pixel < data.length; pixel += 4) data.fill(0, pixel, pixel + 3);
+  const silhouette = sharp(data, { raw: { width: info.width, height: info.height, channels: 4 } });
+  if (!unread) return silhouette.png().toBuffer();
   const r = 0.19 * size;
-  return draw(size, [
-    [without(silhouette, disc(size - r, r, 1.45 * r)), BLACK],
-    [disc(size - r, r, r), BLACK],
-  ]);
+  return silhouette
+    .composite([
+      { input: disc(size, size - r, r, 1.45 * r, '#000000'), blend: 'dest-out' },
+      { input: disc(size, size - r, r, r, '#000000') },
+    ])
+    .png()
+    .toBuffer();
 }
 
 /** The tile of the Windows notification area. */
-function tray(size, unread, background) {
-  const side = 0.7227 * size;
+export async function tray(image, size, unread) {
+  const tile = await resized(image, size);
   const r = 0.28 * size;
-  return draw(size, [
-    [box(0, 0, size, size, 0.195 * size), background],
-    [placed(mark, (size - side) / 2, (size - side) / 2, side), WHITE],
-    ...(unread ? [[disc(size - r, r, r), UNREAD]] : []),
-  ]);
+  return unread
+    ? sharp(tile)
+        .composite([{ input: disc(size, size - r, r, r, UNREAD) }])
+        .png()
+        .toBuffer()
+    : tile;
 }
 
-const { encodePng } = await shellModule('png');
-const { BACKGROUND } = await shellConfig();
-mkdirSync(ASSETS, { recursive: true });
-const write = (name, size, rgba) => writeFileSync(path.join(ASSETS, `${name}.png`), encodePng(rgba, size));
+export const macMaster = () => master(824, 185, 580);
+export const windowsMaster = () => master(CANVAS, 200, 740);
 
-for (const [suffix, size] of Object.entries({ '': 18, '@2x': 36 })) {
-  write(`trayTemplate${suffix}`, size, template(size, false));
-  write(`trayUnreadTemplate${suffix}`, size, template(size, true));
+async function makeIcns(image) {
+  const folder = mkdtempSync(path.join(os.tmpdir(), 'icons-'));
+  try {
+    const set = path.join(folder, 'icon.iconset');
+    mkdirSync(set);
+    for (const size of [16, 32, 128, 256, 512]) {
+      writeFileSync(path.join(set, `icon_${size}x${size}.png`), await resized(image, size));
+      writeFileSync(path.join(set, `icon_${size}x${size}@2x.png`), await resized(image, 2 * size));
+    }
+    execFileSync('/usr/bin/iconutil', ['-c', 'icns', set, '-o', at('build/icon.icns')]);
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
 }
-for (const [suffix, size] of Object.entries({ '': 16, '@1.25x': 20, '@1.5x': 24, '@2x': 32, '@3x': 48 })) {
-  write(`tray${suffix}`, size, tray(size, false, BACKGROUND));
-  write(`tray-unread${suffix}`, size, tray(size, true, BACKGROUND));
+
+async function makeAll() {
+  const [mac, windows] = await Promise.all([macMaster(), windowsMaster()]);
+  writeFileSync(at('build/icon.png'), mac);
+  writeFileSync(at('build/icon.ico'), await ico(windows, [16, 24, 32, 48, 64, 128, 256]));
+  if (process.platform === 'darwin') await makeIcns(mac);
+  else console.warn('build/icon.icns can only be made on macOS: the present one stays.');
+  mkdirSync(at('src/assets'), { recursive: true });
+  for (const [suffix, size] of Object.entries({ '': 18, '@2x': 36 })) {
+    writeFileSync(at(`src/assets/trayTemplate${suffix}.png`), await template(size, false));
+    writeFileSync(at(`src/assets/trayUnreadTemplate${suffix}.png`), await template(size, true));
+  }
+  for (const [suffix, size] of Object.entries({ '': 16, '@1.25x': 20, '@1.5x': 24, '@2x': 32, '@3x': 48 })) {
+    writeFileSync(at(`src/assets/tray${suffix}.png`), await tray(windows, size, false));
+    writeFileSync(at(`src/assets/tray-unread${suffix}.png`), await tray(windows, size, true));
+  }
+  console.log('Icons written to build/ and src/assets/.');
 }
-console.log('Icons written to src/assets/.');
+
+if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) await makeAll();

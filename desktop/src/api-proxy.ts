@@ -3,6 +3,7 @@ import { net, type Session } from 'electron';
 import type { ProxyRequest, ProxyResponse } from './bridge';
 import { bodyBytes, bodySize, exchange, forPage, forwardable, TOO_LARGE, type OpenRequest } from './exchange';
 import { isAppOrigin } from './lib';
+import { carry } from './posts';
 
 const CHUNK = 256 * 1024;
 export const MAX_UPLOAD = 200 * 1024 * 1024;
@@ -18,7 +19,13 @@ export function allowedUrl(url: string, baseUrl: string): boolean {
   return (protocol === 'https:' || protocol === 'http:') && origin === new URL(baseUrl).origin && !username && !password;
 }
 
-export async function request(
+export function request(...asked: Parameters<typeof send>): Promise<ProxyResponse> {
+  const [, , record] = asked;
+  const answer = send(...asked);
+  return (record as Partial<ProxyRequest> | null)?.method === 'POST' ? carry(answer) : answer;
+}
+
+async function send(
   session: Session,
   baseUrl: string,
   record: unknown,

@@ -10,7 +10,7 @@ export interface Outgoing {
   headers: [name: string, value: string][];
   body?: Buffer | undefined;
   /** Sends the body in pieces of this size, each once the one before is on its way, and tells how far it got. */
-  pieces?: { size: number; onProgress?: ((fraction: number) => void) | undefined };
+  pieces?: { size: number; onProgress?: ((fraction: number) => void) | undefined } | undefined;
   maxAnswer: number;
 }
 
@@ -21,6 +21,9 @@ export interface Answer {
 }
 
 export const TOO_LARGE = 'Response refused: too large.';
+/** A request in which nothing has moved for so long is given up: nobody would ever end it. */
+export const STILL_MS = 60_000;
+const LOOK_MS = 5000;
 const HIDDEN = new Set(['set-cookie', 'set-cookie2']);
 
 function pageHeaders(headers: Record<string, string | string[]>): Record<string, string> {
@@ -57,7 +60,7 @@ function gather(expected: number, most: number) {
 function writePieces(
   request: ClientRequest,
   body: Buffer,
-  { size, onProgress }: NonNullable<Outgoing['pieces']>,
+  { size, onProgress }: { size: number; onProgress: (fraction: number) => void },
   over: () => boolean,
 ): void {
   const next = (start: number): void => {
@@ -67,7 +70,7 @@ function writePieces(
     request.write(body.subarray(start, end), undefined, () => {
       // Answered before all was sent, or failed: the rest would wait for ever.
       if (over()) return request.abort();
-      onProgress?.(end / body.length);
+      onProgress(end / body.length);
       next(end);
     });
   };
@@ -79,9 +82,23 @@ export function exchange(open: OpenRequest, { options, headers, body, pieces, ma
   return new Promise((resolve, reject) => {
     const request = open({ redirect: 'manual', ...options });
     let over = false;
+    let looks = 0;
+    let uploaded = 0;
+    const moved = () => void (looks = 0);
+    const look = () => {
+      // Of a body that goes out in one piece only this tells.
+      const { current = 0 } = request.getUploadProgress();
+      if (current > uploaded) moved();
+      uploaded = current;
+      if (looks++ * LOOK_MS < STILL_MS) return;
+      fail(new Error('net::ERR_TIMED_OUT'));
+      request.abort();
+    };
+    const watch = setInterval(look, LOOK_MS);
     const finish = (settle: () => void) => {
       if (over) return;
       over = true;
+      clearInterval(watch);
       settle();
     };
     const fail = (error: Error) => finish(() => reject(error));
@@ -96,6 +113,7 @@ export function exchange(open: OpenRequest, { options, headers, body, pieces, ma
       finish(() => resolve({ status, headers: pageHeaders(answered), body: new ArrayBuffer(0) })),
     );
     request.on('response', (response) => {
+      moved();
       // Before anything may abort the request: an error that nobody listens for would end the shell.
       response.on('error', fail);
       response.on('aborted', () => fail(new Error('net::ERR_ABORTED')));
@@ -103,7 +121,9 @@ export function exchange(open: OpenRequest, { options, headers, body, pieces, ma
       if (declared > maxAnswer) return refuse();
       const gathered = gather(declared > 0 ? declared : 0, maxAnswer);
       response.on('data', (part) => {
-        if (!over && !gathered.add(part)) refuse();
+        if (over) return;
+        moved();
+        if (!gathered.add(part)) refuse();
       });
       response.on('end', () =>
         finish(() => resolve({ status: response.statusCode, headers: pageHeaders(response.headers), body: gathered.whole() })),
@@ -115,7 +135,11 @@ export function exchange(open: OpenRequest, { options, headers, body, pieces, ma
     if (body?.length && pieces) {
       // Otherwise the runtime gathers the whole body once more before it sends anything.
       request.chunkedEncoding = true;
-      writePieces(request, body, pieces, () => over);
+      const onProgress = (fraction: number) => {
+        moved();
+        pieces.onProgress?.(fraction);
+      };
+      writePieces(request, body, { ...pieces, onProgress }, () => over);
     } else request.end(body);
   });
 }

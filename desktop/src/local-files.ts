@@ -146,6 +146,9 @@ export async function closeCache(roots: FileRoots): Promise<void> {
   await clearOpened(roots, []);
 }
 
+/** The app goes on after all: an update was refused at the last moment. */
+export const reopenCache = (roots: FileRoots): void => void closedCaches.delete(roots.opened);
+
 /** Deletes the folder before this returns. What another program still holds keeps nothing else: it goes at the next start. */
 export function wipeNow(folder: string, unlink = unlinkSync): void {
   const attempt = <T>(work: () => T): T | undefined => {

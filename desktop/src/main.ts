@@ -4,12 +4,13 @@ import { clearCopied } from './clipboard';
 import { HIDDEN_FLAG, PRODUCT_NAME, PROTOCOL, resolveBaseUrl } from './config';
 import { setLocale, t } from './i18n';
 import { deepLinkPath } from './lib';
-import { clearOpened, closeCache, wipeNow } from './local-files';
+import { clearOpened, closeCache, reopenCache, wipeNow } from './local-files';
 import { mainWindow, sendToPage, showWindow } from './main-window';
 import { applicationMenu } from './menus';
 import { lockDown, openOutside } from './navigation';
 import { attach, show as showNotice } from './notify';
 import { attachPill } from './pill';
+import { postsSent } from './posts';
 import { fileRoots, settleProfile } from './profile';
 import { createQuit } from './quit';
 import { registerSchemes } from './renderer-protocol';
@@ -61,7 +62,7 @@ function wipeAtOnce(): void {
 
 const quit = createQuit({
   // What waits for the page or the network goes first: the later steps take its files away.
-  steps: [stopWorker, () => closeCache(fileRoots()), clearCopied],
+  steps: [postsSent, stopWorker, () => closeCache(fileRoots()), clearCopied],
   isInstallingUpdate,
   running,
   quit: () => app.quit(),
@@ -81,13 +82,20 @@ async function start(): Promise<void> {
   createTray({ open: showWindow, startsAtLogin, setStartAtLogin, checkForUpdates, quit: () => app.quit() });
   powerMonitor.on('lock-screen', () => sendToPage('locked'));
   powerMonitor.on('suspend', () => sendToPage('locked'));
-  void startUpdater({
+  startUpdater({
     baseUrl: BASE_URL,
     window: mainWindow,
     beforeRestart() {
       quitting = true;
     },
-  });
+    leave: quit.leave,
+    stay() {
+      quitting = false;
+      reopenCache(fileRoots());
+      // The page starts its Telegram accounts anew.
+      sendToPage('telegram:lost');
+    },
+  }).catch((error: unknown) => console.error('No updates in this run:', error));
 }
 
 function listen(): void {

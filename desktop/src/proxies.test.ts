@@ -5,7 +5,7 @@ import { pipeline, Readable } from 'node:stream';
 import type { ClientRequest, ClientRequestConstructorOptions } from 'electron';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { allowedUrl, originHeaders, request as askSite } from './api-proxy';
-import type { OpenRequest } from './exchange';
+import { exchange, type OpenRequest } from './exchange';
 import { allowedIgUrl, request as askInstagram } from './ig-proxy';
 
 vi.mock('electron', () => ({ session: { fromPartition: (...made: unknown[]) => made } }));
@@ -35,6 +35,7 @@ const open: OpenRequest = (options) => {
     chunkedEncoding: false,
     setHeader: (name: string, value: string) => void (headers[name] = value),
     abort: () => void out?.destroy(),
+    getUploadProgress: () => ({ active: true, started: true, current: 0, total: 0 }),
     write(piece: Buffer, _encoding: unknown, done: () => void) {
       if (request.chunkedEncoding) return start().write(piece, done);
       buffered.push(piece);
@@ -250,6 +251,54 @@ test('an answer that breaks off fails', async () => {
   };
   await expect(site({ method: 'GET', url: SITE })).rejects.toThrow();
   await expect(site({ method: 'POST', url: SITE, body: new Uint8Array(5) })).rejects.toThrow('Request failed.');
+});
+
+test('a request is given up after a minute in which nothing moves, and not before', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  try {
+    const line = (body?: Buffer, pieces?: { size: number }) => {
+      const written: (() => void)[] = [];
+      const upload = { active: true, started: true, current: 0, total: 9 };
+      const request = Object.assign(new EventEmitter(), {
+        getUploadProgress: () => upload,
+        write: (_piece: Buffer, _encoding: unknown, done: () => void) => written.push(done),
+        end: () => {},
+        abort: vi.fn(),
+      });
+      const response = Object.assign(new EventEmitter(), { headers: {}, statusCode: 200 });
+      const asked = exchange(() => request as unknown as ClientRequest, { options: {}, headers: [], body, pieces, maxAnswer: 9 });
+      return { asked, request, response, written, upload };
+    };
+    const almostAMinute = () => vi.advanceTimersByTime(55_000);
+
+    const dead = line();
+    almostAMinute();
+    expect(dead.request.abort).not.toHaveBeenCalled();
+    vi.advanceTimersByTime(10_000);
+    await expect(dead.asked).rejects.toThrow('ERR_TIMED_OUT');
+    expect(dead.request.abort).toHaveBeenCalledOnce();
+
+    const slow = line(Buffer.alloc(2), { size: 1 });
+    const { request, response } = slow;
+    const moves = [
+      () => slow.written.shift()!(),
+      () => slow.written.shift()!(),
+      // Of a body that goes out in one piece.
+      () => slow.upload.current++,
+      () => request.emit('response', response),
+      () => response.emit('data', Buffer.from('ok')),
+    ];
+    for (const move of moves) {
+      almostAMinute();
+      move();
+    }
+    almostAMinute();
+    response.emit('end');
+    expect(Buffer.from((await slow.asked).body).toString()).toBe('ok');
+    expect(vi.getTimerCount()).toBe(0);
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test("only the main window's sockets to the site carry the site's Origin", () => {

@@ -98,7 +98,7 @@ class App extends EventEmitter {
     if (name === 'appData') return appData;
     if (name === 'userData' || name === 'sessionData') return path.join(appData, this.name);
     if (name === 'temp') return os.tmpdir();
-    if (name === 'exe') return process.execPath;
+    if (name === 'exe') return settings.exe ?? process.execPath;
     if (name === 'home') return settings.home ?? os.homedir();
     if (['desktop', 'documents', 'downloads', 'music', 'pictures', 'videos'].includes(name))
       return path.join(this.getPath('home'), name[0]!.toUpperCase() + name.slice(1));

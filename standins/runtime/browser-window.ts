@@ -60,6 +60,7 @@ export class BrowserWindow extends EventEmitter {
       bounds: this.normal,
       loads: 0,
       overlay: '',
+      progress: -1,
       titleBarOverlay: options.titleBarOverlay ?? null,
     };
     windows.set(this.id, this);
@@ -204,7 +205,9 @@ export class BrowserWindow extends EventEmitter {
   setMenuBarVisibility(): void {}
   setAutoHideMenuBar(): void {}
   setSkipTaskbar(): void {}
-  setProgressBar(): void {}
+  setProgressBar(progress: number): void {
+    this.set({ progress });
+  }
   setBackgroundColor(): void {}
   moveTop(): void {}
 

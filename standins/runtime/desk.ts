@@ -33,6 +33,8 @@ export interface WindowView {
   loads: number;
   /** The taskbar overlay's description; empty for none. */
   overlay: string;
+  /** Of the bar on the taskbar or the dock, from 0 to 1; -1 for none. */
+  progress: number;
   titleBarOverlay: unknown;
 }
 

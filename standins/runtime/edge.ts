@@ -59,6 +59,9 @@ function admitBridge(policy: string, port: number): string {
   );
 }
 
+/** Chromium alone gives a frame the microphone that its page may use; the real runtime asks the shell, which refuses. */
+const NO_DEVICES = { 'permissions-policy': 'camera=(), microphone=(), geolocation=(), display-capture=()' };
+
 function forward(req: IncomingMessage, res: ServerResponse, url: URL): void {
   const port = sitePort(url);
   if (!port) {
@@ -67,7 +70,8 @@ function forward(req: IncomingMessage, res: ServerResponse, url: URL): void {
   }
   const { method, headers } = req;
   const out = http.request({ host: '127.0.0.1', port, method, path: url.pathname + url.search, headers }, (answer) => {
-    res.writeHead(answer.statusCode ?? 502, answer.headers);
+    const isFrame = headers['sec-fetch-dest'] === 'iframe';
+    res.writeHead(answer.statusCode ?? 502, { ...answer.headers, ...(isFrame && NO_DEVICES) });
     pipeline(answer, res, () => {});
   });
   // A site that is down fails the page's request, not the shell.

@@ -1,5 +1,6 @@
 // What `require('electron')` gives on the stand-in. A member that is missing here fails at its first use.
 export { app, powerMonitor } from './app';
+export { autoUpdater } from './auto-updater';
 export { BrowserWindow } from './browser-window';
 export { ipcMain } from './ipc-main';
 export { Menu, MenuItem, Notification, Tray } from './menus';

@@ -14,6 +14,7 @@ declare function fits<T>(part: Some<T>): void;
 
 export function check(own: typeof Standin): void {
   fits<Real.App>(own.app);
+  fits<Real.AutoUpdater>(own.autoUpdater);
   fits<Real.Dialog>(own.dialog);
   fits<Real.Shell>(own.shell);
   fits<Real.Clipboard>(own.clipboard);

@@ -19,6 +19,10 @@ export interface Settings {
   /** What `process.platform` says. Paths stay those of this machine. */
   platform?: string;
   packaged?: boolean;
+  /** Where an installed app's program lies. */
+  exe?: string;
+  /** The folder of what stands for the system's tools. */
+  tools?: string;
   locale?: string;
   keyStore?: boolean;
   /** Whether a fingerprint can be asked for (macOS). */

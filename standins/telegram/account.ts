@@ -6,7 +6,9 @@ import { Refusal } from './refusal';
 import type { World } from './world';
 
 const STATE = 'td.binlog';
-const STORE_MS = 300;
+const STORE_MS = 1000;
+/** A large world is stored more seldom: its clients have better things to wait for. */
+const SHARE = 30;
 const LOCK_MS = 9900;
 const TRY_MS = 50;
 
@@ -31,6 +33,7 @@ function unseal(bytes: Buffer, key: Buffer): World | undefined {
 export class Account {
   world: World | undefined;
   private timer: NodeJS.Timeout | undefined;
+  private tookMs = 0;
 
   private constructor(
     readonly folder: string,
@@ -69,18 +72,20 @@ export class Account {
     this.store();
   }
 
-  /** Stores the world soon. */
+  /** Stores the world once it is quiet for a moment. */
   change(): void {
-    this.timer ??= setTimeout(() => this.store(), STORE_MS);
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => this.store(), Math.max(STORE_MS, this.tookMs * SHARE));
   }
 
   private store(): void {
     clearTimeout(this.timer);
-    this.timer = undefined;
     // Even a folder without an account knows its key.
+    const began = performance.now();
     const place = path.join(this.folder, STATE);
     writeFileSync(`${place}.new`, seal(this.world, this.key));
     renameSync(`${place}.new`, place);
+    this.tookMs = performance.now() - began;
   }
 
   close(forgotten: boolean): void {

@@ -4,12 +4,13 @@ import type { Client } from './client';
 import { textContent } from './contents';
 import { make } from './records';
 import { onSent } from './sending';
+import { TEA_HOST } from './tea-shop/server';
 import type { Chat, Message, World } from './world';
 
 /** What bots take to think. */
 export const BOT_MS = 300;
 export const TEA_ROUND = 550_160;
-export const TEA_APP = 'https://tea.tessarine.example/';
+export const TEA_APP = `https://${TEA_HOST}/`;
 export const GIF_BOT = 550_161;
 
 const button = (text: string, type: td.InlineKeyboardButtonType, style: 'Default' | 'Primary' | 'Danger' = 'Default') =>

@@ -32,6 +32,10 @@ test('a message goes out, fails, and goes out after all', async () => {
   const waiting = await write(client, 'From the tunnel');
   await happens('/online');
   await client.next('updateMessageSendSucceeded', (update) => update.old_message_id === waiting.id);
+
+  await happens('/early');
+  const overtaken = await write(client, 'Sent before you know it');
+  expect(client.of('updateMessageSendSucceeded').at(-1)?.old_message_id).toBe(overtaken.id);
 });
 
 test('a file goes out and comes back from the account folder', async () => {

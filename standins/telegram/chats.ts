@@ -2,6 +2,7 @@ import type * as td from '../../mobile/src/tg-core/td';
 import type { Client } from './client';
 import { make } from './records';
 import { Refusal } from './refusal';
+import { countInTopic } from './topics';
 import {
   type Chat,
   type Message,
@@ -208,6 +209,7 @@ export function arrive(client: Client, chat: Chat, content: td.MessageContent, m
   tellLast(client, chat);
   if (!message.is_outgoing) {
     record.unread_count++;
+    countInTopic(client, chat, message);
     const { id: chat_id, last_read_inbox_message_id, unread_count } = record;
     client.emit('updateChatReadInbox', { chat_id, last_read_inbox_message_id, unread_count });
     if (message.contains_unread_mention)

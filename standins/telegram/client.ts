@@ -13,11 +13,15 @@ interface Listeners {
   error: ((error: unknown) => void)[];
   close: (() => void)[];
 }
-type UpdatePart<K extends td.AnyUpdate['@type']> = Part<K>;
 
 /** The binding names types "_", the library "@type". A quoted one inside a text is escaped, so only members match. */
 const toBinding = (json: string): TdBoundRecord => JSON.parse(json.replaceAll('"@type":', '"_":')) as TdBoundRecord;
 const toLibrary = (request: object): object => JSON.parse(JSON.stringify(request).replaceAll('"_":', '"@type":')) as object;
+
+const FAILED = 'The simulated Telegram library failed:';
+
+/** Updates that tell of nothing that is kept. */
+const PASSING = /^update(AuthorizationState|ConnectionState|Option|ChatAction|UnreadChatCount|NotificationGroup|Call|NewChat)$/;
 
 /** One client of the simulated library: its events, their order and its errors are those of the real binding. */
 export class Client implements TdBareClient {
@@ -88,14 +92,14 @@ export class Client implements TdBareClient {
     setImmediate(next);
   }
 
-  emit<K extends td.AnyUpdate['@type']>(type: K, part: UpdatePart<K>): void {
+  emit<K extends td.AnyUpdate['@type']>(type: K, part: Part<K>): void {
     const { chat_id = 0, message } = part as { chat_id?: number; message?: td.message };
     if (this.isReady) announceChat(this, chat_id || (message?.chat_id ?? 0));
     const json = this.json(make(type, part));
     this.put(() => {
       if (!this.closed || type === 'updateAuthorizationState') this.tell(json);
     });
-    if (this.isReady) this.account?.change();
+    if (this.isReady && !PASSING.test(type)) this.account?.change();
   }
   private tell(json: string): void {
     for (const listener of this.listeners.update) listener(toBinding(json));
@@ -110,7 +114,12 @@ export class Client implements TdBareClient {
   later(ms: number, act: () => void): () => void {
     const timer = setTimeout(() => {
       this.timers.delete(timer);
-      if (!this.closing) act();
+      if (this.closing) return;
+      try {
+        act();
+      } catch (failure) {
+        console.error(FAILED, failure);
+      }
     }, ms);
     this.timers.add(timer);
     return () => clearTimeout(timer);
@@ -130,7 +139,7 @@ export class Client implements TdBareClient {
           const json = this.json(await answer(this, toLibrary(request)));
           settle(() => done(toBinding(json)));
         } catch (failure) {
-          if (!(failure instanceof Refusal)) console.error('The simulated Telegram library failed:', failure);
+          if (!(failure instanceof Refusal)) console.error(FAILED, failure);
           settle(() => fail(failure instanceof Refusal ? failure : new Refusal(500, String(failure))));
         }
       });

@@ -1,5 +1,5 @@
-import type * as td from '../../mobile/src/tg-core/td';
-import { arrive, chatOf, secondsNow, setUnread, speakerOf, tellUnread } from './chats';
+import { acts, answerSecret, brings, crowd, fill, lastOf, named, seed, setPresence } from './acts';
+import { arrive, secondsNow, setUnread, speakerOf, tellUnread } from './chats';
 import { endCall, ring } from './calls';
 import type { Client } from './client';
 import { DRAWINGS } from './drawings';
@@ -11,88 +11,12 @@ import { make } from './records';
 import { readByOthers, resumeSending } from './sending';
 import { stickerNamed } from './stickers';
 import { addRule, release, takeLog } from './switches';
-import { FIRST, SERVER, type Chat, type Message, fromUser } from './world';
 
 interface Command {
   /** What comes after the name. */
   takes: string;
   about: string;
   act(client: Client, words: string): string | void | Promise<string | void>;
-}
-
-/** The chat whose title begins a text, and what follows it; without one, the first person's. */
-function named(client: Client, words: string): { chat: Chat; rest: string } {
-  const [, id] = /^(-?\d{4,})\b/.exec(words) ?? [];
-  if (id) return { chat: chatOf(client, Number(id)), rest: words.slice(id.length).trim() };
-  const given = words.toLowerCase();
-  const chats = [...client.world.chats.values()].filter(({ record }) => record.title);
-  const whole = chats.filter(({ record }) => given.startsWith(record.title.toLowerCase()));
-  const [longest] = whole.sort((one, other) => other.record.title.length - one.record.title.length);
-  if (longest) return { chat: longest, rest: words.slice(longest.record.title.length).trim() };
-  const [first = ''] = words.split(/\s/, 1);
-  const begun = chats.find(({ record }) => first && record.title.toLowerCase().startsWith(first.toLowerCase()));
-  if (!begun) throw new Error(`There is no chat "${first}".`);
-  return { chat: begun, rest: words.slice(first.length).trim() };
-}
-
-/** "Ned: Hello" in a group is said by Ned. */
-function spoken(client: Client, words: string): { sender: td.MessageSender | undefined; text: string } {
-  const [, name, text] = /^([\p{L}]+): (.*)$/su.exec(words) ?? [];
-  const user = name && [...client.world.users.values()].find(({ first_name }) => first_name === name);
-  return user ? { sender: fromUser(user.id), text: text! } : { sender: undefined, text: words };
-}
-
-/** Lets a message arrive. */
-const brings =
-  (content: (client: Client, text: string) => td.MessageContent) =>
-  (client: Client, words: string): void => {
-    const { chat, rest } = named(client, words);
-    const { sender, text } = spoken(client, rest);
-    const me = [...client.world.users.values()].find(({ id }) => id === client.world.me);
-    const name = me?.usernames?.editable_username;
-    arrive(client, chat, content(client, text), {
-      ...(sender && { sender_id: sender }),
-      ...(name && text.includes(`@${name}`) && { contains_unread_mention: true }),
-    });
-  };
-
-const acts =
-  (type: 'chatActionTyping' | 'chatActionRecordingVoiceNote') =>
-  (client: Client, words: string): void => {
-    const { chat, rest } = named(client, words);
-    const sender_id = spoken(client, `${rest}: `).sender ?? speakerOf(chat, client.world);
-    client.emit('updateChatAction', { chat_id: chat.record.id, sender_id, action: make(type) });
-  };
-
-const lastOf = (chat: Chat, isMine?: boolean): Message => {
-  const found = chat.messages.findLast(({ is_outgoing = false }) => isMine === undefined || is_outgoing === isMine);
-  if (!found) throw new Error('There is no such message.');
-  return found;
-};
-
-const seed = () => 30 + (Date.now() % 60);
-
-function fill(client: Client, words: string): string {
-  const { chat, rest } = named(client, words);
-  const count = Number(rest) || 100;
-  const [first] = chat.messages;
-  const sender_id = speakerOf(chat, client.world);
-  const free = Math.floor((first?.id ?? FIRST * SERVER) / SERVER) - 1;
-  if (count > free) throw new Error(`There is room for ${free} older messages.`);
-  const start = (first?.date ?? secondsNow()) - count * 60;
-  const older = Array.from({ length: count }, (_, at): Message => {
-    const isMine = at % 3 === 0;
-    return {
-      id: (free - count + at + 1) * SERVER,
-      chat_id: chat.record.id,
-      sender_id: isMine ? fromUser(client.world.me) : sender_id,
-      ...(isMine && { is_outgoing: true }),
-      date: start + at * 60,
-      content: make('messageText', { text: make('formattedText', { text: `Message ${at + 1} of ${count}` }) }),
-    };
-  });
-  chat.messages = [...older, ...chat.messages];
-  return `${count} older messages stand in ${chat.record.title}.`;
 }
 
 /** What happens to the user: a person writes it to the Switchboard, a test sends it over a socket. */
@@ -111,6 +35,17 @@ const COMMANDS: Readonly<Record<string, Command>> = {
       const media_album_id = String(chat.messages.at(-1)?.id ?? 1);
       for (const [at, scene] of (['harbour', 'lunch', 'street'] as const).entries())
         arrive(client, chat, photoContent(client.world, scene, seed() + at, at === 0 ? rest : ''), { media_album_id });
+    },
+  },
+  once: {
+    takes: 'CHAT [5]',
+    about: 'a photo to be seen once, or for so many seconds',
+    act(client, words) {
+      const { chat, rest } = named(client, words);
+      const self_destruct_type = Number(rest)
+        ? make('messageSelfDestructTypeTimer', { self_destruct_time: Number(rest) })
+        : make('messageSelfDestructTypeImmediately');
+      arrive(client, chat, photoContent(client.world, 'cat', seed(), '', { is_secret: true }), { self_destruct_type, can_be_saved: false });
     },
   },
   video: {
@@ -144,9 +79,10 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     about: 'a reaction to your newest message, or to the newest one',
     act(client, words) {
       const { chat, rest } = named(client, words);
-      const sender = speakerOf(chat, client.world);
+      const speaker = speakerOf(chat, client.world);
+      const sender = 'user_id' in speaker ? speaker.user_id : [...client.world.users.values()].find(({ is_contact }) => is_contact)!.id;
       const message = chat.messages.some(({ is_outgoing }) => is_outgoing) ? lastOf(chat, true) : lastOf(chat);
-      react(client, message, make('reactionTypeEmoji', { emoji: rest || '❤️' }), 'user_id' in sender ? sender.user_id : 0, true);
+      react(client, message, make('reactionTypeEmoji', { emoji: rest || '❤️' }), sender, true);
     },
   },
   edit: {
@@ -181,6 +117,27 @@ const COMMANDS: Readonly<Record<string, Command>> = {
       const { chat, rest } = named(client, words);
       setUnread(client, chat, chat.messages.at(-1 - (Number(rest) || 3))?.id ?? 0);
     },
+  },
+
+  title: {
+    takes: 'CHAT | TEXT',
+    about: 'the chat gets another title',
+    act(client, words) {
+      const [chat = '', title = ''] = words.split('|').map((part) => part.trim());
+      const { record } = named(client, chat).chat;
+      record.title = title;
+      client.emit('updateChatTitle', { chat_id: record.id, title });
+    },
+  },
+  away: { takes: 'CHAT', about: 'the person goes', act: (client, words) => setPresence(client, words, false) },
+  back: { takes: 'CHAT', about: 'the person is there again', act: (client, words) => setPresence(client, words, true) },
+  crowd: { takes: '5000', about: 'so many more chats', act: (client, words) => crowd(client, Number(words) || 1000) },
+
+  accept: { takes: '', about: 'the newest pending secret chat is accepted', act: (client) => answerSecret(client, 'secretChatStateReady') },
+  close: {
+    takes: '',
+    about: 'the newest open secret chat is ended by the other side',
+    act: (client) => answerSecret(client, 'secretChatStateClosed'),
   },
 
   call: {
@@ -267,7 +224,7 @@ const help = (): string =>
 export async function command(client: Client, line: string): Promise<string> {
   const [, wait, rest = line] = /^\/in (\d+(?:\.\d+)?) (.*)$/s.exec(line.trim()) ?? [];
   if (wait) {
-    client.later(Number(wait) * 1000, () => void command(client, rest));
+    client.later(Number(wait) * 1000, () => void command(client, rest).catch(() => {}));
     return `In ${wait} s.`;
   }
   const [, name = '', words = ''] = /^\/(\w+)\s*(.*)$/s.exec(rest.trim()) ?? [];

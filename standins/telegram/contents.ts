@@ -154,8 +154,8 @@ export const pollOf = (
     option_order: options.map((_, at) => at),
     total_voter_count: total,
     type: make('pollTypeRegular'),
-    can_see_results: true,
     allows_revoting: true,
     ...more,
+    can_see_results: more.is_closed ?? false,
   });
 };

@@ -3,9 +3,9 @@ import { gzipSync } from 'node:zlib';
 type Shape =
   | readonly [kind: 'ellipse', colour: string, x: number, y: number, width: number, height: number]
   | readonly [kind: 'box', colour: string, x: number, y: number, width: number, height: number, round: number]
-  /** Through these points, as a closed curve when smooth. */
-  | readonly [kind: 'path', colour: string, points: readonly (readonly [number, number])[], smooth?: number]
-  | readonly [kind: 'line', colour: string, points: readonly (readonly [number, number])[], width: number, smooth?: number];
+  /** Through these points, "x y, x y": as a curve when smooth. */
+  | readonly [kind: 'path', colour: string, points: string, smooth?: number]
+  | readonly [kind: 'line', colour: string, points: string, width: number, smooth?: number];
 
 type Motion = 'hop' | 'turn' | 'beat' | 'sway' | 'rain' | 'still';
 interface Layer {
@@ -31,7 +31,8 @@ const moving = (...values: readonly (readonly number[])[]) => ({
   k: values.map((s, at) => ({ t: Math.round((at * FRAMES) / (values.length - 1)), s, ...(at < values.length - 1 && ease) })),
 });
 
-function curve(points: readonly (readonly [number, number])[], smooth: number, closed: boolean) {
+function curve(text: string, smooth: number, closed: boolean) {
+  const points = text.split(', ').map((point) => point.split(' ').map(Number) as [number, number]);
   const tangent = (at: number) => {
     const [before, after] = [points.at(at - 1)!, points[(at + 1) % points.length]!];
     const isEnd = !closed && (at === 0 || at === points.length - 1);
@@ -112,17 +113,7 @@ const eyes: readonly Shape[] = [
   ['ellipse', INK, 190, 216, 38, 54],
   ['ellipse', INK, 322, 216, 38, 54],
 ];
-const smile = (depth: number): Shape => [
-  'line',
-  INK,
-  [
-    [168, 306],
-    [256, 306 + depth],
-    [344, 306],
-  ],
-  20,
-  0.28,
-];
+const smile = (depth: number): Shape => ['line', INK, `168 306, 256 ${306 + depth}, 344 306`, 20, 0.28];
 
 /** Drawn for this demo. Of each layer the later shapes lie above the earlier ones. */
 export const DRAWINGS: readonly Drawing[] = [
@@ -134,76 +125,21 @@ export const DRAWINGS: readonly Drawing[] = [
         motion: 'hop',
         around: [256, 440],
         shapes: [
-          [
-            'line',
-            '#3d6db0',
-            [
-              [352, 262],
-              [424, 270],
-              [420, 352],
-              [330, 372],
-            ],
-            30,
-            0.3,
-          ],
-          [
-            'path',
-            '#3d6db0',
-            [
-              [108, 220],
-              [372, 220],
-              [352, 392],
-              [296, 440],
-              [184, 440],
-              [128, 392],
-            ],
-            0.06,
-          ],
+          ['line', '#3d6db0', '352 262, 424 270, 420 352, 330 372', 30, 0.3],
+          ['path', '#3d6db0', '108 220, 372 220, 352 392, 296 440, 184 440, 128 392', 0.06],
           ['ellipse', '#2f568d', 240, 222, 268, 56],
           ['ellipse', '#7a4322', 240, 224, 236, 40],
           ['ellipse', CREAM, 196, 316, 24, 30],
           ['ellipse', CREAM, 284, 316, 24, 30],
-          [
-            'line',
-            CREAM,
-            [
-              [204, 360],
-              [240, 380],
-              [276, 360],
-            ],
-            13,
-            0.28,
-          ],
+          ['line', CREAM, '204 360, 240 380, 276 360', 13, 0.28],
         ],
       },
       {
         motion: 'sway',
         around: [240, 200],
         shapes: [
-          [
-            'line',
-            '#c9d6e2',
-            [
-              [196, 176],
-              [212, 140],
-              [190, 108],
-              [204, 70],
-            ],
-            16,
-            0.25,
-          ],
-          [
-            'line',
-            '#c9d6e2',
-            [
-              [276, 176],
-              [292, 140],
-              [270, 108],
-              [284, 70],
-            ],
-            16,
-            0.25,
-          ],
+          ['line', '#c9d6e2', '196 176, 212 140, 190 108, 204 70', 16, 0.25],
+          ['line', '#c9d6e2', '276 176, 292 140, 270 108, 284 70', 16, 0.25],
         ],
       },
     ],
@@ -218,32 +154,14 @@ export const DRAWINGS: readonly Drawing[] = [
           ['ellipse', GOLD, 256, 256, 236, 236],
           ['ellipse', INK, 216, 240, 22, 30],
           ['ellipse', INK, 296, 240, 22, 30],
-          [
-            'line',
-            INK,
-            [
-              [208, 288],
-              [256, 316],
-              [304, 288],
-            ],
-            14,
-            0.28,
-          ],
+          ['line', INK, '208 288, 256 316, 304 288', 14, 0.28],
         ],
       },
       {
         motion: 'turn',
         shapes: Array.from({ length: 8 }, (_, at): Shape => {
           const [x, y] = [Math.cos((at * Math.PI) / 4), Math.sin((at * Math.PI) / 4)];
-          return [
-            'line',
-            '#ee9f27',
-            [
-              [256 + x * 158, 256 + y * 158],
-              [256 + x * 214, 256 + y * 214],
-            ],
-            30,
-          ];
+          return ['line', '#ee9f27', `${256 + x * 158} ${256 + y * 158}, ${256 + x * 214} ${256 + y * 214}`, 30];
         }),
       },
     ],
@@ -255,21 +173,7 @@ export const DRAWINGS: readonly Drawing[] = [
       {
         motion: 'beat',
         shapes: [
-          [
-            'path',
-            '#e0334c',
-            [
-              [256, 176],
-              [336, 108],
-              [428, 180],
-              [392, 312],
-              [256, 428],
-              [120, 312],
-              [84, 180],
-              [176, 108],
-            ],
-            0.17,
-          ],
+          ['path', '#e0334c', '256 176, 336 108, 428 180, 392 312, 256 428, 120 312, 84 180, 176 108', 0.17],
           ['ellipse', '#f2798a', 166, 184, 54, 40],
         ],
       },
@@ -295,10 +199,7 @@ export const DRAWINGS: readonly Drawing[] = [
         shapes: [150, 230, 310, 380].map((x, at): Shape => [
           'line',
           '#4a90c9',
-          [
-            [x, 270 + (at % 2) * 36],
-            [x - 12, 318 + (at % 2) * 36],
-          ],
+          `${x} ${270 + (at % 2) * 36}, ${x - 12} ${318 + (at % 2) * 36}`,
           16,
         ]),
       },
@@ -312,47 +213,11 @@ export const DRAWINGS: readonly Drawing[] = [
         motion: 'hop',
         around: [256, 430],
         shapes: [
-          [
-            'path',
-            '#8a5a34',
-            [
-              [160, 90],
-              [292, 90],
-              [296, 262],
-              [408, 308],
-              [428, 396],
-              [148, 396],
-            ],
-            0.05,
-          ],
+          ['path', '#8a5a34', '160 90, 292 90, 296 262, 408 308, 428 396, 148 396', 0.05],
           ['box', '#3b2a20', 136, 386, 304, 44, 16],
-          [
-            'line',
-            CREAM,
-            [
-              [210, 150],
-              [290, 172],
-            ],
-            14,
-          ],
-          [
-            'line',
-            CREAM,
-            [
-              [210, 200],
-              [290, 222],
-            ],
-            14,
-          ],
-          [
-            'line',
-            CREAM,
-            [
-              [214, 250],
-              [300, 276],
-            ],
-            14,
-          ],
+          ['line', CREAM, '210 150, 290 172', 14],
+          ['line', CREAM, '210 200, 290 222', 14],
+          ['line', CREAM, '214 250, 300 276', 14],
           ['box', RED, 150, 70, 152, 34, 17],
         ],
       },
@@ -366,52 +231,15 @@ export const DRAWINGS: readonly Drawing[] = [
         motion: 'sway',
         around: [262, 190],
         shapes: [
-          [
-            'line',
-            INK,
-            [
-              [262, 190],
-              [262, 60],
-            ],
-            12,
-          ],
-          [
-            'path',
-            RED,
-            [
-              [262, 62],
-              [362, 88],
-              [262, 124],
-            ],
-            0,
-          ],
+          ['line', INK, '262 190, 262 60', 12],
+          ['path', RED, '262 62, 362 88, 262 124', 0],
         ],
       },
       {
         motion: 'still',
         shapes: [
-          [
-            'path',
-            '#6f9470',
-            [
-              [30, 440],
-              [180, 250],
-              [262, 190],
-              [350, 260],
-              [482, 440],
-            ],
-            0.04,
-          ],
-          [
-            'path',
-            '#8fb08a',
-            [
-              [30, 440],
-              [130, 330],
-              [240, 440],
-            ],
-            0.05,
-          ],
+          ['path', '#6f9470', '30 440, 180 250, 262 190, 350 260, 482 440', 0.04],
+          ['path', '#8fb08a', '30 440, 130 330, 240 440', 0.05],
           ['ellipse', '#a9a49b', 262, 238, 96, 46],
           ['ellipse', '#c4beb3', 262, 208, 62, 34],
         ],
@@ -422,39 +250,9 @@ export const DRAWINGS: readonly Drawing[] = [
     'laugh',
     '😂',
     'sway',
-    [
-      'line',
-      INK,
-      [
-        [156, 222],
-        [190, 196],
-        [224, 222],
-      ],
-      18,
-      0.28,
-    ],
-    [
-      'line',
-      INK,
-      [
-        [288, 222],
-        [322, 196],
-        [356, 222],
-      ],
-      18,
-      0.28,
-    ],
-    [
-      'path',
-      INK,
-      [
-        [156, 284],
-        [356, 284],
-        [310, 372],
-        [202, 372],
-      ],
-      0.12,
-    ],
+    ['line', INK, '156 222, 190 196, 224 222', 18, 0.28],
+    ['line', INK, '288 222, 322 196, 356 222', 18, 0.28],
+    ['path', INK, '156 284, 356 284, 310 372, 202 372', 0.12],
     ['ellipse', '#4a90c9', 128, 270, 34, 52],
     ['ellipse', '#4a90c9', 384, 270, 34, 52],
   ),
@@ -469,36 +267,8 @@ export const DRAWINGS: readonly Drawing[] = [
         motion: 'sway',
         around: [256, 440],
         shapes: [
-          [
-            'path',
-            '#e0a32e',
-            [
-              [196, 244],
-              [246, 96],
-              [304, 108],
-              [290, 214],
-              [410, 214],
-              [420, 300],
-              [380, 416],
-              [196, 416],
-            ],
-            0.08,
-          ],
-          [
-            'path',
-            GOLD,
-            [
-              [206, 250],
-              [254, 110],
-              [290, 118],
-              [276, 228],
-              [396, 228],
-              [404, 300],
-              [368, 402],
-              [206, 402],
-            ],
-            0.08,
-          ],
+          ['path', '#e0a32e', '196 244, 246 96, 304 108, 290 214, 410 214, 420 300, 380 416, 196 416', 0.08],
+          ['path', GOLD, '206 250, 254 110, 290 118, 276 228, 396 228, 404 300, 368 402, 206 402', 0.08],
           ['box', '#3d6db0', 92, 234, 108, 196, 22],
         ],
       },
@@ -512,34 +282,9 @@ export const DRAWINGS: readonly Drawing[] = [
         motion: 'beat',
         around: [170, 380],
         shapes: [
-          [
-            'path',
-            GOLD,
-            [
-              [84, 436],
-              [176, 214],
-              [302, 340],
-            ],
-            0.03,
-          ],
-          [
-            'line',
-            RED,
-            [
-              [122, 346],
-              [176, 400],
-            ],
-            18,
-          ],
-          [
-            'line',
-            RED,
-            [
-              [152, 274],
-              [246, 366],
-            ],
-            18,
-          ],
+          ['path', GOLD, '84 436, 176 214, 302 340', 0.03],
+          ['line', RED, '122 346, 176 400', 18],
+          ['line', RED, '152 274, 246 366', 18],
         ],
       },
       {
@@ -548,29 +293,8 @@ export const DRAWINGS: readonly Drawing[] = [
           ['ellipse', RED, 320, 130, 30, 30],
           ['ellipse', '#3d6db0', 400, 210, 26, 26],
           ['ellipse', '#5d9b45', 250, 90, 24, 24],
-          [
-            'line',
-            '#c3679f',
-            [
-              [300, 250],
-              [350, 210],
-              [370, 260],
-              [430, 240],
-            ],
-            14,
-            0.28,
-          ],
-          [
-            'line',
-            '#3d6db0',
-            [
-              [230, 190],
-              [260, 150],
-              [220, 130],
-            ],
-            14,
-            0.28,
-          ],
+          ['line', '#c3679f', '300 250, 350 210, 370 260, 430 240', 14, 0.28],
+          ['line', '#3d6db0', '230 190, 260 150, 220 130', 14, 0.28],
         ],
       },
     ],

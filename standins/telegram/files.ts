@@ -73,12 +73,13 @@ export function inputFile(client: Client, input: td.InputFile | null | undefined
   });
 }
 
-/** Files on their way up; the last step keeps a copy, since the app deletes its own. */
-export function upload(client: Client, files: readonly StoredFile[], done: () => void): void {
+/** Files on their way up; the last step keeps a copy, since the app deletes its own. Tells whether they were all there. */
+export function upload(client: Client, files: readonly StoredFile[], done: (isSent: boolean) => void): void {
   const waiting = files.filter(({ uploaded }) => uploaded !== undefined);
-  let step = 0;
+  let step = client.session.early ? STEPS - 1 : 0;
   const next = (): void => {
     step++;
+    if (waiting.some(({ path: from }) => !existsSync(from!))) return done(false);
     for (const file of waiting) {
       if (step < STEPS) file.uploaded = Math.round((file.size * step) / STEPS);
       else {
@@ -91,7 +92,7 @@ export function upload(client: Client, files: readonly StoredFile[], done: () =>
       tellFile(client, file);
     }
     if (step < STEPS) client.later(STEP_MS, next);
-    else done();
+    else done(true);
   };
   next();
 }

@@ -5,6 +5,7 @@ import path from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { TdBareClient, TdBinding } from '../../desktop/src/tdlib/binding';
 import { simulated } from './binding';
+import { SAMPLES } from './samples';
 
 const require = createRequire(path.resolve('package.json'));
 
@@ -89,6 +90,13 @@ for (const [name, library] of [['simulated', { binding: simulated, tdjson: '' }]
       expect(heard).toEqual(['WaitTdlibParameters', 'WaitPhoneNumber', 'Closing', 'close', 'Closed']);
       expect(client.isClosed()).toBe(true);
       expect(() => client.invoke({ '@type': 'getMe' })).toThrow();
+    });
+
+    test('understands every request that the client sends', async () => {
+      const { client, ask } = play(binding);
+      expect(await ask(parameters('understood'))).toBe('ok');
+      for (const [request] of SAMPLES) expect(await ask(request), request['@type']).not.toMatch(/Failed to parse|Simulation/);
+      await client.close();
     });
 
     test('a wrong key touches nothing, and the right one still opens', async () => {

@@ -55,14 +55,21 @@ function png({ width, height, data }: { width: number; height: number; data: Uin
   return Buffer.concat([signature, chunk('IHDR', head), chunk('IDAT', deflateSync(Buffer.concat(rows))), chunk('IEND', Buffer.alloc(0))]);
 }
 
+const miniatures = new Map<string, { width: number; height: number; data: string }>();
+
 /**
  * A tiny picture to show while the real one is on its way. Telegram's are JPEGs; browsers look at the bytes alone, and
  * these are made a hundred times faster.
  */
 export function miniature(source: Drawn): { width: number; height: number; data: string } {
   const small = { ...source, width: 36 };
+  const name = JSON.stringify(small);
+  const known = miniatures.get(name);
+  if (known) return known;
   const [width, height, data] = [36, heightOf(small), draw(small).rgba()];
-  return { width, height, data: png({ width, height, data }).toString('base64') };
+  const made = { width, height, data: png({ width, height, data }).toString('base64') };
+  miniatures.set(name, made);
+  return made;
 }
 
 /** Known before the picture is drawn: readers overlook what fills it up to this. */

@@ -20,21 +20,28 @@ type Sent = Level8 | Inner<Level8>;
 export type Records = { [One in Sent as One['@type']]: One };
 export type Part<K extends keyof Records> = Partial<Omit<Records[K], '@type'>>;
 
-type Field = readonly [name: string, optional: string, kind: string];
-const fields = new Map<string, readonly Field[]>();
+interface Field {
+  optional: boolean;
+  kind: string;
+}
+const fields = new Map<string, ReadonlyMap<string, Field>>();
 const classes = new Map<string, readonly string[]>();
 
 // The declarations that the page is compiled with are the one table of what there is. Stand-ins run from the repository's root.
 for (const line of readFileSync('mobile/src/tg-core/td.ts', 'utf8').split('\n')) {
   const [, type, body = ''] = /^export interface (\w+) \{ '@type': '\w+'(?:; (.*))? \}$/.exec(line) ?? [];
-  if (type)
+  if (type) {
+    const parts = body.split('; ').filter(Boolean);
     fields.set(
       type,
-      body
-        .split('; ')
-        .filter(Boolean)
-        .map((field) => /^(\w+)(\??): (.*)$/.exec(field)!.slice(1) as unknown as Field),
+      new Map(
+        parts.map((field) => {
+          const [, name = '', optional, kind = ''] = /^(\w+)(\??): (.*)$/.exec(field)!;
+          return [name, { optional: optional === '?', kind }];
+        }),
+      ),
     );
+  }
   const [, name, members = ''] = /^export type (\w+) = (.*)$/.exec(line) ?? [];
   if (name) classes.set(name, members.split(' | '));
 }
@@ -64,13 +71,12 @@ export function make<K extends keyof Records>(type: K, part: Part<K> = {}): Reco
   const known = fields.get(type);
   if (!known) throw new Error(`There is no record ${type}`);
   const made: Record<string, unknown> = { '@type': type };
-  for (const [name, optional, kind] of known) {
+  for (const [name, { optional, kind }] of known) {
     const given = (part as Record<string, unknown>)[name];
     if (given !== undefined) made[name] = given;
     else if (!optional) made[name] = nothing(type, name, kind);
   }
-  for (const name in part)
-    if (name !== '@type' && !known.some(([field]) => field === name)) throw new Error(`${type} has no field ${name}`);
+  for (const name in part) if (name !== '@type' && !known.has(name)) throw new Error(`${type} has no field ${name}`);
   return made as unknown as Records[K];
 }
 export const ok = make('ok');

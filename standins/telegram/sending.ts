@@ -3,7 +3,17 @@ import { arrive, secondsNow, tellLast } from './chats';
 import type { Client } from './client';
 import { upload } from './files';
 import { make } from './records';
-import { SERVER, type Chat, type Message, type StoredFile, fromUser, insertMessage, nextMessageId, wholeMessage } from './world';
+import {
+  SERVER,
+  type Chat,
+  type Message,
+  type StoredFile,
+  findMessage,
+  fromUser,
+  insertMessage,
+  nextMessageId,
+  wholeMessage,
+} from './world';
 
 export const SEND_MS = 40;
 /** How long somebody who is there takes to read. */
@@ -60,11 +70,25 @@ function succeed(client: Client, chat: Chat, pending: Message): void {
   tellLast(client, chat);
   if (isThere(client, chat)) client.later(READ_MS, () => readByOthers(client, chat));
   if (chat.record.id === client.world.me) readByOthers(client, chat);
+  countComment(client, chat, sent);
   for (const listener of listeners) listener(client, chat, sent);
 }
 
+/** A comment counts for the post that it stands under. */
+function countComment(client: Client, chat: Chat, { id, topic_id, sender_id }: Message): void {
+  if (topic_id?.['@type'] !== 'messageTopicThread') return;
+  const source = findMessage(chat, topic_id.message_thread_id)?.forward_info?.source;
+  const post = source && findMessage(client.world.chats.get(source.chat_id), source.message_id);
+  const info = post?.interaction_info?.reply_info;
+  if (!post?.interaction_info || !info) return;
+  info.reply_count++;
+  info.last_message_id = id;
+  info.recent_replier_ids = [...info.recent_replier_ids, sender_id].slice(-3);
+  client.emit('updateMessageInteractionInfo', { chat_id: post.chat_id, message_id: post.id, interaction_info: post.interaction_info });
+}
+
 function fail(client: Client, chat: Chat, pending: Message): void {
-  const error = make('error', { code: 400, message: 'USER_IS_BLOCKED' });
+  const error = make('error', { code: 400, message: 'PEER_FLOOD' });
   const failed: Message = { ...pending, id: freeId(chat), sending_state: make('messageSendingStateFailed', { error, can_retry: true }) };
   replace(chat, pending, failed);
   client.emit('updateMessageSendFailed', { message: wholeMessage(failed), old_message_id: pending.id, error });
@@ -73,16 +97,16 @@ function fail(client: Client, chat: Chat, pending: Message): void {
 
 /** Sends what waits: its files first. Offline it waits on. */
 export function finish(client: Client, chat: Chat, pending: Message): void {
-  const end = () => {
+  const end = (isWhole = true) => {
     if (!client.session.online) return;
-    if (wordsOf(pending).includes(FAILING)) fail(client, chat, pending);
+    if (!isWhole || wordsOf(pending).includes(FAILING)) fail(client, chat, pending);
     else succeed(client, chat, pending);
   };
   if (!client.session.online) return;
   const files = filesIn(client, pending.content).filter(({ uploaded }) => uploaded !== undefined);
   if (files.length > 0) upload(client, files, end);
   else if (client.session.early) end();
-  else client.later(SEND_MS, end);
+  else client.later(SEND_MS, () => end());
 }
 
 /** Whatever was on its way when the connection or the client ended. */

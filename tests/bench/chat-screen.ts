@@ -144,6 +144,50 @@ async function deliver({ site, page }: World): Promise<Measured> {
   }
 }
 
+/** From Enter until a frame is drawn with the message in the feed. */
+async function showOwn({ page }: World): Promise<Measured> {
+  const field = page.getByLabel('Message', { exact: true });
+  const times: number[] = [];
+  for (let run = 0; run < RUNS; run++) {
+    const text = `Here it is, ${run}`;
+    await field.fill(text);
+    const shown = page.evaluate(
+      (wanted) =>
+        new Promise<number>((done) => {
+          const onKey = () => {
+            const pressed = performance.now();
+            removeEventListener('keydown', onKey, true);
+            const look = () => {
+              const isThere = document.querySelector('[data-testid="feed"]')?.textContent?.includes(wanted);
+              if (isThere) done(performance.now() - pressed);
+              else requestAnimationFrame(look);
+            };
+            requestAnimationFrame(look);
+          };
+          addEventListener('keydown', onKey, true);
+        }),
+      text,
+    );
+    await page.keyboard.press('Enter');
+    times.push(await shown);
+  }
+  return { figure: median(times), limit: 2 * FRAME_MS, unit: 'ms' };
+}
+
+async function writeOverSlowLine({ site, page, chats: [id] }: World): Promise<Measured> {
+  const field = page.getByLabel('Message', { exact: true });
+  const { messages } = site.state.conversations.get(id)!;
+  const before = messages.length;
+  site.control.rule({ method: 'POST', path: '/messages$', delay: 500, times: 0 });
+  const start = performance.now();
+  for (let at = 0; at < 10; at++) {
+    await field.fill(`Quickly, ${at}`);
+    await page.keyboard.press('Enter');
+  }
+  while (messages.length < before + 10) await new Promise((done) => setTimeout(done, 5));
+  return { figure: performance.now() - start, limit: 6000, unit: 'ms' };
+}
+
 /** The longest that the page stands still while a text arrives and is drawn. */
 async function standstill({ page, marcus, chats: [id] }: World, text: string): Promise<number> {
   const watch = await page.evaluateHandle(() => {
@@ -179,6 +223,8 @@ async function hostileTexts(world: World): Promise<Measured> {
 export const benches: Bench[] = [
   { name: 'chat: open one of 50 rows, without its requests', run: () => withChats(openChat) },
   { name: 'chat: a key typed with 5,000 messages loaded', run: () => withChats(typeAmongMany) },
+  { name: 'chat: from Enter to the own message', run: () => withChats(showOwn) },
+  { name: 'chat: ten texts over a line with 500 ms delay', run: () => withChats(writeOverSlowLine) },
   { name: 'chat: a message on the other screen', run: () => withChats(deliver) },
   { name: 'chat: standstill for 64,000 characters of markup', run: () => withChats(hostileTexts) },
 ];

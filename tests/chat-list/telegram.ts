@@ -2,7 +2,7 @@
 import { createObservable } from '../../mobile/src/core/store';
 import type { TelegramServices } from '../../mobile/src/telegram/services';
 import type { StoryRing, StoryStore } from '../../mobile/src/telegram/stories';
-import type { ChatStore, TdRequest, TgAccount, TgAccounts, TgAccountView, TgChatRow, TgFolder, TgUser } from '../../mobile/src/tg-core';
+import type { ChatStore, td, TgAccounts, TgAccountView, TgChatRow, TgFolder } from '../../mobile/src/tg-core';
 
 const MINUTE = 60;
 const now = () => Math.floor(Date.now() / 1000);
@@ -27,15 +27,18 @@ const chat = (account: string, id: number, title: string, rest: Partial<TgChatRo
   ...rest,
 });
 
+type ListStore = Pick<ChatStore, 'revision' | 'unread' | 'folders' | 'rows' | 'loadMore'>;
+const folder = { id: 7, name: { text: { text: 'Family' } } } as TgFolder;
+
 interface Listed {
   row: TgChatRow;
   list: 'main' | 'archive';
 }
 
-class MemoryChats implements ChatStore {
+class MemoryChats implements ListStore {
   readonly revision = createObservable(0);
   readonly unread = createObservable({ total: 0, unmuted: 0 });
-  readonly folders = createObservable<readonly TgFolder[]>([{ id: 7, name: { text: { text: 'Family' } } }]);
+  readonly folders = createObservable<readonly TgFolder[]>([folder]);
   /** The next change fails, as it does without a connection. */
   refuses = false;
   readonly #listed: Listed[];
@@ -77,16 +80,20 @@ class MemoryChats implements ChatStore {
   markUnread = (id: number) => this.#try(() => this.change(id, { markedUnread: true }));
 }
 
-const people = new Map<number, TgUser>([
+const people = new Map<number, Partial<td.user>>([
   [1, { first_name: 'Éva', last_name: 'Nagy', phone_number: '36205550101' }],
   [2, { first_name: 'Zoe', phone_number: '447005550102' }],
   [3, { first_name: 'Ewan', last_name: "O'Neill", phone_number: '353205550103' }],
   [4, {}],
 ]);
 
-const answers: Record<string, (request: TdRequest) => Record<string, unknown>> = {
+interface Asked {
+  '@type': string;
+  user_id?: number;
+}
+const answers: Record<string, (request: Asked) => Record<string, unknown>> = {
   getContacts: () => ({ user_ids: [2, 4, 3, 1] }),
-  getUser: ({ user_id: id }) => ({ ...people.get(id as number) }),
+  getUser: ({ user_id: id }) => ({ ...people.get(id!) }),
   createPrivateChat: ({ user_id: id }) => ({ id }),
 };
 
@@ -99,7 +106,7 @@ const stories: StoryStore = { rings: createObservable<readonly StoryRing[]>([]),
 const account = (key: string, isReady: boolean, rows: readonly TgChatRow[]) => ({
   key,
   isReady,
-  client: { invoke: async (request: TdRequest) => answers[request['@type']]!(request) },
+  client: { invoke: async (request: Asked) => answers[request['@type']]!(request) },
   core: { users: new Map([...people].slice(0, 2)) },
   chats: new MemoryChats(rows),
   feature: <T>(): T => stories as T,
@@ -125,12 +132,12 @@ const views = createObservable<readonly TgAccountView[]>([
   { key: 'ben2', userId: null, name: '', phone: '447005550199', step: 'code' },
 ]);
 const open = [ann, ben];
-const accounts: TgAccounts = {
+const accounts = {
   views,
-  get: (key) => open.find((one) => one.key === key) satisfies TgAccount | undefined,
+  get: (key: string) => open.find((one) => one.key === key),
   ready: () => open.filter(({ isReady }) => isReady),
-  switchTo: (key) => void (telegram.active = key),
-};
+  switchTo: (key: string) => void (telegram.active = key),
+} as unknown as TgAccounts;
 
 export const telegram = {
   ann: ann.chats,
@@ -146,5 +153,5 @@ export const telegram = {
 };
 export const createTelegramServices = (): TelegramServices => {
   Object.assign(globalThis, { telegram });
-  return { availability: 'no_module', hub: null, accounts };
+  return { availability: { ok: false, reason: 'no_module' }, hub: null, accounts };
 };

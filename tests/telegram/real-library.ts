@@ -90,6 +90,10 @@ export class RealWorker {
     this.ended = once(this.process, 'exit');
   }
 
+  get pid(): number {
+    return this.process.pid ?? 0;
+  }
+
   /** A page that has just loaded. */
   page(): Page {
     const number = this.pages.length + 1;

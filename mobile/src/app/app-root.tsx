@@ -1,10 +1,12 @@
 import { useEffect } from 'react';
 import { startLifecycle } from '../core/lifecycle';
 import { provideServices, services } from '../core/services';
+import { TgUnavailableBanner } from '../telegram';
 import { AvatarSource } from '../ui/avatar';
 import { startPush } from './push';
 import { Root } from './root';
 import { buildServices } from './services';
+import { startTelegram } from './telegram';
 
 provideServices(buildServices);
 
@@ -12,7 +14,7 @@ provideServices(buildServices);
 export default function AppRoot() {
   useEffect(() => {
     // Both must see every phase of the session, so they stand before it starts.
-    const stops = [startLifecycle(services()), startPush(services())];
+    const stops = [startLifecycle(services()), startPush(services()), startTelegram(services())];
     void services().session.start();
     return () => {
       for (const stop of stops.toReversed()) stop();
@@ -21,6 +23,7 @@ export default function AppRoot() {
   return (
     <AvatarSource value={services().api}>
       <Root />
+      <TgUnavailableBanner />
     </AvatarSource>
   );
 }

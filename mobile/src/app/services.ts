@@ -1,5 +1,5 @@
 import { clearGroupCallStatuses, createCallServices } from '../calls';
-import { bindStores, ChatService, clearFolderStore, clearTopicStores, unsentMessages, waitingTexts } from '../chats';
+import { bindStores, ChatService, clearFolderStore, clearTopicStores } from '../chats';
 import { ApiClient } from '../core/api-client';
 import { BiometricStore } from '../core/biometric-store';
 import { PushRegistration } from '../core/push-registration';
@@ -71,8 +71,6 @@ export function buildServices() {
     chats.reset();
     clearTopicStores();
     clearFolderStore();
-    waitingTexts.clear();
-    unsentMessages.clear();
     push.forget();
     nativeFiles.clear();
   });

@@ -90,6 +90,37 @@ test('a late refusal of the last login does not end the next one', async () => {
   expect(told).toEqual(['unauthenticated']);
 });
 
+test('the client of one login sends nothing for the next, repeats included', async () => {
+  const sent: string[] = [];
+  let endsWith: string | null = null;
+  const api: ApiClient = new ApiClient({
+    baseUrl: '',
+    userAgent: '',
+    async fetch(path) {
+      sent.push(path);
+      if (sent.filter((each) => each === path).length === 2 && path === endsWith) api.changeLogin();
+      return path === '/api/csrf' ? Response.json({ csrf_token: 't' }) : refuse(419);
+    },
+  });
+  const refused = { status: 401, code: 'unauthenticated' };
+  // The login ends while a new token is on its way.
+  endsWith = '/api/csrf';
+  const hers = api.forThisLogin();
+  await expect(hers.post('/api/x')).rejects.toMatchObject(refused);
+  expect(sent).toEqual(['/api/csrf', '/api/x', '/api/csrf']);
+  for (const ask of [
+    () => hers.get('/api/x'),
+    () => hers.post('/api/x'),
+    () => hers.upload('/api/x', [new Uint8Array(1)], ''),
+    () => hers.download('/api/x'),
+  ])
+    await expect(ask()).rejects.toMatchObject(refused);
+  expect(sent).toHaveLength(3);
+  // Whoever has come since has a client too.
+  endsWith = null;
+  await expect(api.forThisLogin().get('/api/y')).rejects.toMatchObject({ status: 419 });
+});
+
 test('the token answer tells where realtime is and whether Instagram is on', async () => {
   const realtime = { key: 'k', host: 'chat.example', port: 443, scheme: 'https' };
   const cases: [object, unknown, boolean][] = [

@@ -15,6 +15,12 @@ export interface RequestOptions {
   poll?: boolean;
 }
 
+/** What a request is bound to; without it any login may send it. */
+type Login = object | undefined;
+
+/** The client of one login. It refuses everything from the moment that this login has ended. */
+export type LoginClient = Pick<ApiClient, 'get' | 'post' | 'upload' | 'download'>;
+
 export type SignedOutReason = 'unauthenticated' | 'password_expired';
 
 /** The part of a request object that uploads and downloads need. */
@@ -74,11 +80,28 @@ export class ApiClient {
   instagramEnabled = false;
   #csrf: string | null = null;
   #refreshing: Promise<string> | null = null;
+  #login = {};
   readonly #options: ApiClientOptions;
   readonly #signedOut = new Set<(reason: SignedOutReason) => void>();
 
   constructor(options: ApiClientOptions) {
     this.#options = options;
+  }
+
+  /** For whatever takes several steps: the next user must not send the rest of it. */
+  forThisLogin(): LoginClient {
+    const login = this.#login;
+    return {
+      get: (path, options = {}) => this.#send('GET', path, undefined, options, true, login),
+      post: (path, body = {}, options = {}) => this.#send('POST', path, body, options, true, login),
+      upload: (path, chunks, contentType, onProgress) => this.#upload(path, chunks, contentType, onProgress, login),
+      download: (path, body) => this.#withCsrfRetry(() => this.#downloadOnce(this.#url(path), body), login),
+    };
+  }
+
+  /** Somebody signs in or out. */
+  changeLogin(): void {
+    this.#login = {};
   }
 
   get<T = unknown>(path: string, options: RequestOptions = {}): Promise<T> {
@@ -90,13 +113,24 @@ export class ApiClient {
   }
 
   /** Sends the chunks as one body. `onProgress` hears the fraction sent. */
-  async upload<T = JsonRecord>(
+  upload<T = JsonRecord>(
     path: string,
     chunks: readonly Uint8Array[],
     contentType: string,
     onProgress?: (fraction: number) => void,
   ): Promise<T> {
+    return this.#upload(path, chunks, contentType, onProgress);
+  }
+
+  async #upload<T>(
+    path: string,
+    chunks: readonly Uint8Array[],
+    contentType: string,
+    onProgress?: (fraction: number) => void,
+    login?: Login,
+  ): Promise<T> {
     const url = this.#url(path);
+    this.#check(login);
     if (!this.#csrf) await this.refreshCsrf();
     const joined = new Uint8Array(chunks.reduce((size, chunk) => size + chunk.length, 0));
     try {
@@ -110,7 +144,7 @@ export class ApiClient {
         joined.set(chunk, at);
         at += chunk.length;
       }
-      return (await this.#withCsrfRetry(() => this.#uploadOnce(url, joined, contentType, onProgress))) as T;
+      return (await this.#withCsrfRetry(() => this.#uploadOnce(url, joined, contentType, onProgress), login)) as T;
     } finally {
       joined.fill(0);
     }
@@ -152,9 +186,18 @@ export class ApiClient {
     return () => void this.#signedOut.delete(listener);
   }
 
-  async #send<T>(method: 'GET' | 'POST', path: string, body: object | undefined, options: RequestOptions, retry: boolean): Promise<T> {
+  async #send<T>(
+    method: 'GET' | 'POST',
+    path: string,
+    body: object | undefined,
+    options: RequestOptions,
+    retry: boolean,
+    login?: Login,
+  ): Promise<T> {
     const url = this.#url(path);
+    this.#check(login);
     if (method === 'POST' && !this.#csrf) await this.refreshCsrf();
+    this.#check(login);
     const token = this.#csrf;
     const headers = this.#headers();
     if (options.poll) headers['X-Poll'] = '1';
@@ -176,13 +219,18 @@ export class ApiClient {
     const code = failureCode(answer.status, refusal);
     if (code === 'csrf' && retry) {
       await this.refreshCsrf();
-      return this.#send<T>(method, path, body, options, false);
+      return this.#send<T>(method, path, body, options, false, login);
     }
     if (!options.auth) {
       if (answer.status === 401) this.#tell('unauthenticated', token);
       if (code === 'password_expired') this.#tell('password_expired', token);
     }
     throw new ApiFailure(answer.status, code, refusal);
+  }
+
+  /** Comes after every wait: what leaves now carries the cookie of whoever is signed in now. */
+  #check(login: Login): void {
+    if (login && login !== this.#login) throw new ApiFailure(401, 'unauthenticated');
   }
 
   #url(path: string): string {
@@ -257,13 +305,15 @@ export class ApiClient {
     });
   }
 
-  async #withCsrfRetry<T>(attempt: () => Promise<T>): Promise<T> {
+  async #withCsrfRetry<T>(attempt: () => Promise<T>, login?: Login): Promise<T> {
+    this.#check(login);
     try {
       return await attempt();
     } catch (failure) {
       if (!(failure instanceof ApiFailure) || failure.status !== 419) throw failure;
     }
     await this.refreshCsrf();
+    this.#check(login);
     return attempt();
   }
 }

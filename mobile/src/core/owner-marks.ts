@@ -1,10 +1,18 @@
 // Who else has used this computer, and whose data the site wants gone from it.
+import { AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY, getItemAsync, setItemAsync } from '../desktop/sealed-store';
 
 /** A small store whose reads fail when they can't be answered: null means that there is nothing. */
 export interface MarkStore {
   get(key: string): Promise<string | null>;
   set(key: string, text: string): Promise<void>;
 }
+
+const plain = { keychainAccessible: AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY } as const;
+/** The one that every messenger shares. */
+export const ownerMarkStore: MarkStore = {
+  get: (key) => getItemAsync(key, plain),
+  set: (key, text) => setItemAsync(key, text, plain),
+};
 
 export interface OwnerMark {
   id: number;

@@ -42,6 +42,7 @@ export class SessionEntry extends SessionLock {
 
   protected welcome(answer: SignInAnswer, recoveryCodes: readonly string[]): void {
     const { user, device_mark } = answer;
+    this.api.changeLogin();
     this.applyLocale(user);
     this.update({ user, recoveryCodes });
     this.announceSignIn(user, device_mark);

@@ -51,6 +51,7 @@ export class Session extends SessionEntry {
     super(api, biometric, logoutMark);
     this.#keys = keys;
     api.onSignedOut((reason) => this.#lost(reason));
+    this.onReset(() => api.changeLogin());
   }
 
   /** Finds out where the user stands, at the start and at each retry. Once at a time: a late "signed out" would undo a sign-in. */
@@ -244,6 +245,8 @@ export class Session extends SessionEntry {
     const label = await this.biometric?.label();
     // The user's own sign-out is meant for good; a lost session keeps the record as the way back.
     if (label && label.user_id === this.user()?.id) await this.forgetBiometricRecord();
+    // What is still to go must not find the next user.
+    this.api.changeLogin();
     await this.site.leave();
     this.drop(false);
   }

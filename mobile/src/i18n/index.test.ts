@@ -59,6 +59,7 @@ test('every failure has words', () => {
     [limited('61'), 'Too many attempts. Try again later.'],
     [telegram('PHONE_CODE_INVALID'), t('tg_error_code_invalid')],
     [telegram('FLOOD_WAIT_30'), t('tg_error_flood')],
+    [telegram('Too Many Requests: retry after 9'), t('tg_error_flood')],
     [telegram(), t('tg_error_generic')],
     [telegram('', true), ''],
     ...[{ code: 'unheard_of' }, { code: 500 }, new Error('a secret'), undefined, null].map((failure): [unknown, string] => [

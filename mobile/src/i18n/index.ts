@@ -65,6 +65,7 @@ const TELEGRAM_ERRORS: readonly (readonly [found: string, key: TextKey])[] = [
   ['CODE_INVALID', 'tg_error_code_invalid'],
   ['PASSWORD_HASH_INVALID', 'tg_error_password_invalid'],
   ['FLOOD_WAIT', 'tg_error_flood'],
+  ['Too Many Requests', 'tg_error_flood'],
 ];
 
 const field = (value: unknown, name: string): unknown =>

@@ -2,6 +2,8 @@ export * from '../tg-core';
 export * from './chat-avatar';
 export * from './chat-row';
 export * from './hooks';
+export * from './intro';
 export * from './services';
 export * from './source-mark';
 export * from './stories';
+export * from './unavailable-banner';

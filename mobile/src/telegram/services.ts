@@ -1,11 +1,29 @@
-import type { TgAccounts } from '../tg-core';
+import {
+  attachCalls,
+  attachNotifications,
+  desktopTgPlatform,
+  tdjsonConfig,
+  TdHub,
+  telegramAvailability,
+  TgAccounts,
+  transport,
+  type TelegramAvailability,
+} from '../tg-core';
 
 export interface TelegramServices {
-  availability: 'no_module';
-  hub: null;
-  /** Null while Telegram is unavailable. */
+  availability: TelegramAvailability;
+  /** Both are null for the whole run while Telegram is unavailable. */
+  hub: TdHub | null;
   accounts: TgAccounts | null;
 }
 
-/** Telegram is not part of this build yet, and says so. */
-export const createTelegramServices = (): TelegramServices => ({ availability: 'no_module', hub: null, accounts: null });
+/** A build without Telegram keys asks for no worker. */
+export function createTelegramServices(): TelegramServices {
+  const availability = telegramAvailability(tdjsonConfig);
+  if (!availability.ok) return { availability, hub: null, accounts: null };
+  const hub = new TdHub(transport());
+  const accounts = new TgAccounts(hub, desktopTgPlatform(availability.config));
+  attachNotifications(accounts);
+  attachCalls(accounts);
+  return { availability, hub, accounts };
+}

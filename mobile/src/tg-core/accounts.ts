@@ -3,9 +3,10 @@ import { TgAccount } from './account';
 import { AccountData } from './account-data';
 import type { AuthStep } from './auth';
 import { leaveTelegram } from './closing';
+import { userName } from './core-store';
+import { DepartedData } from './departed-data';
 import type { TgPlatform } from './platform';
 import { AccountLists, MAX_ACCOUNTS, type StoredTgAccount } from './stored-accounts';
-import { userName } from './core-store';
 import type { TdHub } from './td-hub';
 
 const LEAVE_MS = 15_000;
@@ -34,10 +35,10 @@ export class TgAccounts {
   readonly #data: AccountData;
   readonly #platform: TgPlatform;
   readonly #lists: AccountLists;
+  readonly #departed: DepartedData;
   readonly #open = new Map<string, TgAccount>();
   readonly #openListeners = new Set<(account: TgAccount) => void>();
   readonly #leaving = new Set<string>();
-  readonly #wipes = new Map<number, Promise<void>>();
   #stored: readonly StoredTgAccount[] = [];
   #owner: number | null = null;
   /** Who is to be the owner once the queue is done. */
@@ -51,6 +52,7 @@ export class TgAccounts {
     this.#platform = platform;
     this.#data = new AccountData(platform);
     this.#lists = new AccountLists(platform.plain);
+    this.#departed = new DepartedData(hub, this.#data, this.#lists);
   }
 
   get owner(): number | null {
@@ -79,7 +81,7 @@ export class TgAccounts {
     this.#wanted = owner;
     return this.#inTurn(async () => {
       if (owner === this.#owner && this.#started) {
-        for (const account of this.all()) await account.open();
+        for (const account of this.all()) void account.open();
         return;
       }
       if (this.#owner !== null) await this.#end();
@@ -92,13 +94,12 @@ export class TgAccounts {
     return this.#inTurn(() => this.#end());
   }
 
-  /** Opens everything anew, after the worker was lost. */
+  /** Opens everything anew, after the worker was lost. The accounts stay in view meanwhile. */
   restart(): Promise<void> {
     return this.#inTurn(async () => {
-      const owner = this.#owner;
-      if (owner === null) return;
-      await this.#end();
-      await this.#begin(owner);
+      if (this.#owner === null) return;
+      await this.#closeAll();
+      await this.#begin(this.#owner);
     });
   }
 
@@ -112,6 +113,7 @@ export class TgAccounts {
         if (list.length >= MAX_ACCOUNTS) throw new TgAccountLimitError();
         return [...list, { key, userId: null, name: '', phone: '' }];
       });
+      this.#publish();
       const account = await this.#openAccount(owner, key, true);
       this.active.set(key);
       this.#publish();
@@ -127,9 +129,9 @@ export class TgAccounts {
   async remove(key: string): Promise<void> {
     const owner = this.#owner;
     const account = this.#open.get(key);
-    if (owner === null) return;
     this.#leaving.add(key);
     try {
+      if (owner === null) return;
       if (account && !(await leaveTelegram(account.client, account.isReady, LEAVE_MS)))
         throw new Error('The Telegram account could not be closed');
       await this.#forget(owner, key, account);
@@ -159,41 +161,7 @@ export class TgAccounts {
   wipeOwner(owner: number, milliseconds = 10_000): Promise<void> {
     if (owner === this.#owner) return Promise.resolve();
     if (owner === this.#wanted) return Promise.reject(new Error('This user is signing in'));
-    const running = this.#wipes.get(owner);
-    if (running) return running;
-    const wipe = this.#wipe(owner, milliseconds).finally(() => this.#wipes.delete(owner));
-    this.#wipes.set(owner, wipe);
-    return wipe;
-  }
-
-  async #wipe(owner: number, milliseconds: number): Promise<void> {
-    for (const { key } of await this.#lists.read(owner)) {
-      const secret = await this.#data.readKey(key).catch(() => null);
-      if (secret !== null) await this.#signOut(owner, key, secret, milliseconds);
-      await this.#data.remove(owner, key);
-    }
-    await this.#data.removeOwner(owner);
-    await this.#lists.remove(owner);
-  }
-
-  /** Signs out an account that isn't open. */
-  async #signOut(owner: number, key: string, secret: string, milliseconds: number): Promise<void> {
-    const client = await this.#hub.createClient().catch(() => null);
-    if (!client) return;
-    const known = new Promise<boolean>((resolve) => {
-      client.onUpdate((update) => {
-        if (update['@type'] !== 'updateAuthorizationState') return;
-        const state = update.authorization_state['@type'];
-        if (state === 'authorizationStateWaitTdlibParameters')
-          client.invoke(this.#data.parameters(owner, key, secret)).catch(() => resolve(false));
-        else if (state === 'authorizationStateReady') resolve(true);
-        else if (state.startsWith('authorizationStateWait')) resolve(false);
-      });
-      client.onClosed(() => resolve(false));
-      setTimeout(() => resolve(false), milliseconds);
-    });
-    client.invoke({ '@type': 'getAuthorizationState' }).catch(() => {});
-    if (!(await leaveTelegram(client, await known, milliseconds))) throw new Error('The Telegram account could not be closed');
+    return this.#departed.wipe(owner, milliseconds);
   }
 
   #inTurn<T>(task: () => Promise<T>): Promise<T> {
@@ -204,23 +172,28 @@ export class TgAccounts {
 
   async #begin(owner: number): Promise<void> {
     this.#owner = owner;
-    await this.#wipes.get(owner)?.catch(() => {});
+    await this.#departed.settled(owner);
     this.#setLog();
     this.#stored = await this.#lists.read(owner);
     this.#publish();
+    if (!this.#stored.some(({ key }) => key === this.active.get())) this.active.set(this.#stored[0]?.key ?? null);
     for (const { key } of this.#stored) if (!this.#leaving.has(key)) await this.#openAccount(owner, key, false);
-    this.active.set(this.#stored[0]?.key ?? null);
     this.#started = true;
     this.#publish();
   }
 
-  async #end(): Promise<void> {
+  async #closeAll(): Promise<void> {
     await this.close();
     for (const account of this.#open.values()) account.dispose();
     this.#open.clear();
+    this.#started = false;
+    this.#publish();
+  }
+
+  async #end(): Promise<void> {
+    await this.#closeAll();
     this.#stored = [];
     this.#owner = null;
-    this.#started = false;
     this.active.set(null);
     this.#publish();
   }
@@ -253,7 +226,9 @@ export class TgAccounts {
     return account;
   }
 
-  #isOpen = (account: TgAccount): boolean => this.#open.get(account.key) === account;
+  #isOpen(account: TgAccount): boolean {
+    return this.#open.get(account.key) === account;
+  }
 
   async #signedOutElsewhere(owner: number, account: TgAccount): Promise<void> {
     if (!this.#leaving.has(account.key) && this.#isOpen(account)) await this.#forget(owner, account.key, account).catch(() => {});

@@ -37,7 +37,9 @@ function addBot(world: World, id: number, name: string, bot: string, type: Part<
       type: make('userTypeBot', { can_join_groups: true, ...type }),
       have_access: true,
       accent_color_id: id % 7,
-      ...(photo && { profile_photo: make('profilePhoto', { id: String(id), small: photo.small, big: photo.big }) }),
+      ...(photo && {
+        profile_photo: make('profilePhoto', { id: String(id), small: photo.small, big: photo.big, minithumbnail: photo.minithumbnail! }),
+      }),
     }),
   );
 }

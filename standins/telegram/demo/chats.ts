@@ -1,7 +1,7 @@
 import type * as td from '../../../mobile/src/tg-core/td';
 import type { Source } from '../media';
 import { make, type Part } from '../records';
-import { FIRST, SERVER, type Chat, type World, wholeMessage } from '../world';
+import { FIRST, SERVER, type Chat, type World } from '../world';
 import { chatPhotoOf } from './people';
 
 /** What plain members may do. */
@@ -153,5 +153,5 @@ export function readUpTo(chat: Chat, firstUnread?: number): void {
   record.last_read_inbox_message_id = read;
   record.last_read_outbox_message_id = last;
   record.unread_count = messages.filter(({ id, is_outgoing }) => id > read && !is_outgoing).length;
-  record.unread_mention_count = messages.filter((message) => wholeMessage(message).contains_unread_mention).length;
+  record.unread_mention_count = messages.filter(({ contains_unread_mention }) => contains_unread_mention).length;
 }

@@ -167,6 +167,14 @@ function leedsInPictures(world: World, now: number): void {
   long(everyBlock(world), true, 30);
   long(canalWalk(world), false, 28);
   const posts = tell(world, { chat: channel, now, asChat: true }, talk.LEEDS);
+  const [sun] = world.customEmoji;
+  // Beside the usual ones: a drawn emoji, and one that was paid for.
+  posts
+    .at(-1)!
+    .interaction_info!.reactions!.reactions.push(
+      make('messageReaction', { type: make('reactionTypeCustomEmoji', { custom_emoji_id: sun!.id }), total_count: 2 }),
+      make('messageReaction', { type: make('reactionTypePaid'), total_count: 12 }),
+    );
   const commented = posts.filter(({ media_album_id }) => !media_album_id).slice(-talk.COMMENTS.length);
   for (const [at, post] of commented.entries()) {
     const copy = {
@@ -241,6 +249,6 @@ export function tellGroups(world: World, now: number): void {
   const id = (title: string) => [...world.chats.values()].find(({ record }) => record.title === title)!.record.id;
   world.folders.push(
     { id: 2, name: 'Family', icon: 'Home', chats: [idOf('mira'), id('Reeds and roots')] },
-    { id: 3, name: 'Outdoors', icon: 'Nature', chats: [id('Hill walkers'), id('Allotments'), idOf('gwen'), idOf('hanna')] },
+    { id: 3, name: 'Outdoors', icon: 'Travel', chats: [id('Hill walkers'), id('Allotments'), idOf('gwen'), idOf('hanna')] },
   );
 }

@@ -37,7 +37,9 @@ export function tellPersons(world: World, now: number): void {
     { id: 1, user_id: idOf('mira'), state: make('secretChatStateReady'), key_hash: keyHash('Mira and Marcus') },
     { message_auto_delete_time: 604_800 },
   );
-  tell(world, { chat: secret, now }, talk.SECRET);
+  const once = tell(world, { chat: secret, now }, talk.SECRET).at(-1)!;
+  if (once.content['@type'] === 'messagePhoto') once.content.is_secret = true;
+  Object.assign(once, { self_destruct_type: make('messageSelfDestructTypeTimer', { self_destruct_time: 10 }), can_be_saved: false });
   for (const [id, user_id, state] of [
     [2, idOf('hanna'), make('secretChatStatePending')],
     [3, idOf('ned'), make('secretChatStateClosed')],

@@ -95,6 +95,9 @@ function contentOf(world: World, content: Content, row: Row): td.MessageContent 
     case 'poll': {
       const votes = content.options.map((_, at) => [...row.votes.values()].filter((chosen) => chosen.includes(at)).length);
       const poll = pollOf(world, content.question, content.options, votes, { allows_multiple_answers: content.multiple });
+      const mine = row.votes.get(MARCUS.key) ?? [];
+      for (const at of mine) poll.options[at]!.is_chosen = true;
+      poll.can_see_results = mine.length > 0;
       return make('messagePoll', { poll });
     }
     case 'call':

@@ -96,7 +96,7 @@ marcus: Mira's ring size: ||M and a half|| (do NOT read this aloud)
 `;
 
 export const SWITCHBOARD = `
-@ 1d 10:00
+@ 3m
 switchboard: Hello! I'm the switchboard: write to me and things happen here, as if other people had done them.
 switchboard: **Try these**
 /say Mira Hello!

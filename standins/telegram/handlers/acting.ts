@@ -1,8 +1,9 @@
 import type * as td from '../../../mobile/src/tg-core/td';
-import { arrive, chatOf, secondsNow, tellLast } from '../chats';
+import { arrive, chatOf, tellLast } from '../chats';
 import type { Client } from '../client';
 import { make, ok } from '../records';
 import { Refusal } from '../refusal';
+import { SEND_MS } from '../sending';
 import { type Message, fromUser } from '../world';
 import type { Handlers } from './handler';
 import { messageOf } from './history';
@@ -95,13 +96,18 @@ export const actingHandlers: Handlers = {
     return ok;
   },
 
-  setPollAnswer(client, { chat_id, message_id, option_ids = [] }) {
+  async setPollAnswer(client, { chat_id, message_id, option_ids = [] }) {
     const message = messageOf(client, chat_id, message_id);
     const poll = pollIn(message);
     if (poll.is_closed) throw new Refusal(400, "Can't answer closed poll");
     if (!poll.allows_revoting && poll.options.some(({ is_chosen }) => is_chosen)) throw new Refusal(400, "Can't revote in the poll");
+    for (const [at, option] of poll.options.entries()) option.is_being_chosen = option_ids.includes(at);
+    tellContent(client, message);
+    await new Promise<void>((done) => client.later(SEND_MS, done));
+    poll.can_see_results = option_ids.length > 0;
     for (const [at, option] of poll.options.entries()) {
       const is_chosen = option_ids.includes(at);
+      option.is_being_chosen = false;
       option.voter_count += Number(is_chosen) - Number(option.is_chosen);
       option.is_chosen = is_chosen;
     }
@@ -111,7 +117,7 @@ export const actingHandlers: Handlers = {
   },
   stopPoll(client, { chat_id, message_id }) {
     const message = messageOf(client, chat_id, message_id);
-    pollIn(message).is_closed = true;
+    Object.assign(pollIn(message), { is_closed: true, can_see_results: true });
     tellContent(client, message);
     return ok;
   },
@@ -131,7 +137,7 @@ export const actingHandlers: Handlers = {
     if (!ends || message.self_destruct_in || !expired) return ok;
     // One that is to be seen once goes a moment after it was opened.
     const seconds = ends['@type'] === 'messageSelfDestructTypeTimer' ? ends.self_destruct_time : 1;
-    message.self_destruct_in = secondsNow();
+    message.self_destruct_in = seconds;
     client.later(seconds * 1000, () => {
       message.content = expired;
       delete message.self_destruct_type;

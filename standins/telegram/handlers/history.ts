@@ -132,7 +132,8 @@ export const historyHandlers: Handlers = {
       can_be_copied: canAct && !isProtected,
       can_be_deleted_only_for_self: !supergroup,
       can_be_deleted_for_all_users: rules || isPrivate || isSecret,
-      can_be_edited: canAct && rules && /Text|Photo|Video$|Animation|Audio|Document|VoiceNote|RichMessage/.test(type) && !isSecret,
+      can_be_edited:
+        canAct && rules && /Text|Photo|Video$|Animation|Audio|Document|VoiceNote|RichMessage|Poll|LiveLocation/.test(type) && !isSecret,
       can_be_forwarded: canAct && !isProtected && !isSecret,
       can_be_pinned: canAct && !isSecret && (!supergroup || rules),
       can_be_replied: isSent && (!supergroup?.is_channel || rules),

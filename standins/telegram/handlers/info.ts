@@ -2,6 +2,7 @@ import { announceChat, chatOf } from '../chats';
 import type { Client } from '../client';
 import { make } from '../records';
 import { Refusal } from '../refusal';
+import { isIn } from '../topics';
 import { supergroupChatId } from '../demo/chats';
 import { everyBlock } from '../demo/rich';
 import type { Topic } from '../world';
@@ -11,11 +12,6 @@ import type { Handlers } from './handler';
 import { messageOf, pageOf } from './history';
 
 const everybody = make('giftSettings', { accepted_gift_types: make('acceptedGiftTypes', { unlimited_gifts: true }) });
-
-export const isIn =
-  ({ info }: Topic) =>
-  ({ topic_id }: { topic_id?: td.MessageTopic }): boolean =>
-    topic_id?.['@type'] === 'messageTopicForum' ? topic_id.forum_topic_id === info.forum_topic_id : info.is_general && !topic_id;
 
 function topicOf(chat: Chat, topic: Topic): td.forumTopic {
   const { info, is_pinned, unread_count, unread_mention_count, last_read, muted, draft } = topic;

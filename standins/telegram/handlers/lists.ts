@@ -4,7 +4,9 @@ import type { Client } from '../client';
 import { addPrivate } from '../demo/chats';
 import { make, ok } from '../records';
 import { Refusal } from '../refusal';
-import { type Chat, type World, wholeMessage } from '../world';
+import { startTimers } from '../timers';
+import { readTopic } from '../topics';
+import { type Chat, type World, findMessage, wholeMessage } from '../world';
 import type { Handlers } from './handler';
 
 /** A chat as `getChat` gives it: with its last message and its places. */
@@ -140,21 +142,22 @@ export const listHandlers: Handlers = {
 
   viewMessages(client, { chat_id, message_ids = [], force_read }) {
     const chat = chatOf(client, chat_id);
-    const { record, messages } = chat;
+    const { record } = chat;
     if (!force_read && !client.session.open.has(record.id)) return ok;
-    const seen = Math.max(...message_ids.filter((id) => messages.some((message) => message.id === id)), 0);
-    for (const message of messages)
-      if (message.contains_unread_mention && message_ids.includes(message.id)) {
+    const seen = message_ids.flatMap((id) => findMessage(chat, id) ?? []);
+    for (const message of seen)
+      if (message.contains_unread_mention) {
         delete message.contains_unread_mention;
         record.unread_mention_count--;
-        client.emit('updateMessageMentionRead', {
-          chat_id: record.id,
-          message_id: message.id,
-          unread_mention_count: record.unread_mention_count,
-        });
+        const { unread_mention_count } = record;
+        client.emit('updateMessageMentionRead', { chat_id: record.id, message_id: message.id, unread_mention_count });
       }
-    if (seen > record.last_read_inbox_message_id) setUnread(client, chat, seen);
-    withdraw(client, chat, (message) => message <= record.last_read_inbox_message_id);
+    const last = Math.max(0, ...seen.map(({ id }) => id));
+    readTopic(client, chat, seen);
+    // In a forum each topic counts for itself.
+    if (last > record.last_read_inbox_message_id && !chat.topics) setUnread(client, chat, last);
+    withdraw(client, chat, (message) => message <= last);
+    startTimers(client, chat, seen);
     return ok;
   },
 

@@ -9,6 +9,7 @@ import { albumId, begin, finish, release } from '../sending';
 import { type Chat, type Message, findMessage, text, wholeMessage } from '../world';
 import type { Handlers } from './handler';
 import { messageOf } from './history';
+import { usedSticker } from './stickers';
 
 function mayWrite(client: Client, chat: Chat): void {
   const { type, block_list } = chat.record;
@@ -72,6 +73,7 @@ export const sendingHandlers: Handlers = {
     mayWrite(client, chat);
     const content = contentOf(client, input_message_content);
     if (input_message_content && 'clear_draft' in input_message_content && input_message_content.clear_draft) clearDraft(client, chat);
+    if (content['@type'] === 'messageSticker') usedSticker(client, content.sticker);
     const message = begin(client, chat, content, { topic: topic_id, replyTo: reply_to, options });
     const answer = wholeMessage(message);
     finish(client, chat, message);

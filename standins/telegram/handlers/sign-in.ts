@@ -12,6 +12,7 @@ const CODE = '11111';
 const CODE_THEN_PASSWORD = '22222';
 const RECOVERY_CODE = '33333';
 const PASSWORD = 'secret';
+const HINT = 'Not a public one';
 const LENGTH = CODE.length;
 
 const digits = (phone: string | undefined) => (phone ?? '').replace(/\D/g, '');
@@ -34,7 +35,7 @@ function waitForCode(client: Client, isSms = false): void {
 
 const waitForPassword = (client: Client): void =>
   client.enter('authorizationStateWaitPassword', {
-    password_hint: 'Not a public one',
+    password_hint: HINT,
     has_recovery_email_address: true,
     recovery_email_address_pattern: 'm***@reed.example',
   });
@@ -77,14 +78,21 @@ function signIn(client: Client): void {
   welcome(client);
 }
 
+function expects({ authorization }: Client, request: string, state: string): void {
+  if (authorization['@type'] !== `authorizationState${state}`) throw new Refusal(400, `Call to ${request} unexpected`);
+}
+
 export const signInHandlers: Handlers = {
   getAuthorizationState: (client) => client.authorization,
 
   async setTdlibParameters(client, { database_directory = '', files_directory = '', database_encryption_key = '' }) {
     if (client.account) throw new Refusal(400, 'Unexpected setTdlibParameters');
     const account = await Account.open(database_directory, files_directory || database_directory, database_encryption_key);
-    // Closed while it waited for the folder.
-    if (client.isClosed()) account.close(false);
+    if (client.isClosed()) {
+      // It waited for the folder too long.
+      account.close(false);
+      throw new Refusal(500, 'Request aborted');
+    }
     client.account = account;
     client.emit('updateOption', { name: 'version', value: make('optionValueString', { value: '1.8.67' }) });
     if (account.world) welcome(client);
@@ -132,6 +140,7 @@ export const signInHandlers: Handlers = {
     return ok;
   },
   checkAuthenticationCode(client, { code }) {
+    expects(client, 'checkAuthenticationCode', 'WaitCode');
     if (code !== CODE && code !== CODE_THEN_PASSWORD) throw new Refusal(400, 'PHONE_CODE_INVALID');
     if (client.session.phone.endsWith('91')) client.enter('authorizationStateWaitRegistration');
     else if (code === CODE) signIn(client);
@@ -140,15 +149,16 @@ export const signInHandlers: Handlers = {
   },
 
   checkAuthenticationPassword(client, { password }) {
+    expects(client, 'checkAuthenticationPassword', 'WaitPassword');
     if (password !== PASSWORD) throw new Refusal(400, 'PASSWORD_HASH_INVALID');
     signIn(client);
+    client.world.password = { text: PASSWORD, hint: HINT, recovery: 'marcus@reed.example' };
     return ok;
   },
   requestAuthenticationPasswordRecovery: () => ok,
   recoverAuthenticationPassword(client, { recovery_code }) {
     if (recovery_code !== RECOVERY_CODE) throw new Refusal(400, 'PASSWORD_RECOVERY_CODE_INVALID');
     signIn(client);
-    client.world.password = { text: '', hint: '', recovery: '' };
     return ok;
   },
 

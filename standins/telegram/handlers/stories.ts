@@ -98,9 +98,9 @@ export const storyHandlers: Handlers = {
       privacy_settings: privacy_settings ?? make('storyPrivacySettingsEveryone'),
     });
     world.stories.push(story);
-    const end = () => {
+    const end = (isWhole: boolean) => {
       const old_story_id = story.id;
-      if (story.caption.text.includes('(fail)')) {
+      if (!isWhole || story.caption.text.includes('(fail)')) {
         world.stories = world.stories.filter((one) => one !== story);
         client.emit('updateStoryPostFailed', { story, error: make('error', { code: 400, message: 'STORIES_TOO_MUCH' }) });
         return;

@@ -4,6 +4,7 @@ import { services } from '../../core/services';
 import { Alert } from '../../desktop/alert';
 import { errorText, t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
+import { SourceMark, useAccountViews } from '../../telegram';
 import { Avatar } from '../../ui/avatar';
 import { Icon } from '../../ui/icon';
 import { Pressable, Text, View } from '../../ui/kit';
@@ -17,6 +18,7 @@ import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { CallHistory } from '../history/history';
+import { telegramCalls, telegramTitle } from '../history/telegram';
 import { callView, type CallHistoryRow, type CallRowView, type CallTitles } from '../history/rows';
 
 const ROW = 64;
@@ -26,7 +28,7 @@ const titles: CallTitles = {
     const row = services().chats.row(chatId);
     return row ? rowTitle(row) : null;
   },
-  telegram: () => t('calls_unknown_chat'),
+  telegram: (call) => telegramTitle(services().telegram.accounts?.get(call.account), call) || t('calls_unknown_chat'),
 };
 
 const telegramHint = () => Alert.alert(t('tg_call'), t('tg_desktop_calls_hint'));
@@ -41,6 +43,7 @@ export function CallsScreen() {
   // The titles come from the chat list, which may still be on its way.
   useStore(chats.list, ({ loaded }) => loaded);
   useEffect(() => void history.more(), [history]);
+  useTelegramCalls(history);
   const heights = useMemo(() => rows.map(() => ROW), [rows]);
   const { box, body, starts, total, shown, nearEnd, onScroll } = useRowWindow(heights);
   useEffect(() => {
@@ -68,6 +71,22 @@ export function CallsScreen() {
       </View>
     </View>
   );
+}
+
+/** Keeps the calls of the Telegram accounts that are signed in. */
+function useTelegramCalls(history: CallHistory): void {
+  const keys = useAccountViews().flatMap(({ key, step }) => (step === 'ready' ? key : []));
+  useEffect(() => {
+    let wanted = true;
+    history.keepTelegram(keys);
+    for (const account of services().telegram.accounts?.ready() ?? []) {
+      telegramCalls(account).then(
+        ({ calls }) => wanted && history.setTelegram(account.key, calls),
+        () => {},
+      );
+    }
+    return () => void (wanted = false);
+  }, [history, keys.join()]);
 }
 
 function open({ source, call }: CallHistoryRow, groupCall = false): void {
@@ -101,7 +120,7 @@ function CallRow({ row }: { row: CallHistoryRow }) {
           name={view.title}
           seed={row.source === 'tsn' ? row.call.chat_id : `${row.call.account}:${row.call.chatId}`}
           size={44}
-          mark={row.source === 'tsn' && <OursMark size={18} />}
+          mark={row.source === 'tsn' ? <OursMark size={18} /> : <SourceMark variant="badge" size={18} />}
         />
       }
       sub={

@@ -31,7 +31,7 @@ export interface MessageBubbleProps {
   children: ReactNode;
   below?: ReactNode;
   /** Opens the message's menu. */
-  onLongPress: () => void;
+  onLongPress: (() => void) | undefined;
   onReact: (emoji: string) => void;
   onOpenHistory?: (() => void) | undefined;
   onReply?: (() => void) | undefined;
@@ -71,7 +71,7 @@ function Drawn({ message, mine, position = ALONE, name, author, reply, read, chi
           mine={mine}
           time={time}
           edited={message.edited && !deleted && <Edited onPress={rest.onOpenHistory} />}
-          state={mine ? (read ? 'read' : 'sent') : undefined}
+          state={mine ? (read ? 'read' : (message.onItsWay ?? 'sent')) : undefined}
         />
       )}
       <ReactionChips reactions={message.reactions} onReact={rest.onReact} />

@@ -17,7 +17,8 @@ export interface PollBodyProps {
 
 export function PollBody({ message, poll, ctx }: PollBodyProps) {
   const { text, muted, accentText, accent } = useTheme();
-  const { api, conversation, me, run, writable } = ctx;
+  const { api, conversation, me, run } = ctx;
+  const writable = ctx.writable && !message.onItsWay;
   const { rows, shown, closed, voters, canClose } = pollView(message, poll, me);
   const confirmClose = () =>
     Alert.alert(t('poll_close_confirm'), '', [

@@ -6,8 +6,11 @@ import { loadArchived, setArchived } from '../list/chat-settings';
 import { timeline } from './feed-rows';
 import { forwardAuthor, forwardMessage } from '../sending/forward-message';
 import { setPin } from '../messages/message-actions';
-import { closePoll, pollView, sendPoll, vote } from './poll-votes';
+import { closePoll, pollView, vote } from './poll-votes';
+import { buildPoll } from './polls';
 import type { MessageRow } from '../messages/records';
+import type { Content, WritingPlace } from '../outbox/entry';
+import { followOutbox } from '../outbox/follow';
 import { threadLinkRoot } from '../topics/topic-rules';
 import { TopicStore } from '../topics/topics';
 
@@ -30,7 +33,7 @@ it('carries a message to the other person, and every change of it', async () => 
   const stops = [await anna.listen(), await boris.listen(), () => hers.close(), () => his.close()];
   await Promise.all([hers.open(), his.open()]);
 
-  await hers.sendText('  Lunch, @boris?  ');
+  await anna.write(hers, '  Lunch, @boris?  ');
   const first = newest(await becomes(his.feed, (feed) => texts(feed).length === 1))!;
   expect(first).toMatchObject({ sender_id: anna.id, payload: { t: 'text', text: 'Lunch, @boris?' } });
   const stored = org.site.state.conversations.get(id)!.messages.at(-1)!;
@@ -40,7 +43,7 @@ it('carries a message to the other person, and every change of it', async () => 
   await his.markRead();
   await becomes(hers.feed, (feed) => readByOthers(feed, first));
 
-  await his.sendText('At one.', { replyTo: first, quote: 'Lunch' });
+  await boris.write(his, 'At one.', { context: { kind: 'reply', message: first, quote: 'Lunch' } });
   const answer = newest(await becomes(hers.feed, (feed) => texts(feed).length === 2))!;
   expect(answer).toMatchObject({ reply_to: first.id, payload: { text: 'At one.', quote: 'Lunch' } });
 
@@ -48,11 +51,12 @@ it('carries a message to the other person, and every change of it', async () => 
   const reacted = await becomes(his.feed, (feed) => newest(feed)!.reactions.length === 1);
   expect(newest(reacted)!.reactions).toEqual([{ emoji: '👍', count: 1, mine: false }]);
 
-  await his.edit(answer, 'At two.');
+  await boris.write(his, 'At two.', { context: { kind: 'edit', message: answer } });
   const edited = await becomes(hers.feed, (feed) => newest(feed)!.edited);
   expect(newest(edited)!.payload).toMatchObject({ text: 'At two.', quote: 'Lunch', history: [{ text: 'At one.', at: answer.created_at }] });
 
-  await sendPoll(hers, 'Where?', ['Here', 'There'], false);
+  const question = buildPoll('Where?', ['Here', 'There'], false)!;
+  await anna.outbox.send(hers, { kind: 'payload', payload: question }).sent;
   const poll = newest(await becomes(his.feed, (feed) => newest(feed)!.kind === 'poll'))!;
   const payload = poll.payload as MessagePayload & { t: 'poll' };
   await vote(boris.api, his, poll, payload, 1);
@@ -79,7 +83,7 @@ it('shows nothing that was deleted while its page was on the way', async () => {
   const id = await org.group(anna, boris);
   const hers = anna.conversation(id);
   await hers.open();
-  await hers.sendText('a slip');
+  await anna.write(hers, 'a slip');
   await hers.loadNewer();
   const slip = newest(hers.feed.get())!;
   org.site.control.lengthen(id, 60);
@@ -106,10 +110,10 @@ it('writes on when the chat key has changed since the last message', async () =>
   const id = await org.group(anna, boris, vera);
   const [hers, his] = [anna.conversation(id), boris.conversation(id)];
   await Promise.all([hers.open(), his.open()]);
-  await his.sendText('one');
+  await boris.write(his, 'one');
   await org.remove(id, vera, anna, boris);
   const since = org.site.control.log().at(-1)!.n;
-  await his.sendText('two');
+  await boris.write(his, 'two');
   const posts = org.site.control.log(since).filter(({ method, path }) => method === 'POST' && path.endsWith('/messages'));
   expect(posts.map(({ status }) => status)).toEqual([409, 200]);
   await hers.loadNewer();
@@ -122,7 +126,7 @@ it('reads any length of chat without a hole', async () => {
   const id = await org.group(anna, boris);
   const [hers, his] = [anna.conversation(id), boris.conversation(id)];
   await Promise.all([hers.open(), his.open()]);
-  await hers.sendText('text');
+  await anna.write(hers, 'text');
   await his.loadNewer();
   org.site.control.lengthen(id, 470);
   const stored = () => org.site.state.conversations.get(id)!.messages.map((row) => row.id);
@@ -164,7 +168,7 @@ it('reads any length of chat without a hole', async () => {
 
   // One poll, one request.
   await hers.loadLatest();
-  await his.sendText('new');
+  await boris.write(his, 'new');
   const since = org.site.control.log().at(-1)!.n;
   await hers.loadNewer(true);
   expect(newest(hers.feed.get())!.payload).toMatchObject({ text: 'new' });
@@ -177,7 +181,7 @@ it('keeps the newer pin when the answers about an older one come late', async ()
   const hers = anna.conversation(id);
   await hers.open();
   const pin = async (text: string) => {
-    await hers.sendText(text);
+    await anna.write(hers, text);
     await setPin(anna.api, hers, newest(hers.feed.get())!.id);
   };
   await pin('old');
@@ -236,13 +240,13 @@ it('keeps threads and topics apart from the chat', async () => {
   const id = await org.group(anna, boris);
   const his = boris.conversation(id);
   await his.open();
-  await his.sendText('root');
+  await boris.write(his, 'root');
   const root = newest(his.feed.get())!;
   const thread = anna.thread(id, root.id);
   await thread.open();
   expect(thread.root.get()).toMatchObject({ id: root.id, payload: { text: 'root' } });
-  await thread.sendText('inside');
-  await thread.sendText('both', { thread: { root, also: true } });
+  await anna.write(thread, 'inside');
+  await anna.write(thread, 'both', { also: true });
   expect(texts(thread.feed.get())).toEqual(['inside', 'both']);
   await his.refreshFrom(root.id);
   expect(texts(his.feed.get())).toEqual(['root', 'both']);
@@ -255,7 +259,7 @@ it('keeps threads and topics apart from the chat', async () => {
   const news = boris.conversation(id, topic);
   const general = boris.conversation(id, 'general');
   await Promise.all([news.open(), general.open()]);
-  await news.sendText('in the topic');
+  await boris.write(news, 'in the topic');
   await general.loadNewer();
   expect([texts(news.feed.get()), texts(general.feed.get())]).toEqual([['in the topic'], ['root', 'both']]);
   await topics.load();
@@ -265,7 +269,7 @@ it('keeps threads and topics apart from the chat', async () => {
     General: { preview: 'You: both', unread: 1 },
   });
   await topics.setClosed(topic, true);
-  await expect(news.sendText('late')).rejects.toMatchObject({ code: 'topic_closed' });
+  await expect(boris.write(news, 'late')).rejects.toMatchObject({ code: 'topic_closed' });
 
   const inTopic = boris.thread(id, newest(news.feed.get())!.id);
   await inTopic.open();
@@ -278,11 +282,11 @@ it('hands a message for later to the site', async () => {
   const { anna, boris } = org.people;
   const hers = anna.conversation(await org.group(anna, boris));
   await hers.open();
-  const sent = await hers.sendText('later', { sendAt: Math.floor(Date.now() / 1000) + 3600, silent: true });
-  expect(sent!.scheduled).toBe(true);
+  const following = followOutbox(anna.outbox, hers, { sent() {}, failed() {} });
+  await anna.write(hers, 'later', { sendAt: Math.floor(Date.now() / 1000) + 3600, silent: true });
+  following();
   expect([hers.scheduledVersion.get(), texts(hers.feed.get())]).toEqual([1, []]);
   expect(org.site.state.conversations.get(hers.id)!.scheduled).toMatchObject([{ silent: true }]);
-  expect(await hers.sendText(' \n ')).toBeNull();
 });
 
 it('forwards a message, with its author, into a chat that lies in the archive', async () => {
@@ -290,11 +294,12 @@ it('forwards a message, with its author, into a chat that lies in the archive', 
   const hers = anna.conversation(await org.group(anna, boris));
   const target = await org.group(anna, vera);
   await setArchived(vera.api, target, true);
-  await boris.conversation(hers.id).sendText('**Mind** the gap');
+  await boris.write(boris.conversation(hers.id), '**Mind** the gap');
   await hers.open();
   const message = newest(hers.feed.get())!;
   const from = forwardAuthor(message.sender_id, anna.id, hers.info.get().detail!.members, []);
-  await forwardMessage(anna.api, anna.chats, { conversationId: hers.id, message, from }, target);
+  const attempt = { send: (place: WritingPlace, content: Content) => anna.outbox.send(place, content).sent };
+  await forwardMessage(attempt, { conversationId: hers.id, message, from }, target);
 
   const { rows, previews } = await loadArchived(vera.api, vera.chats);
   expect([rows.map((row) => row.id), previews]).toEqual([[target], { [target]: 'Anna: Mind the gap' }]);

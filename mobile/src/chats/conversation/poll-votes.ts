@@ -1,7 +1,6 @@
-import { ApiFailure } from '../../core/api-failure';
 import type { PollPayload } from '../../crypto';
-import type { Conversation, Sent } from './conversation';
-import { buildPoll, nextVote, NO_VOTES, type Tally, tallyPoll } from './polls';
+import type { Conversation } from './conversation';
+import { nextVote, NO_VOTES, type Tally, tallyPoll } from './polls';
 import type { MessageRow } from '../messages/records';
 import type { SiteApi } from '../site-api';
 
@@ -56,10 +55,4 @@ export async function vote(
 export async function closePoll(api: SiteApi, conversation: Conversation, message: PollMessage): Promise<void> {
   await api.post(`${pathOf(conversation, message)}/close-poll`);
   await conversation.readAfterChange(() => conversation.refreshFrom(message.id));
-}
-
-export async function sendPoll(conversation: Conversation, question: string, options: readonly string[], multiple: boolean): Promise<Sent> {
-  const poll = buildPoll(question, options, multiple);
-  if (!poll) throw new ApiFailure(422, 'poll_invalid');
-  return conversation.sendPayload(poll);
 }

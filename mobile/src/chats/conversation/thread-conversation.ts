@@ -1,9 +1,8 @@
 import { ApiFailure } from '../../core/api-failure';
 import type { ChatEvent } from '../../core/realtime';
 import { createStore, type Store } from '../../core/store';
-import type { MessagePayload } from '../../crypto';
 import type { ChatService } from '../list/chat-service';
-import { Conversation, type FileService, type SendOptions, type Sent } from './conversation';
+import { Conversation, type FileService } from './conversation';
 import type { Place } from '../messages/payload';
 import type { MessagePage, MessageRow } from '../messages/records';
 import type { FilesApi } from '../site-api';
@@ -60,14 +59,6 @@ export class ThreadConversation extends Conversation {
     return this.#watch(super.loadNewer(poll));
   }
 
-  override sendText(text: string, options: SendOptions = {}): Promise<Sent | null> {
-    return super.sendText(text, this.#inThread(options));
-  }
-
-  override sendPayload(payload: MessagePayload, options: SendOptions = {}): Promise<Sent> {
-    return super.sendPayload(payload, this.#inThread(options));
-  }
-
   /** The site keeps no read marks for threads. */
   override async markRead(): Promise<void> {}
 
@@ -91,10 +82,6 @@ export class ThreadConversation extends Conversation {
     if (!root) return;
     const [opened] = await this.openRows([root]);
     if (opened) this.root.set(opened);
-  }
-
-  #inThread(options: SendOptions): SendOptions {
-    return { ...options, thread: { root: this.rootPlace(), also: options.thread?.also ?? false } };
   }
 
   async #watch(load: Promise<void>): Promise<void> {

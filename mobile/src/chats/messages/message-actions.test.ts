@@ -1,6 +1,5 @@
 import { expect, it, vi } from 'vitest';
 import { ChatService } from '../list/chat-service';
-import { composeBus, forFeed, waitingTexts } from '../sending/compose-bus';
 import { Conversation } from '../conversation/conversation';
 import { forwardAuthor } from '../sending/forward-message';
 import { type MessageActionContext, messageActions, threadMessageActions } from './message-actions';
@@ -115,29 +114,6 @@ it('finds the open conversation that a screen is about', () => {
   expect(openConversation('c')).toBe(thread);
   removeThread!();
   expect(openConversation('c')).toBe(chat);
-});
-
-it('hands texts back to where they were written', () => {
-  const heard: string[] = [];
-  let composer = '';
-  const stop = composeBus.onDraft(
-    forFeed(chat, ({ text }) => {
-      if (composer !== '') return false;
-      composer = text;
-      return heard.push(text);
-    }),
-  );
-  for (const text of ['one', 'two']) composeBus.draft({ conversation: chat, text });
-  stop();
-  composeBus.draft({ conversation: chat, text: 'three' });
-  composeBus.draft({ conversation: thread, text: 'four' });
-  expect(heard).toEqual(['one']);
-  // The chat may have been left and opened again meanwhile.
-  const again = new Conversation(api, chats, 'c', 1);
-  expect([again, again, again, thread].map(waitingTexts.take)).toEqual(['two', 'three', null, 'four']);
-  composeBus.draft({ conversation: chat, text: 'five' });
-  waitingTexts.clear();
-  expect(waitingTexts.take(chat)).toBeNull();
 });
 
 it('names the author of a forwarded message', () => {

@@ -139,6 +139,8 @@ export interface SealedMessage {
 export interface MessageRow extends SealedMessage {
   /** Null when there is none, or none that opens here. */
   payload: MessagePayload | null;
+  /** Only on an own message that the chat itself doesn't show yet. */
+  onItsWay?: 'pending' | 'sent';
 }
 
 export interface MessagePage {

@@ -16,6 +16,7 @@ import { MOTION } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { forwardAuthor, forwardMessage, type ForwardTarget, forwardTargets } from '../sending/forward-message';
 import { openConversations } from '../conversation/open-conversations';
+import { Attempt } from '../outbox/attempt';
 import { ensureSavedChat } from '../people/people';
 import { messageOf } from './about-message';
 
@@ -26,7 +27,7 @@ async function savedChat(): Promise<string> {
   const key = session.unlockedKey();
   if (!key) throw new ApiFailure(409, 'no_key');
   wipe(key.secretKey);
-  return ensureSavedChat(api, chats, { id: key.userId, publicKey: key.publicKey });
+  return ensureSavedChat(api.forThisLogin(), chats, { id: key.userId, publicKey: key.publicKey });
 }
 
 /** Chooses the team chat that gets a copy of a message. */
@@ -34,7 +35,9 @@ export function ForwardScreen({ route, navigation }: ScreenProps<{ fromId: strin
   const locale = useLocale();
   const { background } = useTheme();
   useScreenOptions({ title: t('forward_title') });
-  const { api, chats } = services();
+  const { chats } = services();
+  const [attempt] = useState(() => new Attempt());
+  useEffect(() => () => attempt.leave(), [attempt]);
   const about = { id: route.params.fromId, messageId: route.params.messageId };
   const gone = useStore(openConversations, () => messageOf(about) === null);
   const rows = useStore(chats.list, (list) => list.rows);
@@ -54,7 +57,7 @@ export function ForwardScreen({ route, navigation }: ScreenProps<{ fromId: strin
     const { conversation, message } = found;
     const from = forwardAuthor(message.sender_id, conversation.me, conversation.info.get().detail?.members ?? [], rows);
     const id = target.id || (await savedChat());
-    await forwardMessage(api, chats, { conversationId: conversation.id, message, from }, id);
+    await forwardMessage(attempt, { conversationId: conversation.id, message, from }, id);
     if (!field.current) return;
     navigation.goBack();
     // Not over the first chat, which would go on marking as read what nobody sees.

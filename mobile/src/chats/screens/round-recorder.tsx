@@ -10,15 +10,16 @@ import { Text, View } from '../../ui/kit';
 import { Button } from '../../ui/screen-kit';
 import { MEDIA } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
-import type { AttachmentExtras } from '../sending/attachments';
 import { openConversation } from '../conversation/open-conversations';
-import { outboxOf } from '../voice/outbox';
+import type { MessageRow } from '../messages/records';
+import { outbox } from '../outbox/current';
 import { roundRecorder } from '../voice/recorders';
 import { durationLabel, ROUND_CAMERA, ROUND_TYPE, roundFileName } from '../voice/rules';
 import { IconButton } from './chat/composer-strips';
 
-export interface RoundRecorderParams extends Pick<AttachmentExtras, 'replyTo'> {
+export interface RoundRecorderParams {
   id: string;
+  replyTo?: Pick<MessageRow, 'id'> | null;
 }
 
 const SIDE = 280;
@@ -39,8 +40,7 @@ export function RoundRecorderScreen({ route: { params }, navigation }: ScreenPro
     navigation.goBack();
     if (!conversation) return services().files.discard(uri);
     const file = { uri, name: roundFileName(new Date()), type: ROUND_TYPE, size: 0, image: false };
-    const recorded = { file, options: { secs, round: true }, extras: { replyTo: params.replyTo } };
-    outboxOf(conversation).send(conversation, recorded).catch(report);
+    outbox().send(conversation, { kind: 'file', file, options: { secs, round: true }, replyTo: params.replyTo?.id ?? null });
   };
   return (
     <View style={{ flex: 1, overflowY: 'auto', backgroundColor: MEDIA.background, color: MEDIA.text }}>

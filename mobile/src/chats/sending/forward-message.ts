@@ -1,12 +1,10 @@
 import { ApiFailure } from '../../core/api-failure';
-import { encryptPayload } from '../../crypto';
 import { t } from '../../i18n';
-import type { ChatService } from '../list/chat-service';
 import { canForward } from '../messages/message-actions';
-import { forwardPayload, forwardRequest } from '../messages/payload';
+import { forwardPayload } from '../messages/payload';
 import type { ConversationRow, Member, MessageRow } from '../messages/records';
 import { rowTitle } from '../list/row-texts';
-import type { SiteApi } from '../site-api';
+import { type Attempt, wholeChat } from '../outbox/attempt';
 
 export interface ForwardTarget {
   /** Empty for the saved messages while that chat is still to be made. */
@@ -40,21 +38,12 @@ export interface Forwarded {
 }
 
 /** Sends a copy into another chat, sealed under that chat's key. */
-export async function forwardMessage(api: SiteApi, chats: ChatService, source: Forwarded, targetId: string): Promise<void> {
-  const { message, conversationId, from } = source;
+export async function forwardMessage(
+  attempt: Pick<Attempt, 'send'>,
+  { message, conversationId, from }: Forwarded,
+  targetId: string,
+): Promise<void> {
   if (!canForward(message) || !message.payload) throw new ApiFailure(422, 'invalid_request');
   const payload = forwardPayload(message.payload, from);
-  for (let again = false; ; again = true) {
-    const target = await chats.detail(targetId, true);
-    const key = await chats.chatKey(targetId, target.epoch);
-    if (!key) throw new ApiFailure(409, 'no_chat_key');
-    const sealed = await encryptPayload(key, targetId, target.epoch, payload);
-    const { path, body } = forwardRequest(target, { conversationId, messageId: message.id }, payload, sealed);
-    try {
-      await api.post(path, body);
-      return;
-    } catch (failure) {
-      if (again || !(failure instanceof ApiFailure) || failure.code !== 'stale_key') throw failure;
-    }
-  }
+  await attempt.send(wholeChat(targetId), { kind: 'forward', payload, from: { conversationId, messageId: message.id } });
 }

@@ -1,4 +1,3 @@
 export * from './record-buttons';
 export * from './round-body';
-export * from './unsent-recordings';
 export * from './voice-body';

@@ -10,18 +10,16 @@ import { Pressable, Text, View } from '../../ui/kit';
 import { useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
-import type { AttachmentExtras } from '../sending/attachments';
 import type { Conversation } from '../conversation/conversation';
+import type { OutgoingFile } from '../sending/attachments';
 import type { HoldRecorder } from './hold-recorder';
-import { outboxOf } from './outbox';
 import { voiceRecorder } from './recorders';
 import { CANCEL_DISTANCE, durationLabel, VOICE_TYPE, voiceFileName } from './rules';
 
 export interface RecordButtonsProps {
   conversation: Conversation;
-  /** What a recording released now answers. */
-  extras: AttachmentExtras;
-  onSent: (extras: AttachmentExtras) => void;
+  /** Takes a finished recording: the file is its own from here on. */
+  onRecorded: (file: OutgoingFile, secs: number) => void;
   onError: (failure: unknown) => void;
   /** The button went away in the middle of a recording. */
   onDropped: () => void;
@@ -88,13 +86,8 @@ function useRecorder(props: RecordButtonsProps): HoldRecorder {
     latest.current = props;
   });
   const recorder = useMemo(() => {
-    const outbox = outboxOf(conversation);
-    // Never fails: the file is the outbox's from here on.
-    const send = (uri: string, secs: number) => {
-      const { extras, onSent, onError } = latest.current;
-      const file = { uri, name: voiceFileName(new Date()), type: VOICE_TYPE, size: 0, image: false };
-      outbox.send(conversation, { file, options: { secs }, extras }).then(() => onSent(extras), onError);
-    };
+    const send = (uri: string, secs: number) =>
+      latest.current.onRecorded({ uri, name: voiceFileName(new Date()), type: VOICE_TYPE, size: 0, image: false }, secs);
     // oxlint-disable-next-line react/refs -- The recorder calls these only after a press.
     return voiceRecorder(send, (failure) => latest.current.onError(failure));
   }, [conversation]);

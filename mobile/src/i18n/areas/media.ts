@@ -8,7 +8,6 @@ export const en = {
   media_next: 'Next',
   media_unshown: 'This file cannot be shown here.',
   media_too_many: 'At most :max are sent at once. The rest were left out.',
-  media_not_sent: 'A file that you were sending here did not go out.',
 } as const;
 
 export const uk: Translation<typeof en> = {
@@ -19,5 +18,4 @@ export const uk: Translation<typeof en> = {
   media_next: 'Наступне',
   media_unshown: 'Цей файл не можна показати тут.',
   media_too_many: 'За раз надсилається не більше ніж :max. Решту пропущено.',
-  media_not_sent: 'Файл, який ви сюди надсилали, не було надіслано.',
 };

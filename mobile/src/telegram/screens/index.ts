@@ -1,9 +1,24 @@
+import { t } from '../../i18n';
 import type { ScreenDef } from '../../ui/stack';
+import { TgAccountsScreen } from './accounts-screen';
+import { TgDevicesScreen } from './devices-screen';
+import { TgIntroScreen } from './intro-screen';
+import { TgSignInScreen } from './sign-in-screen';
 
 /*
- * Regions of the routes to come. Settings: TgAccounts with the section { place: 7, label: 'settings_nav_telegram', icon: 'message-square' };
- * in that section TgIntro TgSignIn TgDevices TgSettings TgProfileEdit TgPrivacy TgNotificationSettings;
+ * Regions of the routes to come. Settings: in the section 'TgAccounts' TgSettings TgProfileEdit TgPrivacy TgNotificationSettings;
  * in the section 'StorageSettings' TgStorage and TgDownloads; TgLicences with { place: 11, label: 'settings_nav_licences', icon: 'file-text' }.
  * Panel: TgChatInfo TgScheduled TgChatSearch TgWebApp. All others: pane.
  */
-export const telegramScreens: readonly ScreenDef[] = [];
+export const telegramScreens: readonly ScreenDef[] = [
+  { name: 'TgIntro', region: 'settings', section: 'TgAccounts', component: TgIntroScreen, title: () => t('tg_tab_telegram') },
+  {
+    name: 'TgAccounts',
+    region: 'settings',
+    section: { place: 7, label: 'settings_nav_telegram', icon: 'message-square' },
+    component: TgAccountsScreen,
+    title: () => t('tg_accounts_title'),
+  },
+  { name: 'TgSignIn', region: 'settings', section: 'TgAccounts', component: TgSignInScreen, title: () => t('tg_sign_in_title') },
+  { name: 'TgDevices', region: 'settings', section: 'TgAccounts', component: TgDevicesScreen, title: () => t('tg_devices_title') },
+];

@@ -16,7 +16,7 @@ import { QUICK_REACTIONS } from '../../messages/emoji';
 import { messageActions, type BubbleContext } from '../../messages/message-actions';
 import type { ConversationDetail, MessageRow } from '../../messages/records';
 import { topicStoreOf } from '../../stores';
-import { opensTopicList, topicClosedFor, topicGone } from '../../topics/topic-rules';
+import { opensTopicList, topicClosedFor } from '../../topics/topic-rules';
 import { ScheduledBar } from '../scheduled/scheduled-bar';
 import { AttachMenu } from './attach-menu';
 import { ChatBars } from './chat-bars';
@@ -50,6 +50,10 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
   const chat = useMemo(() => new OpenChat(services(), id, topic, me), [id, topic, me]);
   const { conversation, draft, files, run } = chat;
   useEffect(() => chat.open(), [chat]);
+  const gone = useStore(chat.gone, (value) => value);
+  useEffect(() => {
+    if (gone) navigation.goBack();
+  }, [gone, navigation]);
   useOpenMark(id);
 
   const { detail, noKey } = useStore(conversation.info, (info) => info);
@@ -85,7 +89,6 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
     }),
     [canWrite, writable, draft],
   );
-  const leaveIfGone = (failure: unknown) => topicGone(failure, topic) && navigation.goBack();
   return (
     <View style={{ flex: 1, backgroundColor: panel2 }}>
       {searching && (
@@ -94,12 +97,12 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
       {noKey && <Banner edge="borderBottom">{t('error_no_chat_key')}</Banner>}
       {context && <ChatBars context={context} offerCall={route.params.groupCall === true} onJump={(found) => void chat.goTo(found)} />}
       <ScheduledBar conversation={conversation} navigation={navigation} />
-      <FileDropZone enabled={canWrite} onFiles={(dropped) => files.drop(dropped, leaveIfGone)}>
+      <FileDropZone enabled={canWrite} onFiles={(dropped) => files.drop(dropped)}>
         <Messages key={`${id}:${topic}`} chat={chat} context={context} commands={commands} />
       </FileDropZone>
       <StatusLines status={files.status} error={chat.error} />
       {closedToUser && <Banner edge="borderTop">{t('topic_closed_notice')}</Banner>}
-      {canWrite && <ChatComposer chat={chat} detail={detail} onAttach={() => setAttaching(true)} onGone={() => navigation.goBack()} />}
+      {canWrite && <ChatComposer chat={chat} detail={detail} onAttach={() => setAttaching(true)} />}
       {detail && attaching && (
         <AttachMenu
           conversation={conversation}
@@ -107,7 +110,7 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
           navigation={navigation}
           inThread={false}
           error={chat.error}
-          send={(picked) => files.send(picked, leaveIfGone)}
+          send={(picked) => files.send(picked)}
           onClose={() => setAttaching(false)}
         />
       )}

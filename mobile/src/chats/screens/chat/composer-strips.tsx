@@ -9,7 +9,7 @@ import { wrapSelection } from '../../messages/formatting';
 import { insertMention, mentionMatches, mentionQuery } from '../../messages/mentions';
 import type { LinkPreview } from '../../messages/payload';
 import type { ConversationDetail } from '../../messages/records';
-import type { DraftState } from './draft';
+import type { DraftState } from '../../outbox/draft';
 
 interface IconButtonProps {
   icon: IconName;

@@ -1,5 +1,4 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react';
-import type { Store } from '../../../core/store';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { actionStyle, ComposerCard, ComposerField } from '../../../ui/composer-card';
@@ -11,25 +10,25 @@ import { TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import type { LinkPreview } from '../../messages/payload';
 import type { ConversationDetail } from '../../messages/records';
+import type { ComposeContext } from '../../outbox/entry';
 import { topicStoreOf } from '../../stores';
+import type { OutgoingFile } from '../../sending/attachments';
 import { topicClosedFor } from '../../topics/topic-rules';
-import { RecordButtons, UnsentRecordings, type RecordButtonsProps } from '../../voice';
+import { RecordButtons } from '../../voice';
 import { FormatBar, IconButton, LinkPreviewCard, MentionSuggestions } from './composer-strips';
-import type { ComposeContext, Draft } from './draft';
+import type { OpenPlace } from './open-place';
 import { SendMenu, type SendChoice } from './send-menu';
+import { Unsent } from './unsent';
 
 export interface ComposerProps {
-  draft: Draft;
+  place: OpenPlace;
   detail: Pick<ConversationDetail, 'type' | 'members'>;
-  me: number;
   preview?: LinkPreview | null;
   onDismissPreview?: () => void;
   onSubmit: (options: SendChoice) => void;
   /** Called at each change of the text. */
   onTyped?: () => void;
   onAttach?: () => void;
-  /** For the voice button, which stands in the send button's place while there is nothing to send. */
-  record: Pick<RecordButtonsProps, 'conversation' | 'onError'> & { onSent?: () => void; error: Store<string | null> };
   /** Offers sending without sound, and later. */
   sendMenu?: boolean;
   onEditLast?: () => void;
@@ -40,8 +39,10 @@ export interface ComposerProps {
 const NOBODY: ConversationDetail['members'] = [];
 
 /** Where a message of a team chat is written. */
-export function Composer({ draft, detail, me, preview = null, onSubmit, onTyped, onAttach, record, sendMenu, ...rest }: ComposerProps) {
+export function Composer({ place, detail, preview = null, onSubmit, onTyped, onAttach, sendMenu, ...rest }: ComposerProps) {
   useLocale();
+  const { draft, conversation } = place;
+  const { me } = conversation;
   const { text, selection, context } = useStore(draft.state, (state) => state);
   const field = useRef<HTMLTextAreaElement>(null);
   const [menuOpen, setMenuOpen] = useState(false);
@@ -64,13 +65,12 @@ export function Composer({ draft, detail, me, preview = null, onSubmit, onTyped,
     onSubmit(options);
     field.current?.focus({ preventScroll: true });
   };
-  const recording = recordingProps(record, draft);
   return (
     <>
       <ComposerCard
         above={
           <>
-            <UnsentRecordings {...recording} />
+            <Unsent place={place} />
             {context && <ContextLine context={context} detail={detail} me={me} onClear={() => draft.clearContext()} />}
             {preview && <LinkPreviewCard preview={preview} onDismiss={() => rest.onDismissPreview?.()} />}
             {rest.above}
@@ -85,8 +85,7 @@ export function Composer({ draft, detail, me, preview = null, onSubmit, onTyped,
         }
         attach={onAttach && <IconButton icon="paperclip" label={t('attach')} width={42} onPress={onAttach} />}
         field={
-          // Not before the key is up: a held Backspace would go on into the text that returns.
-          <div onKeyUp={() => draft.refill()} onBlur={() => draft.refill()}>
+          <div onKeyDown={() => draft.typed()}>
             <ComposerField
               ref={field}
               text={text}
@@ -103,7 +102,12 @@ export function Composer({ draft, detail, me, preview = null, onSubmit, onTyped,
           blank && !editing ? (
             // After speaking one can go on writing.
             <div style={{ display: 'contents' }} onPointerUp={() => field.current!.focus({ preventScroll: true })}>
-              <RecordButtons {...recording} />
+              <RecordButtons
+                conversation={conversation}
+                onRecorded={(file, secs) => record(place, file, secs)}
+                onError={(failure) => place.run(() => Promise.reject(failure))}
+                onDropped={() => sayIfClosed(place)}
+              />
             </div>
           ) : (
             <SendButton disabled={blank} onPress={() => submit({})} onMenu={sendMenu && !editing ? () => setMenuOpen(true) : undefined} />
@@ -115,29 +119,19 @@ export function Composer({ draft, detail, me, preview = null, onSubmit, onTyped,
   );
 }
 
-function recordingProps({ conversation, error, onError, onSent }: ComposerProps['record'], draft: Draft): RecordButtonsProps {
-  const answered = () => {
-    const { context } = draft.state.get();
-    return context?.kind === 'reply' ? context.message : undefined;
-  };
-  return {
-    conversation,
-    extras: { replyTo: answered() },
-    onError,
-    onSent({ replyTo }) {
-      error.set(null);
-      if (replyTo && replyTo.id === answered()?.id) draft.clearContext();
-      onSent?.();
-    },
-    onDropped() {
-      const { detail } = conversation.info.get();
-      const { topic_id } = conversation.place();
-      const topic = topicStoreOf(conversation.id)
-        .state.get()
-        .rows.find(({ id }) => id === topic_id);
-      if (detail && topicClosedFor(topic, detail)) error.set(t('topic_closed_notice'));
-    },
-  };
+function record({ outbox, conversation, draft }: OpenPlace, file: OutgoingFile, secs: number): void {
+  const { context } = draft.state.get();
+  outbox.send(conversation, { kind: 'file', file, options: { secs }, replyTo: context?.kind === 'reply' ? context.message.id : null });
+}
+
+/** The composer went away in the middle of a recording. */
+function sayIfClosed({ conversation, error }: OpenPlace): void {
+  const { detail } = conversation.info.get();
+  const { topic_id } = conversation.place();
+  const topic = topicStoreOf(conversation.id)
+    .state.get()
+    .rows.find(({ id }) => id === topic_id);
+  if (detail && topicClosedFor(topic, detail)) error.set(t('topic_closed_notice'));
 }
 
 interface SendButtonProps {
@@ -170,7 +164,8 @@ function SendButton({ disabled, onPress, onMenu }: SendButtonProps) {
   );
 }
 
-interface ContextLineProps extends Pick<ComposerProps, 'detail' | 'me'> {
+interface ContextLineProps extends Pick<ComposerProps, 'detail'> {
+  me: number;
   context: ComposeContext;
   onClear: () => void;
 }

@@ -1,5 +1,15 @@
+import type { MessageRow } from '../../messages/records';
 import { visible, type MessageFeed } from '../../conversation/feed';
-import { entryGroupable, entryId, entryItems, feedRows, groupCalls, timeline, type FeedRow } from '../../conversation/feed-rows';
+import {
+  entryGroupable,
+  entryId,
+  entryItems,
+  feedRows,
+  groupCalls,
+  timeline,
+  type FeedRow,
+  type TimelineEntry,
+} from '../../conversation/feed-rows';
 
 function sameRow(one: FeedRow, other: FeedRow): boolean {
   if (one.kind === 'day') return other.kind === 'day' && one.at === other.at;
@@ -9,10 +19,18 @@ function sameRow(one: FeedRow, other: FeedRow): boolean {
   return samePosition && items.length === others.length && items.every((item, at) => item === others[at]);
 }
 
-/** The rows of a feed, oldest first. Rows that haven't changed stay the same objects, so that only the others are drawn again. */
-export function rowsOf(feed: MessageFeed, before: readonly FeedRow[]): readonly FeedRow[] {
+/**
+ * The rows of a feed, oldest first. Rows that haven't changed stay the same objects, so that only the others are drawn again.
+ * `keyOf` knows the keys that messages had on their way.
+ */
+export function rowsOf(
+  feed: MessageFeed,
+  before: readonly FeedRow[],
+  keyOf: (row: MessageRow) => string | undefined = () => undefined,
+): readonly FeedRow[] {
   const known = new Map(before.map((row) => [row.key, row]));
-  return feedRows(groupCalls(timeline(visible(feed))), entryGroupable, entryId).map((row) => {
+  const keyOfEntry = (entry: TimelineEntry) => ('item' in entry && keyOf(entry.item)) || entryId(entry);
+  return feedRows(groupCalls(timeline(visible(feed))), entryGroupable, keyOfEntry).map((row) => {
     const old = known.get(row.key);
     return old && sameRow(old, row) ? old : row;
   });

@@ -29,6 +29,7 @@ import { entryGroupable, entryHas, entryItems, topDay, type FeedRow } from '../.
 import type { BubbleContext } from '../../messages/message-actions';
 import type { MessageRow } from '../../messages/records';
 import { rowsOf } from './feed-view';
+import { useOutgoing, useToEnd } from './use-outgoing';
 import type { OpenChat } from './open-chat';
 
 /** What the user can do with a message; the same object until one of them changes. */
@@ -48,8 +49,8 @@ export interface MessagesProps {
 /** The messages of the open chat. */
 export function Messages({ chat, context, commands }: MessagesProps) {
   const { conversation } = chat;
-  const feed = useStore(conversation.feed, (state) => state);
-  const rows = useRows(feed);
+  const feed = useOutgoing(chat);
+  const rows = useRows(feed, chat.outbox.keyOf);
   const loaded = useMemo(() => new Map(feed.messages.map((message) => [message.id, message])), [feed]);
   const avatars = useSteady(useStore(services().chats.list, (list) => list.avatars));
   const [day] = useState(() => createStore<number | null>(null));
@@ -60,6 +61,7 @@ export function Messages({ chat, context, commands }: MessagesProps) {
     if (row) list.current!.reveal(row.key, true);
   }, [target]);
   useEffect(() => chat.sent.subscribe(() => list.current!.toEnd()), [chat]);
+  useToEnd(feed, list);
 
   const draw = useCallback(
     (row: FeedRow) => {
@@ -120,10 +122,10 @@ function latestOf({ messages }: MessageFeed, context: BubbleContext | null): Ann
   };
 }
 
-function useRows(feed: MessageFeed): readonly FeedRow[] {
-  const [drawn, setDrawn] = useState(() => ({ feed, rows: rowsOf(feed, []) }));
+function useRows(feed: MessageFeed, keyOf: (row: MessageRow) => string | undefined): readonly FeedRow[] {
+  const [drawn, setDrawn] = useState(() => ({ feed, rows: rowsOf(feed, [], keyOf) }));
   if (drawn.feed === feed) return drawn.rows;
-  const rows = rowsOf(feed, drawn.rows);
+  const rows = rowsOf(feed, drawn.rows, keyOf);
   setDrawn({ feed, rows });
   return rows;
 }
@@ -160,7 +162,8 @@ const Entry = memo(function Entry({ row, context, commands, avatars, replied, re
   const mine = sender === me;
   const foreign = detail.type === 'group' && !mine && sender !== null;
   const name = nameOf(context, sender);
-  const offer = (command: ((message: MessageRow) => void) | undefined) => (command && !deleted ? () => command(message) : undefined);
+  const offer = (command: ((message: MessageRow) => void) | undefined) =>
+    command && !deleted && !message.onItsWay ? () => command(message) : undefined;
   return (
     <MessageBubble
       message={message}
@@ -179,7 +182,7 @@ const Entry = memo(function Entry({ row, context, commands, avatars, replied, re
           <ThreadLink message={message} ctx={context} />
         </>
       }
-      onLongPress={() => commands.menu(message, items)}
+      onLongPress={message.onItsWay ? undefined : () => commands.menu(message, items)}
       onReact={(emoji) => run(() => conversation.react(message, emoji))}
       onReply={offer(commands.reply)}
       onPickReaction={offer(commands.pickReaction)}

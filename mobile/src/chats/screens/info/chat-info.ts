@@ -24,7 +24,7 @@ export class ChatInfo {
 
   constructor({ api, chats, files }: Pick<Services, 'api' | 'chats' | 'files'>, id: string, me: number) {
     this.#chats = chats;
-    this.conversation = new Conversation(api, chats, id, me, files);
+    this.conversation = new Conversation(api.forThisLogin(), chats, id, me, files);
     this.shared = new SharedLoads(api, this.conversation);
     // The chat is open beside the info as a rule, and knows already.
     this.detail = createStore(openConversation(id)?.info.get().detail ?? null);

@@ -12,7 +12,7 @@ export function ScheduledBar({ conversation, navigation }: { conversation: Conve
   const { surface, border, hover, accent, accentText, danger } = useTheme();
   const { items } = useScheduled(conversation);
   if (items.length === 0) return null;
-  const failed = items.some((item) => item.row.failed || item.failure);
+  const failed = items.some((item) => item.row.failed);
   return (
     <Pressable
       onPress={() => navigation.navigate('Scheduled', { id: conversation.id })}

@@ -21,56 +21,37 @@ async function written(person: Person, id: string): Promise<unknown[]> {
   other.close();
   return other.feed.get().messages.flatMap(({ payload }) => (payload?.t === 'text' ? payload.text : (payload?.t ?? [])));
 }
-const refuse = (times: number) => org.site.control.rule({ method: 'POST', path: '/messages$', status: 503, times });
 
 async function group(...members: Person[]): Promise<[id: string, conversation: Conversation, list: ScheduledList]> {
   const id = await org.group(...members);
   const conversation = members[0]!.conversation(id);
   await conversation.open();
-  return [id, conversation, new ScheduledList(conversation)];
+  return [id, conversation, new ScheduledList(conversation, members[0]!.outbox)];
 }
 
 it('sends a message at once, and loses none that cannot go', async () => {
   const { anna, boris } = org.people;
   const [id, conversation, list] = await group(anna, boris);
   const sendAt = inSeconds(HOUR);
-  await conversation.sendText('First', { sendAt });
-  await conversation.sendPayload({ t: 'poll', question: 'When?', options: ['Now', 'Later'], multiple: false }, { sendAt });
+  await anna.write(conversation, 'First', { sendAt });
+  await anna.write(conversation, 'Second', { sendAt: sendAt + 60 });
   await list.load();
   await list.sendNow(labelled(list, 'First'));
-  expect([labels(list), await written(boris, id)]).toEqual([['Poll: When?'], ['First']]);
+  expect([labels(list), await written(boris, id)]).toEqual([['Second'], ['First']]);
 
-  // Refused now, it waits on the site again.
-  refuse(1);
-  await expect(list.sendNow(labelled(list, 'Poll: When?'))).rejects.toThrow();
-  expect(list.items.get()).toMatchObject([{ row: { send_at: sendAt }, payload: { question: 'When?' } }]);
-  expect(list.items.get()[0]!.failure).toBeUndefined();
+  // The site won't let go of it: there it stays, and nowhere else.
+  org.site.control.rule({ method: 'POST', path: '/delete$', status: 503 });
+  await expect(list.sendNow(labelled(list, 'Second'))).rejects.toThrow();
+  expect([labels(list), anna.outbox.entries.get()]).toEqual([['Second'], []]);
 
-  // Refused twice, only this computer has it: in every list of the chat, until it can go.
-  refuse(2);
-  await expect(list.sendNow(labelled(list, 'Poll: When?'))).rejects.toThrow();
-  const again = new ScheduledList(conversation);
-  await again.load();
-  expect(again.items.get()).toMatchObject([{ payload: { question: 'When?' }, failure: { status: 503 } }]);
-  await again.sendNow(labelled(again, 'Poll: When?'));
-  expect([labels(again), await written(boris, id)]).toEqual([[], ['First', 'poll']]);
-});
-
-it.each([
-  ['never reaches the site', false],
-  ['is done, but its answer is lost', true],
-])('keeps a message once when taking it off the site %s', async (_what, after) => {
-  const { anna, boris } = org.people;
-  const [id, conversation, list] = await group(anna, boris);
-  await conversation.sendText('Only once', { sendAt: inSeconds(HOUR) });
-  await list.load();
-  org.site.control.rule({ path: '/scheduled', cut: true, after, times: 0 });
-  await expect(list.sendNow(labelled(list, 'Only once'))).rejects.toThrow();
-  org.site.control.clearRules();
-  await list.load();
-  expect(labels(list)).toEqual(['Only once']);
-  await list.sendNow(labelled(list, 'Only once'));
-  expect([labels(list), await written(boris, id)]).toEqual([[], ['Only once']]);
+  // Taken off the list and then refused, only this computer has it.
+  org.site.control.rule({ method: 'POST', path: '/messages$', status: 503 });
+  await expect(list.sendNow(labelled(list, 'Second'))).rejects.toThrow();
+  expect([labels(list), await written(boris, id)]).toEqual([[], ['First']]);
+  const [waiting] = anna.outbox.entries.get();
+  expect(waiting).toMatchObject({ step: 'failed', watched: false, content: { text: 'Second' } });
+  await anna.outbox.retry(waiting!.key);
+  expect(await written(boris, id)).toEqual(['First', 'Second']);
 });
 
 it('shows what belongs to the place, and why something was not sent', async () => {
@@ -82,12 +63,12 @@ it('shows what belongs to the place, and why something was not sent', async () =
   // Anna, a plain member, can't write in a closed topic.
   const [hers, inPlans] = [anna.conversation(id, news), anna.conversation(id, plans)];
   await Promise.all([hers.open(), inPlans.open(), general.refreshInfo()]);
-  await general.sendText('To all', { sendAt: inSeconds(HOUR) });
-  await hers.sendText('To News', { sendAt: inSeconds(HOUR) });
-  await inPlans.sendText('To Plans', { sendAt: inSeconds(HOUR) });
+  await boris.write(general, 'To all', { sendAt: inSeconds(HOUR) });
+  await anna.write(hers, 'To News', { sendAt: inSeconds(HOUR) });
+  await anna.write(inPlans, 'To Plans', { sendAt: inSeconds(HOUR) });
   await store.setClosed(news, true);
   org.site.control.moveClock(HOUR + 1);
-  const lists = [list, new ScheduledList(hers), new ScheduledList(inPlans)];
+  const lists = [list, new ScheduledList(hers, anna.outbox), new ScheduledList(inPlans, anna.outbox)];
   await expect.poll(() => Promise.all(lists.map((each) => each.load())).then(() => lists.map(labels))).toEqual([[], ['To News'], []]);
   expect(lists[1]!.items.get()[0]).toMatchObject({ row: { failed: true }, topicGone: true });
   org.site.control.moveClock(-HOUR - 1);
@@ -96,7 +77,7 @@ it('shows what belongs to the place, and why something was not sent', async () =
 it('changes words and time, under the key that the chat has now', async () => {
   const { anna, boris, vera } = org.people;
   const [id, conversation, list] = await group(anna, boris, vera);
-  await conversation.sendText('See https://a.example', {
+  await anna.write(conversation, 'See https://a.example', {
     sendAt: inSeconds(HOUR),
     preview: { url: 'https://a.example', title: 'A' },
   });

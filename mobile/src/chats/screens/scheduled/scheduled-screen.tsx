@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { formatTime } from '../../../core/labels';
-import { errorText, t } from '../../../i18n';
+import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { useScreenOptions, type Navigation, type ScreenProps } from '../../../ui/stack';
 import { useEscapeLayer } from '../../../ui/escape-layers';
@@ -10,11 +10,11 @@ import { Button, ErrorLine, Field, Hint, useAction } from '../../../ui/screen-ki
 import { useTheme } from '../../../ui/theme';
 import { RADIUS, TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
-import { composeBus } from '../../sending/compose-bus';
+import { outbox } from '../../outbox/current';
 import type { Conversation } from '../../conversation/conversation';
 import { conversationAt, openConversations } from '../../conversation/open-conversations';
 import { SchedulePicker } from '../chat/schedule-picker';
-import { RETRY_S, scheduledLabel, type ScheduledItem } from './scheduled-list';
+import { scheduledLabel, type ScheduledItem } from './scheduled-list';
 import { useScheduled } from './use-scheduled';
 
 /** The user's own messages that wait for their time in the open chat. */
@@ -36,6 +36,9 @@ export function ScheduledScreen({ route, navigation }: ScreenProps<{ id: string 
   );
 }
 
+/** A time that has all but come is moved this far ahead. */
+const SOON_MS = 120_000;
+
 interface Edit {
   id: string;
   text: string;
@@ -54,12 +57,12 @@ function Messages({ conversation, navigation }: { conversation: Conversation; na
   // Its time has come while the user was writing: the new words go to the composer.
   const isGone = edit !== null && !busy && !items.some(({ row }) => row.id === edit.id);
   useEffect(() => {
-    if (isGone && edit && edit.text !== edit.from) composeBus.draft({ conversation, text: edit.text });
+    if (isGone && edit && edit.text !== edit.from) outbox().keep(conversation, edit.text);
   }, [isGone]);
   useEscapeLayer(edit !== null && !isGone, () => setEdit(null));
 
   const open = ({ row, payload }: ScheduledItem) => {
-    const time = new Date(Math.max(row.send_at * 1000, Date.now() + RETRY_S * 1000));
+    const time = new Date(Math.max(row.send_at * 1000, Date.now() + SOON_MS));
     if (payload?.t === 'text') setEdit({ id: row.id, text: payload.text, time, from: payload.text });
   };
   const sendNow = async (item: ScheduledItem) => {
@@ -138,13 +141,12 @@ function Label({ item }: { item: ScheduledItem }) {
 }
 
 /** When the message goes, or why it did not. */
-function Standing({ item: { row, topicGone, failure } }: { item: ScheduledItem }) {
+function Standing({ item: { row, topicGone } }: { item: ScheduledItem }) {
   const { muted, danger } = useTheme();
-  const failed = failure || row.failed;
-  const reason = () => (failure ? errorText(failure) : topicGone ? t('scheduled_failed_topic') : t('scheduled_failed'));
+  const reason = () => (topicGone ? t('scheduled_failed_topic') : t('scheduled_failed'));
   return (
-    <Text style={{ fontSize: TYPE.preview, lineHeight: '18px', color: failed ? danger : muted }}>
-      {failed ? reason() : t('scheduled_for', { time: formatTime(row.send_at) })}
+    <Text style={{ fontSize: TYPE.preview, lineHeight: '18px', color: row.failed ? danger : muted }}>
+      {row.failed ? reason() : t('scheduled_for', { time: formatTime(row.send_at) })}
     </Text>
   );
 }

@@ -1,10 +1,10 @@
 import { services } from '../../../core/services';
 import { createStore, type Store } from '../../../core/store';
-import { fromUtf8, sodiumReady, toUtf8, wipe } from '../../../crypto';
 import { nav } from '../../../ui/nav';
 import type { Conversation } from '../../conversation/conversation';
 import type { ConversationDetail } from '../../messages/records';
 import { type SecretContent, type SecretFile, sendSecret } from '../../secrets/send-secret';
+import { OwnSeal } from '../../outbox/own-seal';
 import { withUserKey } from './parts';
 
 /** What is typed and chosen in the form, but for the file. */
@@ -22,6 +22,8 @@ export type SendState =
   | { step: 'sent' };
 
 const NO_FILE = { uri: '', name: '', type: '' };
+
+const ownSeal = () => new OwnSeal(() => services().session.unlockedKey());
 
 /** The one that was sent, or tried, and whose screen the user hasn't left yet. */
 let unseen: OutgoingSecret | null = null;
@@ -54,16 +56,8 @@ export class OutgoingSecret {
   }
 
   /** The form as it was last sent. */
-  async draft(): Promise<SecretDraft> {
-    const sodium = await sodiumReady();
-    return withUserKey(async ({ publicKey, secretKey }) => {
-      const opened = sodium.crypto_box_seal_open(this.#kept!.sealed, publicKey, secretKey);
-      try {
-        return JSON.parse(fromUtf8(opened)) as SecretDraft;
-      } finally {
-        wipe(opened);
-      }
-    });
+  draft(): Promise<SecretDraft> {
+    return ownSeal().openValue<SecretDraft>(this.#kept!.sealed);
   }
 
   /** Never fails: the state tells. Does nothing while a send runs. */
@@ -73,20 +67,18 @@ export class OutgoingSecret {
     const { mode, text, note, password, ttl } = draft;
     const content: SecretContent = mode === 'file' ? { kind: 'file', file: file ?? NO_FILE, note } : { kind: 'text', text };
     const report = (done: number, total: number) => this.state.set({ step: 'sending', progress: { done, total } });
-    const plain = toUtf8(JSON.stringify(draft));
+    const { api, files } = services();
     try {
       // Sending needs no secret key, and a copy of it must not outlast a lock.
       const sender = await withUserKey(async ({ userId, publicKey }) => ({ userId, publicKey }));
-      const sealed = (await sodiumReady()).crypto_box_seal(plain, sender.publicKey);
+      const sealed = await ownSeal().closeValue(draft);
       this.#kept = { owner: sender.userId, topic: conversation.topic, sealed };
       // oxlint-disable-next-line typescript/no-this-alias -- It is to outlive its screen.
       unseen = this;
-      await sendSecret(services(), detail, sender, content, password, ttl, report, onFileSent);
+      await sendSecret({ api: api.forThisLogin(), files }, detail, sender, content, password, ttl, report, onFileSent);
       this.state.set({ step: 'sent' });
     } catch (failure) {
       this.state.set({ step: 'editing', failure });
-    } finally {
-      wipe(plain);
     }
   }
 

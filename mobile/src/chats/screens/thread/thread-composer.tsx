@@ -16,26 +16,19 @@ interface ThreadComposerProps {
 
 export function ThreadComposer({ thread, detail, onAttach }: ThreadComposerProps) {
   const { muted } = useTheme();
-  const also = useStore(thread.also, (on) => on);
+  const also = useStore(thread.draft.state, (draft) => draft.also);
   return (
     <Composer
-      draft={thread.draft}
+      place={thread}
       detail={detail}
-      me={thread.conversation.me}
       onAttach={onAttach}
       onSubmit={() => thread.send()}
-      record={{
-        conversation: thread.conversation,
-        error: thread.error,
-        onSent: thread.showSent,
-        onError: (failure) => thread.run(() => Promise.reject(failure)),
-      }}
       above={
         <View style={{ flexDirection: 'row', alignItems: 'center', gap: 10, padding: '0 4px 8px', color: muted, fontSize: TYPE.preview }}>
           <span aria-hidden style={{ flex: 1 }}>
             {t('thread_also')}
           </span>
-          <Switch on={also} label={t('thread_also')} onChange={(on) => thread.also.set(on)} />
+          <Switch on={also} label={t('thread_also')} onChange={(on) => thread.draft.setAlso(on)} />
         </View>
       }
     />

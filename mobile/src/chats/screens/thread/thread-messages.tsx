@@ -4,13 +4,13 @@ import { View } from '../../../ui/kit';
 import { Feed, type FeedHandle } from '../../../ui/feed';
 import { useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
-import { useStore } from '../../../ui/use-store';
 import { Wallpaper } from '../../../ui/wallpaper';
 import { AlbumBody, MessageBody, MessageBubble, nameOf, replyLine } from '../../bubbles';
 import { readByOthers, repliedTo, visible } from '../../conversation/feed';
 import { entryId, entryItems, timeline, type TimelineEntry } from '../../conversation/feed-rows';
 import type { BubbleContext } from '../../messages/message-actions';
 import type { MessageRow } from '../../messages/records';
+import { useOutgoing, useToEnd } from '../chat/use-outgoing';
 import type { OpenThread } from './open-thread';
 
 export interface OpenMenu {
@@ -31,11 +31,13 @@ type Row = { kind: 'root'; key: string } | { kind: 'item'; key: string; item: Ti
 
 export function ThreadMessages({ thread, root, context, onMenu }: ThreadMessagesProps) {
   const { conversation } = thread;
-  const feed = useStore(conversation.feed, (value) => value);
+  const feed = useOutgoing(thread);
   const list = useRef<FeedHandle>(null);
   useEffect(() => thread.sent.subscribe(() => list.current!.toEnd()), [thread]);
+  useToEnd(feed, list);
+  const keyOf = (entry: TimelineEntry) => ('item' in entry && thread.outbox.keyOf(entry.item)) || entryId(entry);
   const rows = useMemo<Row[]>(
-    () => [{ kind: 'root', key: 'root' }, ...timeline(visible(feed)).map((item) => ({ kind: 'item' as const, key: entryId(item), item }))],
+    () => [{ kind: 'root', key: 'root' }, ...timeline(visible(feed)).map((item) => ({ kind: 'item' as const, key: keyOf(item), item }))],
     [feed],
   );
 
@@ -52,7 +54,7 @@ export function ThreadMessages({ thread, root, context, onMenu }: ThreadMessages
         author={mine || message.sender_id === null ? null : nameOf(context, message.sender_id)}
         reply={isRoot ? null : replyLine(context, message, repliedTo(feed, message))}
         read={!isRoot && readByOthers(feed, items.at(-1)!)}
-        onLongPress={() => onMenu({ message, items, isRoot })}
+        onLongPress={message.onItsWay ? undefined : () => onMenu({ message, items, isRoot })}
         onReact={(emoji) => context.run(() => conversation.react(message, emoji))}
       >
         {'album' in item ? <AlbumBody items={items} ctx={context} /> : <MessageBody message={message} ctx={context} />}

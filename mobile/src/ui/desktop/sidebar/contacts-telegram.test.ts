@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import type { TgAccount, TgUser } from '../../../tg-core';
+import type { td, TgAccount } from '../../../tg-core';
 import { findContacts, telegramContacts } from './contacts-telegram';
 
 test('contacts stand in the order of the interface language and are found by name or number', async () => {
-  const users: Record<number, TgUser> = {
+  const users: Record<number, Partial<td.user>> = {
     1: { first_name: 'Євген', phone_number: '380441110001' },
     2: { first_name: 'Zoe' },
     3: { first_name: 'Éva', last_name: "O'Hara", phone_number: '36205550101' },

@@ -1,5 +1,5 @@
 import type { Locale } from '../../../i18n';
-import { userName, type TgAccount, type TgUser } from '../../../tg-core';
+import { userName, type td, type TgAccount } from '../../../tg-core';
 import { folded } from '../sources/sources-search';
 
 export interface TelegramContact {
@@ -10,7 +10,7 @@ export interface TelegramContact {
   phone: string;
 }
 
-async function userOf({ client, core }: TgAccount, id: number): Promise<TgUser | null> {
+async function userOf({ client, core }: TgAccount, id: number): Promise<td.user | null> {
   return core.users.get(id) ?? (await client.invoke({ '@type': 'getUser', user_id: id }).catch(() => null));
 }
 
@@ -18,7 +18,7 @@ async function userOf({ client, core }: TgAccount, id: number): Promise<TgUser |
 export async function telegramContacts(account: TgAccount, language: Locale): Promise<readonly TelegramContact[]> {
   const { user_ids: ids } = await account.client.invoke({ '@type': 'getContacts' });
   const contacts: TelegramContact[] = [];
-  for (const userId of ids as readonly number[]) {
+  for (const userId of ids) {
     const user = await userOf(account, userId);
     const name = userName(user);
     if (name) contacts.push({ account: account.key, userId, name, phone: user?.phone_number ?? '' });
@@ -36,5 +36,5 @@ export function findContacts(contacts: readonly TelegramContact[], query: string
 /** Yields the chat's id. */
 export async function openPrivateChat({ client }: TgAccount, userId: number): Promise<number> {
   const { id } = await client.invoke({ '@type': 'createPrivateChat', user_id: userId, force: false });
-  return id as number;
+  return id;
 }

@@ -2,15 +2,15 @@ import { useState, type ReactNode } from 'react';
 import { services } from '../../../core/services';
 import { t } from '../../../i18n';
 import { MAX_IG_ACCOUNTS, useIgAccounts } from '../../../instagram';
-import { MAX_ACCOUNTS, useAccountViews, useTelegram } from '../../../telegram';
+import { introSeen, MAX_ACCOUNTS, useAccountViews, useTelegram } from '../../../telegram';
 import { ActionMenu } from '../../menus';
 import { nav } from '../../nav';
 import { hasScreen } from '../registry';
-import { plainFlagStore, telegramEntryRoute } from '../sources/source-notices-flags';
 
 /** Opens the Telegram accounts, or first what connecting Telegram means. */
 export async function addTelegram(): Promise<void> {
-  nav.openSettings({ name: await telegramEntryRoute(plainFlagStore(), services().session.user()?.id ?? 0) });
+  const seen = await introSeen(services().session.user()?.id ?? 0);
+  nav.openSettings({ name: seen ? 'TgAccounts' : 'TgIntro' });
 }
 const addInstagram = () => nav.openSettings({ name: 'IgAccounts' });
 

@@ -6,7 +6,7 @@ import { Poller } from '../../../core/poller';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { useInstagram } from '../../../instagram';
-import { useAccount, useMaybe, type TgFolder } from '../../../telegram';
+import { useAccount, useAccountViews, useMaybe, type TgFolder } from '../../../telegram';
 import { Pressable, Text, View } from '../../kit';
 import { ScreenBoundary } from '../../screen-boundary';
 import { focusRing, useTheme } from '../../theme';
@@ -54,7 +54,7 @@ function useFirstList(loaded: boolean): void {
 /** The chats of the chosen source, with everything that chooses and narrows them. */
 export function SidebarChats({ mode, publishes, query, search }: SidebarChatsProps) {
   const language = useLocale();
-  const { line } = useTheme();
+  const { line, muted } = useTheme();
   const full = mode === 'full';
   const sources = useSources(language);
   const stored = useStore(shell, (state) => state.source);
@@ -94,6 +94,7 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
   const telegram = useAccount(kind === 'tg' ? account : '');
   const tgReady = telegram?.isReady ?? false;
   const signingIn = telegram !== undefined && !tgReady;
+  const starting = useAccountViews().some(({ key, step }) => key === account && (step === 'starting' || step === 'closed'));
   const tgFolders = useMaybe(telegram?.chats.folders, (value) => value, NO_FOLDERS);
   const { syncs } = useInstagram();
   const more = {
@@ -124,8 +125,12 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
       )}
       {signingIn ? (
         <View style={{ flex: 1, borderTop: full ? `1px solid ${line}` : 'none' }}>
-          {hasScreen('TgSignIn') && (
-            <TextLink small={!full} title={t('tg_list_signing_in')} onPress={() => nav.navigate('TgSignIn', { account })} />
+          {starting ? (
+            <Text style={{ padding: full ? '10px 12px' : '10px 4px', fontSize: full ? 13 : 11, color: muted }}>{t('tg_loading')}</Text>
+          ) : (
+            hasScreen('TgSignIn') && (
+              <TextLink small={!full} title={t('tg_list_signing_in')} onPress={() => nav.navigate('TgSignIn', { account })} />
+            )
           )}
         </View>
       ) : (

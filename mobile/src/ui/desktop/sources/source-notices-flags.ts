@@ -21,13 +21,3 @@ export async function isSet(store: FlagStore, key: string): Promise<boolean> {
     return false;
   }
 }
-
-const introKey = (userId: number) => `tessarine.tg.intro.${userId}`;
-
-/** Whether this user has been told what connecting Telegram means. */
-export const introSeen = (store: FlagStore, userId: number): Promise<boolean> => isSet(store, introKey(userId));
-export const markIntroSeen = (store: FlagStore, userId: number): Promise<void> => store.write(introKey(userId), '1');
-
-/** Where the settings begin with Telegram. */
-export const telegramEntryRoute = async (store: FlagStore, userId: number): Promise<'TgAccounts' | 'TgIntro'> =>
-  (await introSeen(store, userId)) ? 'TgAccounts' : 'TgIntro';

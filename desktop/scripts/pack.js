@@ -1,0 +1,20 @@
+// One run of the packager. Where the desktop runtime of the wanted system is missing, a stand-in takes its place.
+import { Arch, build, Platform } from 'electron-builder';
+import { archiver } from './archiver.js';
+import { packer } from './packer.js';
+
+const SYSTEMS = { darwin: Platform.MAC, win32: Platform.WINDOWS, linux: Platform.LINUX };
+
+/**
+ * Packs the project in `root` into `output`. `archs` are processors ("x64", "arm64"): all of a macOS release belong into one run,
+ * since each writes the feed anew. `config` adds to the packager's settings.
+ */
+export async function pack({ root, output, platform, archs, targets, config = {} }) {
+  if (process.platform === 'linux') process.env.ELECTRON_BUILDER_7ZIP_PATH ??= archiver();
+  await build({
+    projectDir: root,
+    targets: SYSTEMS[platform].createTarget(targets, ...archs.map((arch) => Arch[arch])),
+    publish: 'never',
+    config: { ...packer, ...config, directories: { ...packer.directories, output } },
+  });
+}

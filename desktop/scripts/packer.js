@@ -1,0 +1,51 @@
+// How the packager makes an installed app. Each system lists its files whole: a list of exclusions alone would take in the whole repository.
+import { shellConfig } from './shell-config.js';
+
+const { APP_ID, DEFAULT_BASE_URL, PRODUCT_NAME, PROTOCOL, UPDATES_PATH } = await shellConfig();
+
+// "${arch}" is the packager's own; its "${platform}" would be the machine that builds.
+const files = (target) => [
+  'package.json',
+  'desktop/shell/**',
+  'desktop/renderer/**',
+  '!**/*.{map,d.ts,flow,md}',
+  // All else from there is in the bundles already. Each app carries the native files of its own system and processor only.
+  '!node_modules/!(tdl|@prebuilt-tdlib|node-gyp-build|debug|ms)/**',
+  '!node_modules/tdl/addon/**',
+  `!node_modules/@prebuilt-tdlib/!(${target})/**`,
+  `!node_modules/tdl/prebuilds/!(${target.replace('-glibc', '')})/**`,
+];
+
+export const packer = {
+  appId: APP_ID,
+  productName: PRODUCT_NAME,
+  directories: { output: 'desktop/dist', buildResources: 'desktop/build' },
+  // macOS hands the app only the links that are declared here.
+  protocols: { name: PRODUCT_NAME, schemes: [PROTOCOL] },
+  // The add-ons come built.
+  npmRebuild: false,
+  asarUnpack: ['node_modules/@prebuilt-tdlib/**', 'node_modules/tdl/prebuilds/**'],
+  // Nothing is uploaded. Without it the installed app has no settings for its update client.
+  publish: { provider: 'generic', url: new URL(UPDATES_PATH, DEFAULT_BASE_URL).href },
+  electronFuses: {
+    runAsNode: false,
+    enableNodeOptionsEnvironmentVariable: false,
+    enableNodeCliInspectArguments: false,
+    enableEmbeddedAsarIntegrityValidation: true,
+    onlyLoadAppFromAsar: true,
+  },
+  mac: {
+    // An ad-hoc signature. Without this line the packager signs nothing, though it has changed the program.
+    identity: '-',
+    target: ['dmg', 'zip'],
+    artifactName: '${productName}-${version}-mac-${arch}.${ext}',
+    files: files('darwin-${arch}'),
+  },
+  win: { target: 'nsis', files: files('win32-${arch}') },
+  nsis: {
+    artifactName: '${productName}-Setup-${version}.${ext}',
+    // Whoever writes the feed could otherwise ask for administrator rights.
+    packElevateHelper: false,
+  },
+  linux: { target: 'dir', files: files('linux-${arch}-glibc') },
+};

@@ -1,0 +1,45 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { carry, postsSent } from './posts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** A POST whose answer comes when the test says so. */
+function post(): () => void {
+  let answer = () => {};
+  void carry(new Promise<void>((done) => (answer = done)));
+  return answer;
+}
+
+async function ending(): Promise<() => boolean> {
+  let ended = false;
+  void postsSent().then(() => (ended = true));
+  await vi.advanceTimersByTimeAsync(0);
+  return () => ended;
+}
+
+test('the app ends once what was written is out, and after three seconds in any case', async () => {
+  expect((await ending())()).toBe(true);
+
+  const first = post();
+  const ended = await ending();
+  await vi.advanceTimersByTimeAsync(1000);
+  first();
+  await vi.advanceTimersByTimeAsync(100);
+  const second = post();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(ended()).toBe(false);
+  second();
+  await vi.advanceTimersByTimeAsync(299);
+  expect([ended(), (await ending())()]).toEqual([false, false]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect([ended(), (await ending())()]).toEqual([true, true]);
+
+  const answer = post();
+  const late = await ending();
+  await vi.advanceTimersByTimeAsync(2999);
+  expect(late()).toBe(false);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(late()).toBe(true);
+  answer();
+});

@@ -1,0 +1,37 @@
+// The page's POSTs on their way to the site: what the user has just written goes out before the app ends.
+
+/** Within so long after an answer the page sends what comes next. */
+const NEXT_MS = 300;
+const MOST_MS = 3000;
+
+let underWay = 0;
+let lastEnd = -Infinity;
+const whenQuiet: (() => void)[] = [];
+let quiet: ReturnType<typeof setTimeout> | undefined;
+
+const isQuiet = () => underWay === 0 && performance.now() - lastEnd >= NEXT_MS;
+
+/** Counts a POST until it has ended. */
+export async function carry<T>(post: Promise<T>): Promise<T> {
+  underWay++;
+  clearTimeout(quiet);
+  try {
+    return await post;
+  } finally {
+    underWay--;
+    lastEnd = performance.now();
+    if (underWay === 0) quiet = setTimeout(() => whenQuiet.splice(0).forEach((done) => done()), NEXT_MS);
+  }
+}
+
+/** Ends once no POST is under way and none follows, or after three seconds. */
+export function postsSent(): Promise<void> {
+  if (isQuiet()) return Promise.resolve();
+  return new Promise((done) => {
+    const late = setTimeout(done, MOST_MS);
+    whenQuiet.push(() => {
+      clearTimeout(late);
+      done();
+    });
+  });
+}

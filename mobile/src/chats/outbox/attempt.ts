@@ -1,0 +1,34 @@
+import type { OutgoingFile } from '../sending/attachments';
+import { outbox } from './current';
+import type { Sent } from './delivery';
+import type { Content, WritingPlace } from './entry';
+
+/** A team chat itself, outside its topics and threads. */
+export const wholeChat = (id: string): WritingPlace => ({ id, topic: null, place: () => ({}) });
+
+/** One message that a form sends and whose failure it shows itself. Sent again, it arrives once all the same. */
+export class Attempt {
+  readonly #outbox = outbox();
+  #key: string | null = null;
+
+  /** Rejects with the failure. */
+  send(place: WritingPlace, content: Content): Promise<Sent> {
+    const { key, sent } = this.#outbox.send(place, content, { instead: this.#key, watched: true });
+    this.#key = key;
+    return sent;
+  }
+
+  /** A text from another messenger. */
+  sendText = (chat: string, text: string): Promise<Sent> => this.send(wholeChat(chat), { kind: 'text', text, context: null, also: false });
+
+  /** A file from another messenger. Its address is let go of once it has gone, or is given up. */
+  sendFile = (chat: string, file: OutgoingFile, caption?: string): Promise<Sent> =>
+    this.send(wholeChat(chat), { kind: 'file', file, replyTo: null, options: caption === undefined ? {} : { caption } });
+
+  /** The form has gone. What is still on its way is told of like everything else; what failed, the user saw fail. */
+  leave(): void {
+    if (this.#key === null) return;
+    if (this.#outbox.entry(this.#key)?.step === 'failed') this.#outbox.drop(this.#key);
+    else this.#outbox.release(this.#key);
+  }
+}

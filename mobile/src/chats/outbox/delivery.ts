@@ -1,0 +1,158 @@
+import { ApiFailure } from '../../core/api-failure';
+import type { ChatService } from '../list/chat-service';
+import type { FileService } from '../conversation/conversation';
+import type { FilesApi } from '../site-api';
+import type { Edits } from './edits';
+import type { Entry, Scheduled, WrittenFile } from './entry';
+import { findSent } from './lost-answers';
+import { chatPath, isStale, payloadOf, requestOf, seal, type SealedRequest } from './requests';
+import { uploadFile } from './upload';
+
+export interface DeliveryDesk {
+  /** Ends with the login that it was handed out for. */
+  api: FilesApi;
+  chats: Pick<ChatService, 'detail' | 'chatKey'>;
+  me: number;
+  files: FileService | null;
+}
+
+export interface Sent {
+  id: string;
+  scheduled: boolean;
+}
+
+/** What a delivery asks and tells on its way. */
+export interface DeliveryHooks {
+  entry(): Entry;
+  edits: Edits;
+  /** The site's row will carry this. */
+  leaving(nonce: string): void;
+  /** The words that go with the file, as they are when its turn comes. */
+  caption(file: WrittenFile): string | undefined;
+  progress(file: WrittenFile, fraction: number | null): void;
+}
+
+/** One entry's way to the site, through as many tries as it takes. */
+export class Delivery {
+  /** A try of which nobody knows whether it arrived. */
+  unclear = false;
+  /** The entry's words were sent before: its tries count here too. */
+  readonly #nonces: string[];
+  readonly #after: string;
+  readonly #desk: DeliveryDesk;
+  readonly #hooks: DeliveryHooks;
+  #sealing: Promise<SealedRequest> | null = null;
+  /** What stands in the site's list of scheduled messages has to leave it first. */
+  #scheduled: Scheduled | null;
+  readonly edits: string | null;
+  readonly #later: boolean;
+
+  /** `after` is an id from before the entry was written, `earlier` the delivery of the same words that failed. */
+  constructor(desk: DeliveryDesk, hooks: DeliveryHooks, after: string, earlier?: Delivery) {
+    const { content } = hooks.entry();
+    this.#desk = desk;
+    this.#hooks = hooks;
+    this.#after = earlier ? earlier.#after : after;
+    this.#nonces = earlier ? earlier.#nonces : [];
+    this.unclear = earlier !== undefined;
+    this.edits = content?.kind === 'text' && content.context?.kind === 'edit' ? content.context.message.id : null;
+    this.#later = content?.kind === 'text' && content.sendAt !== undefined;
+    this.#scheduled = ((content?.kind === 'payload' || content?.kind === 'text') && content.scheduled) || null;
+  }
+
+  /** Whether it needs neither its words nor a key any more. */
+  get isSealed(): boolean {
+    return this.#sealing !== null;
+  }
+
+  /** Counts the tries that left this computer. */
+  get tries(): number {
+    return this.#nonces.length;
+  }
+
+  /** Seals it ahead of its turn, so that a lock doesn't stop it. */
+  prepare(): void {
+    this.#sealed(false).catch(() => {});
+  }
+
+  async send(): Promise<Sent> {
+    const found = this.unclear ? await this.find() : null;
+    if (found) return found;
+    const { content } = this.#hooks.entry();
+    if (content?.kind === 'file') return { id: await this.#upload(content), scheduled: false };
+    const ahead = this.#scheduled && (await this.#withdraw(this.#scheduled));
+    if (ahead) return ahead;
+    for (let fresh = false; ; fresh = true) {
+      const { path, body, nonce } = await this.#sealed(fresh);
+      this.#leaving(nonce);
+      try {
+        const answer = await this.#desk.api.post<Partial<Sent> | undefined>(path, body);
+        return { id: answer?.id ?? this.edits ?? '', scheduled: answer?.scheduled === true };
+      } catch (failure) {
+        if (!isStale(failure)) throw failure;
+        this.#sealing = null;
+        if (fresh) throw failure;
+      }
+    }
+  }
+
+  /** What an earlier try has brought about after all. Fails when the site can't be asked. */
+  find(): Promise<Sent | null> {
+    const { at } = this.#hooks.entry();
+    return findSent(this.#desk.api, { at, nonces: this.#nonces, after: this.#after, edits: this.edits, later: this.#later });
+  }
+
+  #leaving(nonce: string): void {
+    this.#nonces.push(nonce);
+    this.#hooks.leaving(nonce);
+  }
+
+  /** The sealed request, made once unless it is no longer good. */
+  #sealed(fresh: boolean): Promise<SealedRequest> {
+    const sealing = (this.#sealing ??= this.#seal(fresh));
+    sealing.catch(() => {
+      if (this.#sealing === sealing) this.#sealing = null;
+    });
+    return sealing;
+  }
+
+  async #seal(fresh: boolean): Promise<SealedRequest> {
+    const { chats, me } = this.#desk;
+    const entry = this.#hooks.entry();
+    const { content, at } = entry;
+    if (!content || content.kind === 'file') throw new ApiFailure(409, 'no_chat_key');
+    const isEdit = content.kind === 'text' && content.context?.kind === 'edit';
+    const payload = isEdit ? this.#hooks.edits.next(content, content.context!.message) : payloadOf(content, entry);
+    return requestOf(content, entry, payload, await seal(chats, at.id, payload, fresh), me);
+  }
+
+  async #upload(content: WrittenFile): Promise<string> {
+    const { progress, caption: captionOf, entry } = this.#hooks;
+    progress(content, 0);
+    try {
+      const { caption: _, ...options } = content.options;
+      const caption = captionOf(content);
+      const file = { ...content, options: caption === undefined ? options : { ...options, caption } };
+      const report = { leaving: (nonce: string) => this.#leaving(nonce), progress: (fraction: number) => progress(content, fraction) };
+      return await uploadFile(this.#desk, entry(), file, report);
+    } finally {
+      progress(content, null);
+    }
+  }
+
+  /** Takes it off the list of scheduled messages. Yields the message when its time came first. */
+  async #withdraw({ id, nonce }: Scheduled): Promise<Sent | null> {
+    const { api } = this.#desk;
+    const { at } = this.#hooks.entry();
+    try {
+      await api.post(`${chatPath(at.id)}/scheduled/${encodeURIComponent(id)}/delete`);
+    } catch (failure) {
+      if (!(failure instanceof ApiFailure) || failure.status !== 404) throw failure;
+      // An earlier try has taken it off, or the site has sent it.
+      const sent = await findSent(api, { at, nonces: [nonce ?? ''], after: id, edits: null, later: false });
+      if (sent) return sent;
+    }
+    this.#scheduled = null;
+    return null;
+  }
+}

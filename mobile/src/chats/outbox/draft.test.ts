@@ -1,0 +1,139 @@
+import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { ApiFailure } from '../../core/api-failure';
+import { createStore } from '../../core/store';
+import { sodiumReady } from '../../crypto';
+import type { MessageRow } from '../messages/records';
+import { STILL_MS } from './draft';
+import { Outbox, type OutboxDesk } from './outbox';
+
+beforeAll(() => sodiumReady());
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const message = { id: '01m', payload: { t: 'text', text: 'as it was' }, created_at: 1 } as MessageRow;
+const place = { id: 'c1', topic: null, place: () => ({}) };
+const caret = { start: 0, end: 0 };
+const settle = () => vi.advanceTimersByTimeAsync(0);
+const second = () => vi.advanceTimersByTimeAsync(STILL_MS);
+
+/** A chat whose site refuses whatever it is told to. */
+function written() {
+  const refused = new Set<string>();
+  const arrived: string[] = [];
+  const detail = { id: 'c1', epoch: 1, type: 'group', members: [] };
+  const desk = {
+    me: 1,
+    files: null,
+    unlockedKey: () => null,
+    chats: { detail: async () => detail, chatKey: async () => new Uint8Array(32), list: createStore({ rows: [] }) },
+    api: {
+      async post(path: string) {
+        if (refused.has('all')) throw new ApiFailure(422, 'invalid_request');
+        arrived.push(path.split('/').at(-1)!);
+      },
+    },
+  } as unknown as OutboxDesk;
+  const outbox = new Outbox(desk);
+  const draft = outbox.draftOf(place);
+  const open = () => {
+    const close = draft.open();
+    onTestFinished(close);
+    return close;
+  };
+  const shown = () => [draft.state.get().text, draft.state.get().context?.kind ?? null];
+  const waiting = () =>
+    outbox.entries.get().flatMap(({ content, step }) => (step === 'failed' && content?.kind === 'text' ? content.text : []));
+  return { refused, arrived, outbox, draft, open, shown, waiting, type: (text: string) => draft.change(text, caret) };
+}
+
+test('a text that failed comes back with what it answered, once nothing has been typed for a second', async () => {
+  const { refused, draft, open, shown, waiting, type } = written();
+  open();
+  refused.add('all');
+  draft.reply(message);
+  type('yes');
+  draft.send(place);
+  await settle();
+  expect([shown(), waiting()]).toEqual([['', null], ['yes']]);
+  await second();
+  expect([shown(), waiting()]).toEqual([['yes', 'reply'], []]);
+});
+
+test('two texts never become one', async () => {
+  const { refused, arrived, draft, open, shown, waiting, type } = written();
+  open();
+  refused.add('all');
+  for (const text of ['first', 'second']) {
+    type(text);
+    draft.send(place);
+    await settle();
+  }
+  // Still pressed, a key goes on into whatever comes.
+  await vi.advanceTimersByTimeAsync(STILL_MS - 1);
+  draft.typed();
+  await vi.advanceTimersByTimeAsync(STILL_MS - 1);
+  expect([shown(), waiting()]).toEqual([
+    ['', null],
+    ['first', 'second'],
+  ]);
+  type('third');
+  await second();
+  expect(shown()).toEqual(['third', null]);
+  refused.clear();
+  draft.send(place);
+  await second();
+  expect([shown(), waiting()]).toEqual([['first', null], ['second']]);
+  draft.send(place);
+  await second();
+  expect([shown(), waiting(), arrived]).toEqual([['second', null], [], ['messages', 'messages']]);
+  type('');
+  await second();
+  expect(shown()).toEqual(['', null]);
+});
+
+test('what is typed stays when the chat is left; what fails then waits beside the field', async () => {
+  const { refused, draft, open, shown, waiting, type } = written();
+  const close = open();
+  refused.add('all');
+  type('on its way');
+  draft.send(place);
+  draft.reply(message);
+  type('half a thought');
+  close();
+  await settle();
+  open();
+  await second();
+  expect([shown(), waiting()]).toEqual([['half a thought', 'reply'], ['on its way']]);
+  type('');
+  draft.clearContext();
+  await second();
+  expect([shown(), waiting()]).toEqual([['', null], ['on its way']]);
+});
+
+test('an edit puts what was being written aside, and is no new message when it fails', async () => {
+  const { refused, arrived, draft, open, shown, type } = written();
+  open();
+  type('half a thought');
+  draft.edit(message);
+  expect(shown()).toEqual(['as it was', 'edit']);
+  // Unchanged, it isn't sent.
+  draft.send(place);
+  await settle();
+  expect([shown(), arrived]).toEqual([['half a thought', null], []]);
+
+  type('');
+  draft.edit(message);
+  type('as it is');
+  refused.add('all');
+  draft.send(place);
+  await second();
+  expect(shown()).toEqual(['as it is', 'edit']);
+  refused.clear();
+  draft.send(place);
+  await settle();
+  expect([shown(), arrived]).toEqual([['', null], ['edit']]);
+  type('half a thought');
+  draft.edit(message);
+  draft.reply(message);
+  expect(shown()).toEqual(['half a thought', 'reply']);
+});

@@ -1,0 +1,180 @@
+import { createStore, type Store } from '../../core/store';
+import type { MessageRow } from '../messages/records';
+import { type ComposeContext, type Entry, type Spot, spotKey, type WritingPlace, type WrittenText } from './entry';
+import type { Outbox, Posting } from './outbox';
+
+export interface DraftState {
+  text: string;
+  selection: { start: number; end: number };
+  context: ComposeContext | null;
+  /** The answer in a thread goes to the chat too. */
+  also: boolean;
+  /** The entry whose text this was: its request may have arrived. */
+  returned: string | null;
+  /** What was being written when an edit began. It comes back after it. */
+  aside: Pick<DraftState, 'text' | 'context'> | null;
+}
+
+/** So long nothing is typed before a text that failed returns: two texts never become one. */
+export const STILL_MS = 1000;
+
+const written = (text: string, context: ComposeContext | null = null): DraftState => ({
+  text,
+  selection: { start: text.length, end: text.length },
+  context,
+  also: false,
+  returned: null,
+  aside: null,
+});
+
+/** The words that the field can take back. */
+const textOf = ({ content }: Entry): string | null =>
+  content?.kind === 'text' ? content.text : content?.kind === 'payload' && content.payload.t === 'text' ? content.payload.text : null;
+
+/** What is being written into one chat, topic or thread. It outlives the screen that shows it. */
+export class Draft {
+  readonly state: Store<DraftState> = createStore(written(''));
+  readonly at: Spot;
+  readonly #outbox: Outbox;
+  /** Texts that failed under the eyes of whoever wrote them. */
+  readonly #failed = new Set<string>();
+  #typedAt = -Infinity;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(outbox: Outbox, at: Spot) {
+    this.#outbox = outbox;
+    this.at = at;
+  }
+
+  /** Takes back the texts that fail while its screen is open; the result ends that. */
+  open(): () => void {
+    const stop = this.#outbox.onEvent(({ what, entry }) => {
+      if (what === 'failed' && textOf(entry) !== null && spotKey(entry.at) === spotKey(this.at)) this.#failed.add(entry.key);
+      this.#refill();
+    });
+    return () => {
+      stop();
+      clearTimeout(this.#timer);
+      this.#failed.clear();
+    };
+  }
+
+  /** A key was pressed, also one that changes nothing: a held Backspace would go on into the text that returns. */
+  typed(): void {
+    this.#typedAt = performance.now();
+    this.#refill();
+  }
+
+  change(text: string, selection: DraftState['selection']): void {
+    // Emptied, the field has nothing more to do with the text that failed.
+    const { returned } = this.state.get();
+    if (text === '' && returned) this.#outbox.drop(returned);
+    this.state.set((old) => ({ ...old, text, selection, returned: text === '' ? null : returned }));
+    this.typed();
+  }
+
+  select({ start, end }: DraftState['selection']): void {
+    this.state.set((old) => (old.selection.start === start && old.selection.end === end ? old : { ...old, selection: { start, end } }));
+  }
+
+  setAlso(also: boolean): void {
+    this.state.set((old) => ({ ...old, also }));
+  }
+
+  reply(message: MessageRow, quote: string | null = null): void {
+    // An edited text belongs to its message and isn't the answer to another one.
+    if (this.state.get().context?.kind === 'edit') this.clearContext();
+    this.state.set((old) => ({ ...old, context: { kind: 'reply', message, quote } }));
+  }
+
+  edit(message: MessageRow): void {
+    const { text, context, aside } = this.state.get();
+    const kept = context?.kind === 'edit' ? aside : text.trim() === '' ? null : { text, context };
+    this.#leaveReturned();
+    this.state.set({ ...written(message.payload?.t === 'text' ? message.payload.text : '', { kind: 'edit', message }), aside: kept });
+  }
+
+  /** Ends the answer; ends an edit together with its text. */
+  clearContext(): void {
+    if (this.state.get().context?.kind === 'edit') this.#clear();
+    else this.state.set((old) => ({ ...old, context: null }));
+    this.typed();
+  }
+
+  /** Hands what is written to the outbox and empties the field. Null when there is nothing to send. */
+  send(place: WritingPlace, options: Pick<WrittenText, 'preview' | 'silent' | 'sendAt'> = {}): Posting | null {
+    const { text, context, also, returned } = this.state.get();
+    const isBlank = text.trim() === '';
+    const unchanged = context?.kind === 'edit' && context.message.payload?.t === 'text' && context.message.payload.text === text.trim();
+    if (isBlank) return null;
+    if (!unchanged) this.state.set((old) => ({ ...old, returned: null }));
+    this.#clear();
+    this.typed();
+    return unchanged ? null : this.#outbox.send(place, { kind: 'text', text, context, also, ...options }, { instead: returned });
+  }
+
+  /** The words as a file's caption, unless something else stands there by now. */
+  stillHas(caption: string | undefined): string | undefined {
+    const { text, context } = this.state.get();
+    return caption !== undefined && context?.kind !== 'edit' && text === caption ? caption : undefined;
+  }
+
+  /** Takes out what has gone along with a file, unless something else has its place by now. */
+  spend(caption: string | null, repliedTo: string | null): void {
+    const { text, context } = this.state.get();
+    if (context?.kind === 'edit') return;
+    const left = context && context.message.id === repliedTo ? null : context;
+    if (text === caption && text !== '') {
+      this.#leaveReturned();
+      this.state.set(written('', left));
+    } else if (left !== context) this.state.set((old) => ({ ...old, context: left }));
+    this.#refill();
+  }
+
+  isEmpty(): boolean {
+    const { text, context, aside } = this.state.get();
+    return text === '' && context === null && aside === null;
+  }
+
+  /** Hands everything over and leaves the field empty. */
+  take(): DraftState {
+    const state = this.state.get();
+    this.state.set(written(''));
+    return state;
+  }
+
+  restore(state: DraftState): void {
+    this.state.set(state);
+  }
+
+  #clear(): void {
+    const { aside } = this.state.get();
+    this.#leaveReturned();
+    this.state.set(aside ? written(aside.text, aside.context) : written(''));
+  }
+
+  /** The failed text that stood here is not wanted any more. */
+  #leaveReturned(): void {
+    const { returned } = this.state.get();
+    if (returned) this.#outbox.drop(returned);
+  }
+
+  /** An empty field takes the oldest text that failed. */
+  #refill(): void {
+    clearTimeout(this.#timer);
+    const { text, context } = this.state.get();
+    const entry = this.#outbox.entries.get().find(({ key, step }) => step === 'failed' && this.#failed.has(key));
+    if (text !== '' || context || !entry) return;
+    const left = this.#typedAt + STILL_MS - performance.now();
+    if (left > 0) this.#timer = setTimeout(() => this.#refill(), left);
+    else this.#takeBack(entry);
+  }
+
+  #takeBack(entry: Entry): void {
+    const { key, content } = entry;
+    const [context, also] = content?.kind === 'text' ? [content.context, content.also] : [null, false];
+    this.#failed.delete(key);
+    this.#outbox.giveBack(key);
+    this.state.set({ ...written(textOf(entry) ?? '', context), also, returned: key });
+  }
+}

@@ -1,0 +1,122 @@
+import type { MessagePayload } from '../../crypto';
+import type { AttachmentOptions, OutgoingFile } from '../sending/attachments';
+import type { LinkPreview, Place } from '../messages/payload';
+import type { MessageRow } from '../messages/records';
+
+/** A chat, one of its topics, or a thread. */
+export interface Spot {
+  readonly id: string;
+  readonly topic: string | null;
+  /** The message that the thread began with. */
+  readonly rootId?: string | undefined;
+}
+
+/** Where something is written. Every conversation is such a place. */
+export interface WritingPlace extends Spot {
+  /** What the site is told of it. */
+  place(): Place;
+}
+
+/** The same for everything written into one chat, topic or thread. */
+export const spotKey = ({ id, topic, rootId }: Spot): string => [id, topic, rootId].join(':');
+
+/** What is written about: an answer to a message, or an own message's new text. */
+export type ComposeContext = { kind: 'reply'; message: MessageRow; quote: string | null } | { kind: 'edit'; message: MessageRow };
+
+/** What waits on the site for its time and is to go at once leaves that list first: it must not go out twice. */
+export interface Scheduled {
+  id: string;
+  nonce: string | null;
+}
+
+/** As the composer holds it, so that it can return there. */
+export interface WrittenText {
+  kind: 'text';
+  text: string;
+  context: ComposeContext | null;
+  /** An answer in a thread that the chat gets too. */
+  also: boolean;
+  preview?: LinkPreview | null;
+  silent?: boolean;
+  /** Seconds since 1970: the site sends it then. */
+  sendAt?: number;
+  scheduled?: Scheduled;
+}
+
+/** Anything else that is one sealed payload, such as a poll. */
+export interface WrittenPayload {
+  kind: 'payload';
+  payload: MessagePayload;
+  replyTo?: string | null;
+  silent?: boolean;
+  scheduled?: Scheduled;
+}
+
+/** A copy of another chat's message. */
+export interface ForwardedCopy {
+  kind: 'forward';
+  /** As the copy carries it. */
+  payload: MessagePayload;
+  from: { conversationId: string; messageId: string };
+}
+
+export interface WrittenFile {
+  kind: 'file';
+  file: OutgoingFile;
+  options: AttachmentOptions;
+  replyTo: string | null;
+  /** The same for files chosen together. */
+  batch?: string;
+  /** The caption stands in the composer's field until it has gone. */
+  captionInField?: boolean;
+}
+
+export type Content = WrittenText | WrittenPayload | ForwardedCopy | WrittenFile;
+
+/** What a message's sending has come to. */
+export type Step = 'waiting' | 'sending' | 'sent' | 'failed' | 'returned';
+
+/** One thing on its way to the site. A new object at each change. */
+export interface Entry {
+  readonly key: string;
+  readonly at: Spot;
+  readonly place: Place;
+  /** Null while a lock keeps it sealed. */
+  readonly content: Content | null;
+  /** "returned": its text stands in the composer again. */
+  readonly step: Step;
+  /** Seconds since 1970. */
+  readonly writtenAt: number;
+  /** The screen that sent it shows how it went. */
+  readonly watched: boolean;
+  readonly failure?: unknown;
+  /** The message's id, once the site has taken it. */
+  readonly id?: string;
+  /** The site keeps it until its time. */
+  readonly scheduled?: boolean;
+}
+
+/** Of a recording there is no other copy. */
+export const isRecording = (content: Content | null): content is WrittenFile =>
+  content?.kind === 'file' && content.options.secs !== undefined;
+
+/** What the feed shows while it is on its way. */
+export const isBubble = (content: Content | null): content is WrittenText | WrittenPayload =>
+  (content?.kind === 'text' && content.context?.kind !== 'edit' && content.sendAt === undefined) || content?.kind === 'payload';
+
+/** A text may come back to the field as another kind of content than it was. */
+function wordsOf(content: Content | null): string {
+  if (content?.kind === 'payload' && content.payload.t === 'text') return JSON.stringify([content.payload.text]);
+  if (content?.kind !== 'text') return JSON.stringify(content);
+  const { text, context, also, sendAt } = content;
+  return JSON.stringify([
+    text.trim(),
+    ...(context?.kind === 'edit' ? [context.message.id] : []),
+    ...(also ? ['also'] : []),
+    ...(sendAt === undefined ? [] : [sendAt]),
+  ]);
+}
+
+/** Whether the second says the same in the same place. */
+export const sameWords = (one: Entry, other: Entry): boolean =>
+  spotKey(one.at) === spotKey(other.at) && wordsOf(one.content) === wordsOf(other.content);

@@ -1,0 +1,64 @@
+import type { MessagePage, SealedMessage } from '../messages/records';
+import type { SiteApi } from '../site-api';
+import type { Spot } from './entry';
+import { chatPath } from './requests';
+
+// The site's ids: ten digits of time and sixteen of chance, which compare as text.
+const DIGITS = '0123456789abcdefghjkmnpqrstvwxyz';
+
+/** Below every id that the site gives from this second on. */
+export function idAt(seconds: number): string {
+  let time = '';
+  for (let left = seconds * 1000; time.length < 10; left = Math.floor(left / 32)) time = DIGITS.charAt(left % 32) + time;
+  return time.padEnd(26, '0');
+}
+
+/** The highest id below the given one. */
+export function idBefore(id: string): string {
+  const at = id.search(/0*$/) - 1;
+  if (at < 0) return id;
+  return id.slice(0, at) + DIGITS.charAt(DIGITS.indexOf(id.charAt(at)) - 1) + 'z'.repeat(id.length - at - 1);
+}
+
+/** What is looked for: something whose answer never came. */
+export interface Lost {
+  at: Spot;
+  /** Of everything that was sealed for it. */
+  nonces: readonly string[];
+  /** An id from before it was written. */
+  after: string;
+  /** The message that it changes. */
+  edits: string | null;
+  /** It may still wait on the site for its time. */
+  later: boolean;
+}
+
+/** The message that a lost answer told of, or null when the site doesn't have it. Fails when the site can't be asked. */
+export async function findSent(
+  api: SiteApi,
+  { at, nonces, after, edits, later }: Lost,
+): Promise<{ id: string; scheduled: boolean } | null> {
+  const has = ({ nonce }: Pick<SealedMessage, 'nonce'>) => nonce !== null && nonces.includes(nonce);
+  const path = chatPath(at.id);
+  if (later) {
+    const { scheduled } = await api.get<{ scheduled: readonly Pick<SealedMessage, 'id' | 'nonce'>[] }>(`${path}/scheduled`, { poll: true });
+    const waiting = scheduled.find(has);
+    if (waiting) return { id: waiting.id, scheduled: true };
+  }
+  const read = (cursor: string) => {
+    const parameters = [at.rootId === undefined ? '' : `thread=${encodeURIComponent(at.rootId)}`, cursor].filter(Boolean);
+    return api.get<MessagePage>(`${path}/messages${parameters.length > 0 ? `?${parameters.join('&')}` : ''}`, { poll: true });
+  };
+  if (edits !== null) {
+    const { messages } = await read(`after=${idBefore(edits)}`);
+    return messages.some((row) => row.id === edits && has(row)) ? { id: edits, scheduled: false } : null;
+  }
+  for (let cursor = ''; ;) {
+    const { messages, more } = await read(cursor);
+    const found = messages.find(has);
+    if (found) return { id: found.id, scheduled: false };
+    const oldest = messages.reduce((low, { id }) => (id < low ? id : low), messages[0]?.id ?? '');
+    if (!more || oldest <= after) return null;
+    cursor = `before=${oldest}`;
+  }
+}

@@ -1,0 +1,166 @@
+import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { becomes, type Organisation, type Person, startOrganisation } from '../../../../tests/people';
+import type { Conversation } from '../conversation/conversation';
+import type { MessageRow } from '../messages/records';
+import type { ComposeContext, Content } from './entry';
+
+let org: Organisation<'anna' | 'boris'>;
+beforeAll(async () => {
+  org = await startOrganisation('anna', 'boris');
+});
+afterEach(() => org.site.control.clearRules());
+afterAll(() => org.close());
+
+const text = (words: string, context: ComposeContext | null = null): Content => ({ kind: 'text', text: words, context, also: false });
+const wordsOf = ({ payload }: Pick<MessageRow, 'payload'>) => (payload?.t === 'text' ? payload.text : (payload?.t ?? null));
+const standing = ({ outbox }: Person) =>
+  outbox.entries.get().map(({ content, step }) => [content?.kind === 'text' ? content.text : null, step]);
+
+async function chat(): Promise<{ id: string; hers: Conversation; read: () => Promise<(string | null)[]> }> {
+  const { anna, boris } = org.people;
+  const id = await org.group(anna, boris);
+  const hers = anna.conversation(id);
+  await hers.open();
+  const read = async () => {
+    const his = boris.conversation(id);
+    await his.open();
+    return his.feed.get().messages.map(wordsOf);
+  };
+  return { id, hers, read };
+}
+
+it('sends texts in their order without a read between them, and none waits for a file', async () => {
+  const { outbox } = org.people.anna;
+  const { hers, read } = await chat();
+  const since = org.site.control.log().at(-1)!.n;
+  const sent = ['one', 'two', 'three'].map((words) => outbox.send(hers, text(words)).sent);
+  await Promise.all(sent);
+  expect(org.site.control.log(since).map(({ method }) => method)).toEqual(['POST', 'POST', 'POST']);
+  expect([await read(), standing(org.people.anna)]).toEqual([['one', 'two', 'three'], []]);
+});
+
+it.each([
+  ['before the site has worked', false, 'failed'],
+  ['after it', true, 'sent'],
+])('asks the site when an answer is lost %s', async (_when, after, end) => {
+  const { anna } = org.people;
+  const { hers, read } = await chat();
+  await anna.outbox.send(hers, text('as it was')).sent;
+  await hers.loadLatest();
+  const [row] = hers.feed.get().messages;
+  const sendAt = Math.floor(Date.now() / 1000) + 3600;
+  const contents = [text('new'), text('as it is', { kind: 'edit', message: row! }), { ...text('later'), sendAt } as Content];
+  for (const content of contents) {
+    org.site.control.rule({ method: 'POST', path: '/(messages|edit)$', cut: true, after });
+    const { key, sent } = anna.outbox.send(hers, content);
+    expect(
+      await sent.then(
+        () => 'sent',
+        () => 'failed',
+      ),
+    ).toBe(end);
+    if (end === 'failed') await anna.outbox.retry(key);
+  }
+  expect(await read()).toEqual(['as it is', 'new']);
+  expect(org.site.state.conversations.get(hers.id)!.scheduled).toHaveLength(1);
+});
+
+it('looks first when a text is sent again whose fate nobody could tell, and fails what waited behind it', async () => {
+  const { anna } = org.people;
+  const { hers, read } = await chat();
+  org.site.control.rule({ method: 'POST', path: '/messages$', cut: true, after: true });
+  org.site.control.rule({ path: '/messages', cut: true, times: 0 });
+  const [one, two] = ['one', 'two'].map((words) => anna.outbox.send(hers, text(words)));
+  await expect(one!.sent).rejects.toMatchObject({ code: 'network' });
+  await expect(two!.sent).rejects.toMatchObject({ code: 'network' });
+  expect(standing(anna)).toEqual([
+    ['one', 'failed'],
+    ['two', 'failed'],
+  ]);
+  org.site.control.clearRules();
+  // From the field, where it has come back to, and with the button above it.
+  await anna.outbox.send(hers, text('one'), { instead: one!.key }).sent;
+  await anna.outbox.retry(two!.key);
+  expect([await read(), standing(anna)]).toEqual([['one', 'two'], []]);
+});
+
+it('carries on behind a lock with what is sealed, and keeps the rest unreadable until the unlock', async () => {
+  const { anna } = org.people;
+  const { outbox } = anna;
+  const { hers, read } = await chat();
+  const elsewhere = await org.group(anna, org.people.boris);
+  const { control } = org.site;
+  control.rule({ method: 'POST', path: `/${hers.id}/messages$`, hold: 'first' });
+  // The key of this chat isn't there yet, so nothing could be sealed before the lock.
+  control.rule({ path: `/${elsewhere}$`, hold: 'detail' });
+  const sent = ['one', 'two'].map((words) => outbox.send(hers, text(words)).sent);
+  const late = outbox.send({ id: elsewhere, topic: null, place: () => ({}) }, text('three')).sent;
+  const draft = outbox.draftOf(hers);
+  draft.change('half a thought', { start: 0, end: 0 });
+  await Promise.all([control.held('first'), control.held('detail')]);
+
+  anna.unlocked = false;
+  anna.chats.forgetKeys();
+  outbox.lock();
+  expect(JSON.stringify([outbox.entries.get(), draft.state.get()])).not.toMatch(/one|two|three|thought/);
+  control.release('first');
+  control.release('detail');
+  await Promise.all(sent);
+  await expect.poll(() => outbox.entries.get().map(({ step }) => step)).toEqual(['sent', 'sent', 'waiting']);
+
+  anna.unlocked = true;
+  await outbox.unlock();
+  await late;
+  expect(draft.state.get().text).toBe('half a thought');
+  expect([await read(), standing(anna)]).toEqual([['one', 'two'], []]);
+  const other = anna.conversation(elsewhere);
+  await other.open();
+  expect(other.feed.get().messages.map(wordsOf)).toEqual(['three']);
+});
+
+it('keeps the versions of a text that is edited twice at once', async () => {
+  const { anna } = org.people;
+  const { hers } = await chat();
+  await anna.outbox.send(hers, text('first')).sent;
+  await hers.loadLatest();
+  const message = hers.feed.get().messages[0]!;
+  const edits = ['second', 'third'].map((words) => anna.outbox.send(hers, text(words, { kind: 'edit', message })).sent);
+  await Promise.all(edits);
+  await hers.refreshFrom(message.id);
+  expect(hers.feed.get().messages[0]!.payload).toMatchObject({ text: 'third', history: [{ text: 'second' }, { text: 'first' }] });
+});
+
+it('sends a scheduled message at once and once, whatever becomes of the answers', async () => {
+  const { anna } = org.people;
+  const { hers, read } = await chat();
+  const waiting = () => org.site.state.conversations.get(hers.id)!.scheduled;
+  for (const after of [true, false]) {
+    const words = `at once ${after}`;
+    await anna.outbox.send(hers, { ...text(words), sendAt: Math.floor(Date.now() / 1000) + 3600 } as Content).sent;
+    const { id, nonce } = waiting()[0]!;
+    org.site.control.rule({ path: '/scheduled', cut: true, after, times: 0 });
+    const payload = { t: 'text' as const, text: words };
+    const { key, sent } = anna.outbox.send(hers, { kind: 'payload', payload, scheduled: { id, nonce } });
+    await expect(sent).rejects.toThrow();
+    org.site.control.clearRules();
+    await anna.outbox.retry(key);
+    expect(waiting()).toEqual([]);
+  }
+  expect(await read()).toEqual(['at once true', 'at once false']);
+});
+
+it('waits for what is on its way, but not for ever', async () => {
+  const { anna } = org.people;
+  const { hers } = await chat();
+  const { control } = org.site;
+  await anna.outbox.settled(60_000);
+  control.rule({ method: 'POST', path: '/messages$', hold: 'answer' });
+  const { sent } = anna.outbox.send(hers, text('one'));
+  await control.held('answer');
+  await anna.outbox.settled(10);
+  expect(standing(anna)).toEqual([['one', 'sending']]);
+  const settled = anna.outbox.settled(60_000);
+  control.release('answer');
+  await Promise.all([settled, sent]);
+  await becomes(anna.outbox.entries, (entries) => entries.length === 0);
+});

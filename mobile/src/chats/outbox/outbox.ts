@@ -1,0 +1,355 @@
+import { ApiFailure } from '../../core/api-failure';
+import { createStore, type Store } from '../../core/store';
+import { t } from '../../i18n';
+import type { ChatService } from '../list/chat-service';
+import { Delivery, type DeliveryDesk, type Sent } from './delivery';
+import { Draft } from './draft';
+import { Edits } from './edits';
+import {
+  type Content,
+  type Entry,
+  isBubble,
+  isRecording,
+  sameWords,
+  type Spot,
+  spotKey,
+  type WritingPlace,
+  type WrittenFile,
+} from './entry';
+import { idAt } from './lost-answers';
+import type { LendKey } from './own-seal';
+import { SealedAway } from './sealed-away';
+
+export type { Sent } from './delivery';
+
+export interface OutboxDesk extends DeliveryDesk {
+  chats: Pick<ChatService, 'detail' | 'chatKey' | 'list'>;
+  unlockedKey: LendKey;
+}
+
+export interface SendingOptions {
+  /** The failed entry whose words these are, changed or not. */
+  instead?: string | null;
+  /** The caller shows how it went. */
+  watched?: boolean;
+}
+
+export interface Posting {
+  key: string;
+  /** Rejects with the failure; whoever doesn't wait for it needn't care. */
+  sent: Promise<Sent>;
+}
+
+export interface OutboxEvent {
+  what: 'sent' | 'failed';
+  entry: Entry;
+}
+
+/** Answers true when it shows the message until the chat itself does, and lets go of it then. */
+type Listener = (event: OutboxEvent) => unknown;
+
+interface Journey {
+  line: string;
+  delivery: Delivery;
+  resolve(sent: Sent): void;
+  reject(failure: unknown): void;
+}
+
+const isRefusal = (failure: unknown): boolean => failure instanceof ApiFailure && failure.status >= 400 && failure.status < 500;
+const isOver = (failure: unknown): boolean => failure instanceof ApiFailure && ['topic_closed', 'not_found'].includes(failure.code);
+
+/** All that one user has written and the site hasn't taken yet. It belongs to no screen and outlives every one of them. */
+export class Outbox {
+  /** In the order in which they were written, or sent again. */
+  readonly entries: Store<readonly Entry[]> = createStore<readonly Entry[]>([]);
+  readonly me: number;
+  readonly #desk: OutboxDesk;
+  readonly #away: SealedAway;
+  readonly #edits = new Edits();
+  readonly #journeys = new Map<string, Journey>();
+  readonly #running = new Map<string, Promise<void>>();
+  readonly #listeners = new Set<Listener>();
+  readonly #drafts = new Map<string, Draft>();
+  readonly #status = new Map<string, Store<string | null>>();
+  /** Message id or nonce to the key of the entry that it was. */
+  readonly #keys = new Map<string, string>();
+  #made = 0;
+  #closed = false;
+
+  constructor(desk: OutboxDesk) {
+    this.#desk = desk;
+    this.me = desk.me;
+    this.#away = new SealedAway(desk.unlockedKey, desk.files);
+  }
+
+  onEvent(listener: Listener): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  /** What is typed there and not sent yet. */
+  draftOf({ id, topic, rootId }: Spot): Draft {
+    const at = { id, topic, rootId };
+    const draft = this.#drafts.get(spotKey(at)) ?? new Draft(this, at);
+    this.#drafts.set(spotKey(at), draft);
+    return draft;
+  }
+
+  /** What is told of the files on their way there. */
+  statusOf(at: Spot): Store<string | null> {
+    const status = this.#status.get(spotKey(at)) ?? createStore<string | null>(null);
+    this.#status.set(spotKey(at), status);
+    return status;
+  }
+
+  entry = (key: string): Entry | undefined => this.entries.get().find((entry) => entry.key === key);
+
+  /** The key that a message had as an entry, so that its bubble can stay the same. */
+  keyOf = ({ id, nonce }: { id: string; nonce: string | null }): string | undefined =>
+    this.#keys.get(id) ?? (nonce === null ? undefined : this.#keys.get(nonce));
+
+  /** Takes what was written, at once and for good: from here on it arrives, or waits here to be sent again. */
+  send(place: WritingPlace, content: Content, { instead, watched = false }: SendingOptions = {}): Posting {
+    const entry = this.#enter(place, content, 'waiting', watched, instead);
+    const { delivery } = this.#journeys.get(entry.key)!;
+    // An edit may build on one that has yet to go.
+    if (content.kind !== 'file' && delivery.edits === null) delivery.prepare();
+    return { key: entry.key, sent: this.#start(entry.key) };
+  }
+
+  /** Sends a failed one again, behind what was written since. */
+  retry(key: string): Promise<Sent> {
+    const entry = this.entry(key);
+    if (entry?.step === 'failed') this.entries.set((all) => [...all.filter((other) => other !== entry), { ...entry, step: 'waiting' }]);
+    return this.#start(key);
+  }
+
+  /** Keeps words that have lost their place, such as a scheduled message's new text after its time. */
+  keep(place: WritingPlace, text: string): void {
+    const entry = this.#enter(place, { kind: 'text', text, context: null, also: false }, 'failed', false);
+    this.#tell({ what: 'failed', entry });
+  }
+
+  /** The text of a failed one stands in its field again. */
+  giveBack(key: string): void {
+    this.#change(key, { step: 'returned' });
+  }
+
+  /** Lets go of one that isn't on its way. */
+  drop(key: string): void {
+    const { content, step } = this.entry(key) ?? {};
+    if (step === 'sending') return;
+    if (content?.kind === 'file') this.#discard(content);
+    this.#remove(key);
+  }
+
+  /** Nobody waits for it any more: how it ends is told as of any other. */
+  release(key: string): void {
+    this.#change(key, { watched: false });
+    const entry = this.entry(key);
+    if (entry?.step === 'failed') this.#tell({ what: 'failed', entry });
+  }
+
+  /** The chat itself shows these now. */
+  forget(keys: readonly string[]): void {
+    for (const key of keys) if (this.entry(key)?.step === 'sent') this.#remove(key);
+  }
+
+  /** The key has gone. What is sealed goes on; the rest waits, sealed to the user's own key. */
+  lock(): void {
+    if (this.#away.isLocked) return this.#away.again();
+    const contents = Object.fromEntries(this.entries.get().flatMap(({ key, content }) => (content ? [[key, content]] : [])));
+    const drafts = [...this.#drafts.values()].filter((draft) => !draft.isEmpty()).map((draft) => [draft.at, draft.take()] as const);
+    this.#away.lock({ contents, drafts });
+    this.entries.set((all) => all.map((entry) => ({ ...entry, content: null })));
+    for (const status of this.#status.values()) status.set(null);
+    this.#edits.clear();
+  }
+
+  /** The key is back. */
+  async unlock(): Promise<void> {
+    const words = await this.#away.unlock((key) => this.entry(key)?.step !== 'sent');
+    if (!words || this.#closed) return;
+    this.entries.set((all) => all.map((entry) => ({ ...entry, content: words.contents[entry.key] ?? null })));
+    for (const [at, state] of words.drafts) this.draftOf(at).restore(state);
+    for (const entry of this.entries.get()) {
+      if (!entry.content && entry.step !== 'sending') this.#remove(entry.key);
+      else if (entry.step === 'sent') this.#afterwards(entry);
+    }
+    for (const { line } of this.#journeys.values()) this.#run(line);
+  }
+
+  /** Ends when nothing is on its way any more, or after so many milliseconds. */
+  async settled(most: number): Promise<void> {
+    let late: ReturnType<typeof setTimeout> | undefined;
+    const timeout = new Promise<true>((done) => (late = setTimeout(done, most, true)));
+    const round = () => Promise.all(this.#running.values()).then(() => false);
+    while (this.#running.size > 0 && !(await Promise.race([timeout, round()])));
+    clearTimeout(late);
+  }
+
+  /** The user leaves, and with them all that is still here. */
+  close(): void {
+    this.#closed = true;
+    for (const { key, content } of this.entries.get()) {
+      if (content?.kind === 'file') this.#discard(content);
+      this.#journeys.get(key)?.reject(new ApiFailure(401, 'unauthenticated'));
+    }
+    for (const draft of this.#drafts.values()) draft.take();
+    for (const status of this.#status.values()) status.set(null);
+    for (const kept of [this.#listeners, this.#journeys, this.#drafts, this.#keys, this.#edits, this.#away]) kept.clear();
+    this.entries.set([]);
+  }
+
+  #enter(place: WritingPlace, content: Content, step: Entry['step'], watched: boolean, instead: string | null = null): Entry {
+    const key = `out:${++this.#made}`;
+    const at = { id: place.id, topic: place.topic, rootId: place.rootId };
+    const entry: Entry = { key, at, place: place.place(), content, step, writtenAt: Date.now() / 1000, watched };
+    const old = instead === null ? undefined : this.entry(instead);
+    const earlier = old && sameWords(old, entry) ? this.#journeys.get(old.key)?.delivery : undefined;
+    if (old) this.#remove(old.key);
+    this.entries.set((all) => [...all, entry]);
+    const hooks = {
+      entry: () => this.entry(key)!,
+      edits: this.#edits,
+      leaving: (nonce: string) => void this.#keys.set(nonce, key),
+      // Meanwhile the words may have gone as a text, or with an earlier file.
+      caption: ({ options, captionInField }: WrittenFile) =>
+        captionInField ? this.draftOf(at).stillHas(options.caption) : options.caption,
+      progress: (file: WrittenFile, fraction: number | null) => this.#show(at, file, fraction),
+    };
+    const delivery = new Delivery(this.#desk, hooks, this.#newestId(), earlier?.unclear ? earlier : undefined);
+    // A chat's texts go one after another. Its files have a line of their own, so that no text waits for an upload.
+    const line = `${content.kind === 'file' ? 'files' : 'texts'}:${at.id}`;
+    this.#journeys.set(key, { line, delivery, resolve() {}, reject() {} });
+    return entry;
+  }
+
+  #start(key: string): Promise<Sent> {
+    const journey = this.#journeys.get(key);
+    if (!journey) return Promise.reject(new ApiFailure(404, 'not_found'));
+    const sent = new Promise<Sent>((resolve, reject) => Object.assign(journey, { resolve, reject }));
+    sent.catch(() => {});
+    this.#run(journey.line);
+    return sent;
+  }
+
+  #run(line: string): void {
+    if (this.#running.has(line)) return;
+    const work = async () => {
+      try {
+        for (let entry = this.#next(line); entry; entry = this.#next(line)) await this.#deliver(entry.key);
+      } finally {
+        // At once: whatever is written from here on needs a new run.
+        this.#running.delete(line);
+      }
+    };
+    // Its own place in the list comes first.
+    this.#running.set(line, Promise.resolve().then(work));
+  }
+
+  /** The first that waits in the line. Behind a lock only what is sealed can go, and nothing overtakes. */
+  #next(line: string): Entry | undefined {
+    const entry = this.entries.get().find(({ key, step }) => step === 'waiting' && this.#journeys.get(key)!.line === line);
+    return entry && (entry.content || this.#journeys.get(entry.key)!.delivery.isSealed) ? entry : undefined;
+  }
+
+  async #deliver(key: string): Promise<void> {
+    const { delivery } = this.#journeys.get(key)!;
+    const { tries } = delivery;
+    this.#change(key, { step: 'sending' });
+    const end = await delivery.send().catch((failure: unknown) => ({ failure }));
+    if (this.#closed) return;
+    if (!('failure' in end)) return this.#arrived(key, end);
+    const { failure } = end;
+    // A lock came before it was sealed.
+    const unsealed = this.#away.isLocked && !delivery.isSealed;
+    if (unsealed && (delivery.tries === tries || isNoKey(failure))) return this.#change(key, { step: 'waiting' });
+    if (isRefusal(failure)) return this.#fail(key, failure);
+    // Nobody knows whether it arrived, so the site is asked.
+    delivery.unclear ||= delivery.tries > tries;
+    const answer = await (delivery.unclear ? delivery.find() : Promise.reject(failure)).catch(() => 'unreachable' as const);
+    if (this.#closed) return;
+    if (answer && answer !== 'unreachable') return this.#arrived(key, answer);
+    const { line } = this.#journeys.get(key)!;
+    this.#fail(key, failure);
+    // What waits behind it would find out the same, one after another.
+    if (answer && failure instanceof ApiFailure) this.#failLine(line, failure);
+  }
+
+  #arrived(key: string, sent: Sent): void {
+    this.#keys.set(sent.id, key);
+    this.#change(key, { step: 'sent', ...sent });
+    const entry = this.entry(key)!;
+    this.#journeys.get(key)!.resolve(sent);
+    // What follows from it needs its words.
+    if (entry.content) this.#afterwards(entry);
+  }
+
+  #afterwards(entry: Entry): void {
+    const { content, at, key } = entry;
+    if (content?.kind === 'file') {
+      this.#discard(content);
+      this.draftOf(at).spend(content.captionInField ? (content.options.caption ?? null) : null, content.replyTo);
+    }
+    const isShown = this.#tell({ what: 'sent', entry });
+    if (!isShown || !isBubble(content)) this.#remove(key);
+  }
+
+  #fail(key: string, failure: unknown): void {
+    const { delivery, reject } = this.#journeys.get(key)!;
+    if (delivery.edits !== null) this.#edits.forget(delivery.edits);
+    this.#change(key, { step: 'failed', failure });
+    const entry = this.entry(key)!;
+    const { content, watched } = entry;
+    reject(failure);
+    if (!watched) this.#tell({ what: 'failed', entry });
+    if (content?.kind !== 'file') return;
+    if (isOver(failure)) this.#dropBatch(content);
+    // What was refused once is refused again, and the user has the file.
+    if (isRefusal(failure) && !isRecording(content) && !watched) this.drop(key);
+  }
+
+  #failLine(line: string, failure: ApiFailure): void {
+    for (const { key, step } of this.entries.get())
+      if (step === 'waiting' && this.#journeys.get(key)?.line === line) this.#fail(key, failure);
+  }
+
+  /** Nothing more can be sent to their place. */
+  #dropBatch({ batch }: WrittenFile): void {
+    if (batch === undefined) return;
+    for (const { key, step, content } of this.entries.get())
+      if (step === 'waiting' && content?.kind === 'file' && content.batch === batch) this.drop(key);
+  }
+
+  #tell(event: OutboxEvent): boolean {
+    return [...this.#listeners].map((listener) => listener(event)).includes(true);
+  }
+
+  #show(at: Spot, file: WrittenFile, fraction: number | null): void {
+    if (file.options.secs !== undefined || this.#away.isLocked || this.#closed) return;
+    const { name } = file.file;
+    const text = fraction === 0 ? t('encrypting_file', { name }) : t('uploading', { name, percent: Math.floor((fraction ?? 0) * 100) });
+    this.statusOf(at).set(fraction === null ? null : text);
+  }
+
+  #change(key: string, change: Partial<Entry>): void {
+    this.entries.set((all) => all.map((entry) => (entry.key === key ? { ...entry, ...change } : entry)));
+  }
+
+  #remove(key: string): void {
+    this.#journeys.delete(key);
+    this.entries.set((all) => all.filter((entry) => entry.key !== key));
+  }
+
+  #discard({ file }: WrittenFile): void {
+    void this.#desk.files?.discard(file.uri);
+  }
+
+  /** Below every id that the site gives from now on: its own word on when the last message came. */
+  #newestId(): string {
+    return idAt(this.#desk.chats.list.get().rows.reduce((last, row) => Math.max(last, row.last_at ?? 0), 0));
+  }
+}
+
+const isNoKey = (failure: unknown): boolean => failure instanceof ApiFailure && failure.code === 'no_chat_key';

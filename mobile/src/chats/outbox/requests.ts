@@ -1,0 +1,70 @@
+import { ApiFailure } from '../../core/api-failure';
+import { type EncryptedPayload, encryptPayload, type MessagePayload, type TextPayload } from '../../crypto';
+import type { ChatService } from '../list/chat-service';
+import { firstLink } from '../messages/links';
+import { mentionedIn } from '../messages/mentions';
+import { forwardRequest, messageBody, textPayload } from '../messages/payload';
+import type { ConversationDetail } from '../messages/records';
+import { threadCopy } from '../topics/topic-rules';
+import type { Content, Entry, WrittenFile, WrittenText } from './entry';
+
+/** Ready to go: what leaves this computer, and no word more. */
+export interface SealedRequest {
+  path: string;
+  body: object;
+  nonce: string;
+}
+
+export const chatPath = (id: string): string => `/api/conversations/${encodeURIComponent(id)}`;
+
+export const isStale = (failure: unknown): boolean => failure instanceof ApiFailure && failure.code === 'stale_key';
+
+/** Seals a payload under the chat's present key; `fresh` asks the site which one that is. */
+export async function seal(
+  chats: Pick<ChatService, 'detail' | 'chatKey'>,
+  id: string,
+  payload: MessagePayload,
+  fresh: boolean,
+): Promise<{ detail: ConversationDetail; sealed: EncryptedPayload }> {
+  const detail = await chats.detail(id, fresh);
+  const key = await chats.chatKey(id, detail.epoch);
+  if (!key) throw new ApiFailure(409, 'no_chat_key');
+  return { detail, sealed: await encryptPayload(key, id, detail.epoch, payload) };
+}
+
+function newText({ text, context, also, preview }: WrittenText, rootId: string | undefined): TextPayload {
+  const trimmed = text.trim();
+  const quote = context?.kind === 'reply' ? context.quote : null;
+  const payload = textPayload(trimmed, { quote, preview: preview?.url === firstLink(trimmed) ? preview : null });
+  return also && rootId !== undefined ? threadCopy(payload, rootId) : payload;
+}
+
+/** The payload that an entry seals, but for edits and files. */
+export function payloadOf(content: Exclude<Content, WrittenFile>, { at }: Pick<Entry, 'at'>): MessagePayload {
+  return content.kind === 'text' ? newText(content, at.rootId) : content.payload;
+}
+
+/** The request that carries a sealed payload. */
+export function requestOf(
+  content: Exclude<Content, WrittenFile>,
+  { at, place }: Pick<Entry, 'at' | 'place'>,
+  payload: MessagePayload,
+  { detail, sealed }: { detail: ConversationDetail; sealed: EncryptedPayload },
+  me: number,
+): SealedRequest {
+  const { nonce } = sealed;
+  const { epoch, type, members } = detail;
+  if (content.kind === 'forward') return { ...forwardRequest(detail, content.from, payload, sealed), nonce };
+  const path = `${chatPath(at.id)}/messages`;
+  if (content.kind === 'payload') {
+    const { replyTo, silent } = content;
+    return { path, body: messageBody(epoch, sealed, payload, place, { replyTo, silent }), nonce };
+  }
+  const { context, also, silent, sendAt } = content;
+  if (context?.kind === 'edit') {
+    return { path: `${path}/${encodeURIComponent(context.message.id)}/edit`, body: { epoch, ...sealed }, nonce };
+  }
+  const mentions = type === 'group' ? mentionedIn(content.text, members, me) : [];
+  const where = also && at.rootId !== undefined ? { ...place, also_to_chat: true as const } : place;
+  return { path, body: messageBody(epoch, sealed, payload, where, { replyTo: context?.message.id, mentions, silent, sendAt }), nonce };
+}

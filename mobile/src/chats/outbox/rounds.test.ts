@@ -1,0 +1,147 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type Organisation, type Person, startOrganisation } from '../../../../tests/people';
+import { ApiClient } from '../../core/api-client';
+import { ChatService } from '../list/chat-service';
+import { Outbox } from './outbox';
+
+const ROUNDS = 200;
+
+let org: Organisation<'anna' | 'boris'>;
+beforeAll(async () => {
+  org = await startOrganisation('anna', 'boris');
+});
+afterAll(() => org.close());
+
+/** The same numbers for the same round, so that one that fails can be looked at again. */
+function chance(seed: number) {
+  let state = seed * 7919 + 1;
+  const below = (count: number) => {
+    state = (Math.imul(state, 1_103_515_245) + 12_345) & 0x7fffffff;
+    return (state >> 8) % count;
+  };
+  return { below, once: (in_: number) => below(in_) === 0 };
+}
+
+/** One computer, at which people take turns. Its requests carry the cookie of whoever is signed in. */
+class Computer {
+  user: Person = org.people.anna;
+  unlocked = true;
+  readonly api: ApiClient = new ApiClient({
+    baseUrl: `http://127.0.0.1:${org.site.port}`,
+    userAgent: 'TessarineDesktop/1.0.0',
+    fetch: (url, { credentials: _, ...init }) => fetch(url, { ...init, headers: { ...init.headers, cookie: this.user.raw.cookie } }),
+  });
+  readonly #unlockedKey = () => {
+    const { id, keys } = this.user;
+    return this.unlocked ? { userId: id, publicKey: keys.publicKey, secretKey: keys.privateKey.slice() } : null;
+  };
+  readonly chats = new ChatService(this.api, this.#unlockedKey);
+  outbox = this.#signIn();
+
+  #signIn(): Outbox {
+    this.api.changeLogin();
+    this.api.setCsrf(this.user.raw.csrf);
+    return new Outbox({ api: this.api.forThisLogin(), chats: this.chats, me: this.user.id, files: null, unlockedKey: this.#unlockedKey });
+  }
+
+  lock(): void {
+    this.unlocked = false;
+    this.chats.forgetKeys();
+    this.outbox.lock();
+  }
+
+  async unlock(): Promise<void> {
+    this.unlocked = true;
+    await this.outbox.unlock();
+  }
+
+  /** The next one sits down, however much of the last one's is still to go. */
+  changeUser(): void {
+    this.outbox.close();
+    this.chats.reset();
+    this.unlocked = true;
+    this.user = this.user === org.people.anna ? org.people.boris : org.people.anna;
+    this.outbox = this.#signIn();
+  }
+}
+
+interface Written {
+  text: string;
+  author: number;
+  chat: string;
+  /** Undefined as long as nothing is known, and for good when its author has left before that. */
+  end?: 'sent' | 'failed' | 'sent again';
+}
+
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
+
+it(`brings everything to the site once, in order and from its author, through ${ROUNDS} random rounds`, async () => {
+  const { anna, boris } = org.people;
+  const { control } = org.site;
+  control.change({ page_size: 1000 });
+  const chats = [await org.group(anna, boris), await org.group(boris, anna)];
+  const computer = new Computer();
+  const all: Written[] = [];
+
+  for (let round = 0; round < ROUNDS; round++) {
+    const { below, once } = chance(round);
+    for (let trouble = below(4); trouble > 0; trouble--) {
+      const [path, method] = once(4) ? (['/messages', 'GET'] as const) : (['/messages$', 'POST'] as const);
+      const ways = [
+        { delay: below(9) },
+        { cut: true },
+        { cut: true, after: true },
+        { status: 503, after: once(2) },
+        { status: 419, after: false },
+      ];
+      control.rule({ path, method, skip: below(3), ...ways[below(ways.length)]! });
+    }
+    const failed = new Map<string, Written>();
+    for (let at = 0, count = 1 + below(4); at < count; at++) {
+      const written: Written = { text: `${round}.${at}`, author: computer.user.id, chat: chats[below(2)]! };
+      all.push(written);
+      const place = { id: written.chat, topic: null, place: () => ({}) };
+      const { key, sent } = computer.outbox.send(place, { kind: 'text', text: written.text, context: null, also: false });
+      sent.then(
+        () => (written.end = 'sent'),
+        ({ code }: { code: string }) => {
+          if (code === 'unauthenticated') return;
+          written.end = 'failed';
+          failed.set(key, written);
+        },
+      );
+      if (once(6)) {
+        computer.lock();
+        await pause(below(4));
+        await computer.unlock();
+      }
+      if (once(8)) {
+        await pause(below(4));
+        computer.changeUser();
+        failed.clear();
+      }
+    }
+    await computer.outbox.settled(60_000);
+    control.clearRules();
+    expect(computer.outbox.entries.get().map(({ key, step }) => [key, step])).toEqual([...failed.keys()].map((key) => [key, 'failed']));
+    for (const [key, written] of failed) {
+      await computer.outbox.retry(key);
+      written.end = 'sent again';
+    }
+  }
+
+  const ends = new Set(all.map(({ end }) => end));
+  expect([...ends].toSorted()).toEqual(['sent', 'sent again', undefined]);
+  for (const id of chats) {
+    const chat = anna.conversation(id);
+    await chat.open();
+    const there = chat.feed.get().messages.flatMap(({ payload, sender_id }) => (payload?.t === 'text' ? [[payload.text, sender_id]] : []));
+    const known = new Set(there.map(([text]) => text));
+    const mine = all.filter((written) => written.chat === id);
+    // Of what its author has left behind, nobody can say whether it arrived. But never twice, and never from somebody else.
+    const expected = mine.filter(({ end, text }) => end || known.has(text)).map(({ text, author }) => [text, author]);
+    expect(there.toSorted()).toEqual(expected.toSorted());
+    const atOnce = new Set(mine.filter(({ end }) => end === 'sent').map(({ text }) => text));
+    expect(there.flatMap(([text]) => (atOnce.has(text as string) ? text : []))).toEqual([...atOnce]);
+  }
+});

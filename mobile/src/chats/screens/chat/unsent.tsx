@@ -1,0 +1,91 @@
+import { errorText, t } from '../../../i18n';
+import { Icon, type IconName } from '../../../ui/icon';
+import { Text, View } from '../../../ui/kit';
+import { Button } from '../../../ui/screen-kit';
+import { useTheme } from '../../../ui/theme';
+import { RADIUS, TYPE } from '../../../ui/tokens';
+import { useStore } from '../../../ui/use-store';
+import { stripFormatting } from '../../messages/formatting';
+import { type Content, type Entry, isBubble, spotKey } from '../../outbox/entry';
+import { durationLabel } from '../../voice/rules';
+import { IconButton } from './composer-strips';
+import type { OpenPlace } from './open-place';
+
+interface Look {
+  icon: IconName;
+  name: string;
+  more: string | undefined;
+  discard: string;
+}
+
+function lookOf(content: Content, failure: unknown): Look {
+  const more = failure ? errorText(failure) : undefined;
+  const plain = { icon: 'circle-alert' as const, more, discard: t('message_discard') };
+  if (content.kind === 'text') {
+    const isEdit = content.context?.kind === 'edit';
+    return { ...plain, name: stripFormatting(content.text), more: isEdit ? t('editing') : more };
+  }
+  if (content.kind === 'file') {
+    const { secs, round } = content.options;
+    if (secs === undefined) return { ...plain, icon: 'paperclip', name: content.file.name };
+    const name = t(round ? 'round_message' : 'voice_message');
+    return { icon: round ? 'video' : 'mic', name, more: durationLabel(secs), discard: t('voice_discard') };
+  }
+  const { payload } = content;
+  const name = payload.t === 'text' ? stripFormatting(payload.text) : payload.t === 'poll' ? t('poll_line', payload) : payload.name;
+  return { ...plain, name };
+}
+
+/** A file that is tried again stays, since nothing else shows it. */
+const waits = ({ step, content, failure, watched }: Entry) =>
+  !watched && (step === 'failed' || (failure !== undefined && !isBubble(content) && (step === 'waiting' || step === 'sending')));
+
+/** What could not be sent, each until it is sent or dropped. */
+export function Unsent({ place: { outbox, conversation, run } }: { place: OpenPlace }) {
+  const { panel, line, danger, text, muted } = useTheme();
+  const entries = useStore(outbox.entries, (all) => all);
+  const rows = entries.map((entry) => {
+    const { key, content, failure, step, at } = entry;
+    if (!content || !waits(entry) || spotKey(at) !== spotKey(conversation)) return null;
+    const { icon, name, more, discard } = lookOf(content, failure);
+    const busy = step !== 'failed';
+    return (
+      <View
+        key={key}
+        role="group"
+        aria-label={name}
+        style={{
+          flexDirection: 'row',
+          flexWrap: 'wrap',
+          flex: 'none',
+          alignItems: 'center',
+          gap: '0 8px',
+          marginBottom: 8,
+          padding: '2px 6px 2px 14px',
+          border: `1px solid ${line}`,
+          borderRadius: RADIUS.composer,
+          backgroundColor: panel,
+        }}
+      >
+        <Icon name={icon} size={20} color={danger} />
+        <View style={{ flex: '1 1 160px', minWidth: 0, padding: '6px 0', fontSize: TYPE.preview }}>
+          <Text lines={1} style={{ fontWeight: 600, color: text }}>
+            {name}
+          </Text>
+          {more && (
+            <Text lines={1} style={{ color: muted }}>
+              {more}
+            </Text>
+          )}
+        </View>
+        <View style={{ flex: 'none', flexDirection: 'row', alignItems: 'center', marginInlineStart: 'auto' }}>
+          {/* The failure is told by the screen's own line. */}
+          <Button kind="link" title={t('retry')} busy={busy} onPress={() => run(async () => void outbox.retry(key))} />
+          {!busy && <IconButton icon="trash" label={discard} onPress={() => outbox.drop(key)} />}
+        </View>
+      </View>
+    );
+  });
+  // A long row of them must leave the messages their room.
+  return <View style={{ maxHeight: '30vh', overflowY: 'auto', scrollbarWidth: 'thin' }}>{rows}</View>;
+}

@@ -1,0 +1,22 @@
+import { useEffect, useMemo, type RefObject } from 'react';
+import type { FeedHandle } from '../../../ui/feed';
+import { useStore } from '../../../ui/use-store';
+import type { MessageFeed } from '../../conversation/feed';
+import { withOutgoing } from '../../outbox/bubbles';
+import type { OpenPlace } from './open-place';
+
+/** The place's feed, with what is on its way there at its end. */
+export function useOutgoing({ conversation, outbox }: OpenPlace): MessageFeed {
+  const feed = useStore(conversation.feed, (state) => state);
+  const entries = useStore(outbox.entries, (all) => all);
+  return useMemo(() => withOutgoing(feed, entries, conversation, outbox), [feed, entries, conversation, outbox]);
+}
+
+/** Whoever sends something wants to see it. */
+export function useToEnd(feed: MessageFeed, list: RefObject<FeedHandle | null>): void {
+  const last = feed.messages.at(-1);
+  const newest = last?.onItsWay ? last.id : null;
+  useEffect(() => {
+    if (newest !== null) list.current!.toEnd();
+  }, [newest, list]);
+}

@@ -1,0 +1,40 @@
+import { t } from '../i18n';
+import { useLocale } from '../i18n/use-locale';
+import { telegramUnavailable } from '../tg-core';
+import { Pressable, Text, View } from '../ui/kit';
+import { focusRing, useTheme } from '../ui/theme';
+import { useStore } from '../ui/use-store';
+
+/** Says that Telegram has stopped for good, and offers another try. */
+export function TgUnavailableBanner() {
+  useLocale();
+  const { dangerFill, onAccent } = useTheme();
+  const shown = useStore(telegramUnavailable, (gone) => gone);
+  if (!shown) return null;
+  return (
+    <View
+      role="alert"
+      style={{
+        position: 'absolute',
+        insetInline: 0,
+        top: 0,
+        zIndex: 30,
+        flexDirection: 'row',
+        alignItems: 'center',
+        justifyContent: 'space-between',
+        gap: 12,
+        padding: '8px 16px',
+        backgroundColor: dangerFill,
+      }}
+    >
+      <Text style={{ fontSize: 14, color: onAccent }}>{t('tg_desktop_unavailable')}</Text>
+      <Pressable
+        aria-label={t('tg_desktop_retry')}
+        onPress={telegramUnavailable.retry}
+        style={({ focused }) => ({ ...focusRing(focused, onAccent), flex: 'none', padding: 4, borderRadius: 6 })}
+      >
+        <Text style={{ fontSize: 14, fontWeight: 600, textDecoration: 'underline', color: onAccent }}>{t('tg_desktop_retry')}</Text>
+      </Pressable>
+    </View>
+  );
+}

@@ -1,0 +1,70 @@
+import type { AccountData } from './account-data';
+import { closedOrAfter, leaveTelegram } from './closing';
+import type { AccountLists } from './stored-accounts';
+import type { TdClient } from './td-client';
+import type { TdHub } from './td-hub';
+
+/** Opens a database that no account has open; whether somebody is signed in there. */
+async function isSignedIn(client: TdClient, parameters: ReturnType<AccountData['parameters']>, milliseconds: number): Promise<boolean> {
+  let signedIn = false;
+  const known = new Promise<void>((resolve) => {
+    client.onClosed(resolve);
+    client.onUpdate((update) => {
+      if (update['@type'] !== 'updateAuthorizationState') return;
+      const state = update.authorization_state['@type'];
+      // Refused without an update when the key is wrong.
+      if (state === 'authorizationStateWaitTdlibParameters') return void client.invoke(parameters).catch(resolve);
+      signedIn = state === 'authorizationStateReady';
+      resolve();
+    });
+  });
+  client.invoke({ '@type': 'getAuthorizationState' }).catch(() => {});
+  await closedOrAfter(known, milliseconds);
+  return signedIn;
+}
+
+/** The data of people who aren't signed in to Tessarine here. */
+export class DepartedData {
+  readonly #hub: TdHub;
+  readonly #data: AccountData;
+  readonly #lists: AccountLists;
+  readonly #running = new Map<number, Promise<void>>();
+
+  constructor(hub: TdHub, data: AccountData, lists: AccountLists) {
+    this.#hub = hub;
+    this.#data = data;
+    this.#lists = lists;
+  }
+
+  /** Whoever comes back waits until nothing of theirs is being deleted any more. */
+  async settled(owner: number): Promise<void> {
+    await this.#running.get(owner)?.catch(() => {});
+  }
+
+  /** Signs out and deletes all of the owner's accounts. Fails when something is left. */
+  wipe(owner: number, milliseconds: number): Promise<void> {
+    const running = this.#running.get(owner);
+    if (running) return running;
+    const wipe = this.#wipe(owner, milliseconds).finally(() => this.#running.delete(owner));
+    this.#running.set(owner, wipe);
+    return wipe;
+  }
+
+  async #wipe(owner: number, milliseconds: number): Promise<void> {
+    for (const { key } of await this.#lists.read(owner)) {
+      // Without its key nobody can sign the account out any more, but its data is to go all the same.
+      const secret = await this.#data.readKey(key).catch(() => null);
+      if (secret !== null) await this.#signOut(owner, key, secret, milliseconds);
+      await this.#data.remove(owner, key);
+    }
+    await this.#data.removeOwner(owner);
+    await this.#lists.remove(owner);
+  }
+
+  async #signOut(owner: number, key: string, secret: string, milliseconds: number): Promise<void> {
+    const client = await this.#hub.createClient().catch(() => null);
+    if (!client) return;
+    const signedIn = await isSignedIn(client, this.#data.parameters(owner, key, secret), milliseconds);
+    if (!(await leaveTelegram(client, signedIn, milliseconds))) throw new Error('The Telegram account could not be closed');
+  }
+}

@@ -1,0 +1,58 @@
+import { dismissNotificationAsync, scheduleNotificationAsync } from '../desktop/notifications';
+import { t } from '../i18n';
+import type { TgAccount } from './account';
+import type { TgAccounts } from './accounts';
+import { previewText, type TgPreview } from './preview';
+
+export interface TgNotice {
+  id: string;
+  account: string;
+  /** 0 for none. */
+  chatId: number;
+  title: string;
+  preview: TgPreview | null;
+  kind: 'message' | 'secret_chat' | 'call' | 'push';
+  silent: boolean;
+  showPreview: boolean;
+}
+
+/** Where an account's notices go. */
+export interface NoticePort {
+  show(notice: TgNotice): void;
+  remove(id: string): void;
+}
+
+function bodyOf({ kind, preview, showPreview }: TgNotice): string {
+  if (kind === 'secret_chat') return t('tg_notify_secret_chat');
+  if (kind === 'call') return t('tg_notify_call');
+  return showPreview && preview ? previewText(preview) : t('tg_notify_new_message');
+}
+
+let last: Promise<unknown> = Promise.resolve();
+/** Showing a notice takes a moment: what takes it away again must not overtake it. */
+export const inTurn = (task: () => Promise<unknown>): Promise<void> => {
+  const turn = last.then(task).then(
+    () => {},
+    () => {},
+  );
+  last = turn;
+  return turn;
+};
+
+/** With several accounts the title names the one that it came to. */
+export function presentTelegram(notice: TgNotice, account: string | null): Promise<void> {
+  const { id, title, silent, chatId } = notice;
+  const content = {
+    title: account === null ? title || t('tg_notify_channel') : `${title} · ${t('tg_notify_title', { account })}`,
+    body: bodyOf(notice),
+    ...(!silent && { sound: 'default' }),
+    data: { tg_account: notice.account, ...(chatId !== 0 && { tg_chat: chatId }) },
+  };
+  return inTurn(() => scheduleNotificationAsync({ identifier: id, content, trigger: { channelId: 'telegram' } }));
+}
+
+export const removeTelegram = (id: string): Promise<void> => inTurn(() => dismissNotificationAsync(id));
+
+/** The own name as a label, once there are several accounts to tell apart. */
+export const ownLabel = (accounts: TgAccounts, account: TgAccount): string | null =>
+  accounts.ready().length > 1 ? account.me?.first_name || null : null;

@@ -1,0 +1,128 @@
+import { dismissNotificationAsync, getPresentedNotificationsAsync } from '../desktop/notifications';
+import type { TgAccount } from './account';
+import type { TgAccounts } from './accounts';
+import { callShownFor } from './call-notice';
+import { isGroup, shortName } from './chat-row';
+import { inTurn, ownLabel, presentTelegram, removeTelegram, type NoticePort, type TgNotice } from './notice';
+import { messagePreview, type TgPreview } from './preview';
+import type * as td from './td';
+import type { TdUpdate } from './td-client';
+
+/** Turns what the library wants to be told into notices. Which message is worth one is its decision alone. */
+export class NotificationCenter {
+  readonly #account: TgAccount;
+  readonly #port: NoticePort;
+  readonly #stop: () => void;
+
+  constructor(account: TgAccount, port: NoticePort) {
+    this.#account = account;
+    this.#port = port;
+    this.#stop = account.client.onUpdate((update) => this.apply(update));
+  }
+
+  /** Before this the library tells of nothing. */
+  async start(): Promise<void> {
+    const limits = { notification_group_count_max: '10', notification_group_size_max: '5' };
+    for (const [name, value] of Object.entries(limits)) {
+      const option = { '@type': 'optionValueInteger', value } as const;
+      await this.#account.client.invoke({ '@type': 'setOption', name, value: option }).catch(() => {});
+    }
+  }
+
+  dispose(): void {
+    this.#stop();
+  }
+
+  apply(update: TdUpdate): void {
+    if (update['@type'] !== 'updateNotificationGroup') return;
+    const idOf = (id: number) => `${this.#account.key}:${update.notification_group_id}:${id}`;
+    for (const id of update.removed_notification_ids) this.#port.remove(idOf(id));
+    for (const added of update.added_notifications) this.#port.show(this.toShown(update.chat_id, idOf(added.id), added));
+  }
+
+  toShown(chatId: number, id: string, { type, is_silent: silent }: td.notification): TgNotice {
+    const { key, chats } = this.#account;
+    const notice = { id, account: key, chatId, title: chats.chats.get(chatId)?.title ?? '', silent };
+    switch (type['@type']) {
+      case 'notificationTypeNewMessage': {
+        const names = { group: isGroup(chats.kind(chatId)), senderName: shortName({ core: this.#account.core, chats: chats.chats }) };
+        return { ...notice, kind: 'message', preview: messagePreview(type.message, names), showPreview: type.show_preview };
+      }
+      case 'notificationTypeNewSecretChat':
+        return { ...notice, kind: 'secret_chat', preview: null, showPreview: false };
+      case 'notificationTypeNewCall':
+        return { ...notice, kind: 'call', preview: null, showPreview: false };
+      default: {
+        const text = type.content['@type'] === 'pushMessageContentText' ? type.content.text : '';
+        const preview: TgPreview | null = text ? { kind: 'text', text, sender: null, outgoing: false } : null;
+        return { ...notice, kind: 'push', preview, showPreview: preview !== null };
+      }
+    }
+  }
+}
+
+const dismissNoticesOf = (account: string): Promise<void> =>
+  inTurn(async () => {
+    for (const { request } of await getPresentedNotificationsAsync()) {
+      if (request.content.data['tg_account'] === account) await dismissNotificationAsync(request.identifier);
+    }
+  });
+
+/** Shows the notices of every account that opens from now on. An account that is gone takes its notices along. */
+export function attachNotifications(accounts: TgAccounts): () => void {
+  const centers = new Map<string, NotificationCenter>();
+  const drop = (key: string) => {
+    centers.get(key)?.dispose();
+    centers.delete(key);
+  };
+
+  const open = (account: TgAccount) => {
+    drop(account.key);
+    const center = new NotificationCenter(account, {
+      show(notice) {
+        if (notice.kind === 'call' && callShownFor(notice.account, notice.chatId)) return;
+        void presentTelegram(notice, ownLabel(accounts, account));
+      },
+      remove: (id) => void removeTelegram(id),
+    });
+    centers.set(account.key, center);
+    const stop = account.auth.subscribe(() => {
+      if (!account.isReady) return;
+      stop();
+      void center.start();
+    });
+  };
+
+  const stops = [
+    accounts.onOpen(open),
+    accounts.views.subscribe(() => {
+      const listed = new Set(accounts.views.get().map(({ key }) => key));
+      for (const key of centers.keys()) {
+        if (listed.has(key)) continue;
+        drop(key);
+        void dismissNoticesOf(key);
+      }
+    }),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+    for (const key of centers.keys()) drop(key);
+  };
+}
+
+/** Reports the unread chats that are to be heard, account by account: at once, and whenever one of them changes. */
+export function telegramBadge(accounts: TgAccounts, report: (counts: readonly number[]) => void): () => void {
+  let stops: (() => void)[] = [];
+  const tell = () => report(accounts.ready().map(({ chats }) => chats.unread.get().unmuted));
+  const follow = () => {
+    for (const stop of stops) stop();
+    stops = accounts.ready().map(({ chats }) => chats.unread.subscribe(tell));
+    tell();
+  };
+  const stop = accounts.views.subscribe(follow);
+  follow();
+  return () => {
+    stop();
+    for (const one of stops) one();
+  };
+}

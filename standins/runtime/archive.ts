@@ -1,0 +1,41 @@
+// An installed app is one archive with some native files beside it. The real runtime reads inside; here it is laid out once.
+import { createHash } from 'node:crypto';
+import fs from 'node:fs';
+import path from 'node:path';
+
+interface Entry {
+  files?: Record<string, Entry>;
+  offset?: string;
+  size?: number;
+  /** It lies in the folder beside the archive. */
+  unpacked?: boolean;
+  link?: string;
+}
+
+/** Yields the folder that stands for the archive. It has the archive's name, and what lies beside the archive lies beside it. */
+export function layOut(archive: string, into: string): string {
+  const { mtimeMs, size } = fs.statSync(archive);
+  const home = path.join(into, createHash('sha256').update(`${archive} ${mtimeMs} ${size}`).digest('hex').slice(0, 16));
+  const root = path.join(home, path.basename(archive));
+  if (fs.existsSync(root)) return root;
+  const bytes = fs.readFileSync(archive);
+  const start = 8 + bytes.readUInt32LE(4);
+  const header = JSON.parse(bytes.toString('utf8', 16, 16 + bytes.readUInt32LE(12))) as Entry;
+  const beside = `${archive}.unpacked`;
+  const half = `${home}.half/${path.basename(archive)}`;
+  const put = ({ files, offset, size: length = 0, unpacked, link }: Entry, name: string): void => {
+    const target = path.join(half, name);
+    if (files) {
+      fs.mkdirSync(target, { recursive: true });
+      for (const [each, entry] of Object.entries(files)) put(entry, path.join(name, each));
+    } else if (link !== undefined) fs.symlinkSync(path.relative(path.dirname(name), link), target);
+    // The real runtime reads those too as if they were inside. Whoever hands a library to the system has to know where it lies.
+    else if (unpacked) {
+      if (!/\.(so|dylib|dll)$/.test(name)) fs.copyFileSync(path.join(beside, name), target);
+    } else fs.writeFileSync(target, bytes.subarray(start + Number(offset), start + Number(offset) + length));
+  };
+  put(header, '');
+  if (fs.existsSync(beside)) fs.symlinkSync(beside, `${half}.unpacked`);
+  fs.renameSync(`${home}.half`, home);
+  return root;
+}

@@ -1,0 +1,16 @@
+import type { Client } from './client';
+import { deleteFrom } from './handlers/sending';
+import type { Chat, Message } from './world';
+
+const LONGEST_S = 2_000_000;
+
+/** In a secret chat with a timer, messages go so long after they were seen. */
+export function startTimers(client: Client, chat: Chat, seen: readonly Message[]): void {
+  const seconds = chat.record.message_auto_delete_time;
+  if (chat.record.type['@type'] !== 'chatTypeSecret' || !seconds || seconds > LONGEST_S) return;
+  for (const message of seen) {
+    if (message.self_destruct_in) continue;
+    message.self_destruct_in = seconds;
+    client.later(seconds * 1000, () => deleteFrom(client, chat, [message.id]));
+  }
+}

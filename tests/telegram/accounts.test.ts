@@ -1,0 +1,206 @@
+import { existsSync, readdirSync } from 'node:fs';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { beforeAll, expect, test } from 'vitest';
+import type { DesktopBridge } from '../../desktop/src/bridge';
+import { addUser } from '../../standins/site/state';
+import { type App, type AppOptions, startApp } from '../app';
+import { inside, PASSWORD, press, sees, signIn, siteWithOlena, unlock } from '../person';
+import { findLibrary } from '../../desktop/src/tdlib/library';
+import { drive, withTelegram } from './simulated';
+
+declare const tessarine: DesktopBridge;
+
+let telegram: Pick<AppOptions, 'main' | 'env'>;
+beforeAll(() => void (telegram = withTelegram('telegram-accounts')));
+
+async function openAccounts(app: App): Promise<void> {
+  await app.menu('Settings', 'Settings');
+  await app.page.getByRole('tab', { name: 'Telegram accounts' }).click();
+}
+async function answer(page: Page, field: string, text: string): Promise<void> {
+  await page.getByLabel(field, { exact: true }).fill(text);
+  await page.keyboard.press('Enter');
+}
+/** From the accounts to the question for the code. */
+async function addByNumber(page: Page, number: string): Promise<void> {
+  await press(page, 'Add a Telegram account');
+  await answer(page, 'Phone number', number);
+  await sees(page, 'We sent the code to your Telegram app on another device.');
+}
+const source = (page: Page, name: RegExp) => page.getByRole('tab', { name });
+const row = (page: Page, title: string) => page.getByTestId('chat-list').getByText(title, { exact: true });
+const restart = async (app: App, options: AppOptions = {}) => {
+  await app.quit();
+  await app.start(options);
+  await unlock(app.page);
+  await inside(app.page);
+};
+/** Of every product user, the folders of their accounts. */
+const folders = (app: App) => {
+  const root = path.join(app.profile, 'telegram');
+  return existsSync(root) ? readdirSync(root).map((owner) => readdirSync(path.join(root, owner)).length) : [];
+};
+
+test('accounts are added by code, password and QR code, tell of messages and calls, and are there after a restart', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram });
+  const { page } = app;
+  await signIn(page, site);
+  await openAccounts(app);
+  await sees(page, 'Telegram in Tessarine');
+  await press(page, 'Continue');
+
+  await addByNumber(page, '+44 7700 900123');
+  await answer(page, 'Code', '99999');
+  await sees(page, 'The code is not correct.');
+  await answer(page, 'Code', '11111');
+  await sees(page, 'Marcus Reed');
+
+  await addByNumber(page, '+44 7700 900127');
+  await answer(page, 'Code', '22222');
+  await answer(page, 'Two-step password', 'guess');
+  await sees(page, 'The password is not correct.');
+  await answer(page, 'Two-step password', 'secret');
+  await sees(page, 'Marcus on Wheels');
+
+  await press(page, 'Add a Telegram account');
+  await press(page, 'Sign in with a QR code');
+  await page.getByTestId('qr-code').waitFor();
+  await sees(page, 'This Telegram account is already added.');
+  await expect.poll(() => folders(app)).toEqual([2]);
+  await page.keyboard.press('Escape');
+
+  await drive(app, '/say Mira Is the kettle on?');
+  const notice = async (): Promise<string[]> => {
+    const { title, body } = await app.notices.next();
+    return title === 'Tessarine' ? notice() : [title, body];
+  };
+  expect(await notice()).toEqual(['Mira Reed · Telegram · Marcus', 'Is the kettle on?']);
+  await drive(app, '/call');
+  expect(await notice()).toEqual(['Mira Reed · Telegram · Marcus', 'Telegram call']);
+
+  await restart(app);
+  await source(app.page, /Marcus Reed/).click();
+  await row(app.page, 'Mira Reed').waitFor();
+  await source(app.page, /^All/).click();
+  await sees(app.page, 'Telegram · Marcus');
+  const unread = () => source(app.page, /^All/).textContent();
+  await expect.poll(async () => (await unread())?.replace('All', '')).toBe(app.desk.badge);
+  expect(Number(app.desk.badge)).toBeGreaterThan(0);
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('without the key store, or with a wrong key, nothing is lost', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram });
+  await signIn(app.page, site);
+  await openAccounts(app);
+  await press(app.page, 'Continue');
+  await addByNumber(app.page, '+44 7700 900123');
+  await answer(app.page, 'Code', '11111');
+  await sees(app.page, 'Marcus Reed');
+
+  const swapKey = (key: string | null) =>
+    app.page.evaluate(async (next) => {
+      const [{ key: account }] = JSON.parse((await tessarine.store.get('plain', 'tessarine.tg.accounts.1')).value!);
+      const name = `tessarine.tg.dbkey.${account}`;
+      const { value } = await tessarine.store.get('secret', name);
+      if (next !== null) await tessarine.store.set('secret', name, next);
+      return value!;
+    }, key);
+  const starting = async () => {
+    await source(app.page, /Marcus Reed/).click();
+    await sees(app.page, 'Connecting to Telegram…');
+  };
+  const key = await swapKey(btoa('k'.repeat(32)));
+  await restart(app);
+  await starting();
+  await swapKey(key);
+  await restart(app, { keyStore: false });
+  await starting();
+  await restart(app, { keyStore: true });
+  await source(app.page, /Marcus Reed/).click();
+  await row(app.page, 'Mira Reed').waitFor();
+});
+
+test('Telegram comes back from four losses by itself, and from a fifth on request', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram, time: Date.now() });
+  const { page } = app;
+  await signIn(page, site);
+  await openAccounts(app);
+  await press(page, 'Continue');
+  await addByNumber(page, '+44 7700 900128');
+  await answer(page, 'Code', '11111');
+  await sees(page, 'Reed');
+  const devices = page.getByRole('button', { name: 'Devices', exact: true });
+  await page.keyboard.press('Escape');
+
+  const answers = () =>
+    drive(app, '/log').then(
+      () => true,
+      () => false,
+    );
+  const gone = page.getByText('Telegram stopped working on this computer.');
+  for (let loss = 1; loss <= 5; loss++) {
+    await expect.poll(answers).toBe(true);
+    // Long enough after the last try, the next one is made at once.
+    await page.clock.fastForward(20_000);
+    await drive(app, '/crash').catch(() => {});
+  }
+  await gone.waitFor();
+  await press(page, 'Retry');
+  await gone.waitFor({ state: 'detached' });
+  await openAccounts(app);
+  await devices.waitFor();
+});
+
+test('two people take turns, and a departed one leaves nothing', async () => {
+  await using site = await siteWithOlena();
+  addUser(site.state, { login: 'taras', name: 'Taras', password: PASSWORD });
+  await using app = await startApp({ site, ...telegram });
+  const { page } = app;
+  const add = async (number: string, name: string) => {
+    await openAccounts(app);
+    await press(page, 'Continue');
+    await sees(page, 'No Telegram account on this computer yet.');
+    await addByNumber(page, number);
+    await answer(page, 'Code', '11111');
+    await sees(page, name);
+    await page.getByRole('tab', { name: 'Language' }).click();
+    await press(page, 'Sign out');
+    (await app.boxes.next()).answer('Sign out');
+    await sees(page, 'Email or login');
+  };
+  await signIn(page, site);
+  await add('+44 7700 900123', 'Marcus Reed');
+  await signIn(page, site, 'taras');
+  await add('+44 7700 900127', 'Marcus on Wheels');
+  expect(folders(app)).toEqual([1, 1]);
+
+  site.control.changeUser('olena', { revoke_marks: true });
+  await signIn(page, site, 'taras');
+  await source(page, /Marcus on Wheels/).waitFor();
+  await expect.poll(() => folders(app)).toEqual([1]);
+  const kept = await page.evaluate(() =>
+    Promise.all([1, 2].map(async (id) => (await tessarine.store.get('plain', `tessarine.tg.accounts.${id}`)).value !== null)),
+  );
+  expect(kept).toEqual([false, true]);
+});
+
+const why = findLibrary() ? '' : 'the Telegram library is not installed';
+if (why) console.warn(`Skipped, since ${why}: an account on the real library.`);
+test.skipIf(why)('the real library takes what the app tells it, up to the phone number', async () => {
+  await using site = await siteWithOlena();
+  const offline = { TESSARINE_TDLIB_WORKER: path.resolve('tests/telegram/offline-worker.cjs') };
+  await using app = await startApp({ site, ...telegram, env: offline });
+  await signIn(app.page, site);
+  await openAccounts(app);
+  await press(app.page, 'Continue');
+  await press(app.page, 'Add a Telegram account');
+  await app.page.getByLabel('Phone number', { exact: true }).waitFor();
+  await press(app.page, 'Cancel the sign-in');
+  await sees(app.page, 'No Telegram account on this computer yet.');
+  expect(folders(app)).toEqual([0]);
+});

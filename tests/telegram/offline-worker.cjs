@@ -1,0 +1,10 @@
+// The product's own worker on the real library, which never dials: no test may reach Telegram.
+const tdl = require('tdl');
+
+const make = tdl.createBareClient;
+tdl.createBareClient = () => {
+  const client = make();
+  client.invoke({ _: 'setNetworkType', type: { _: 'networkTypeNone' } }).catch(() => {});
+  return client;
+};
+require('../../desktop/shell/tdlib-worker.cjs');

@@ -1,0 +1,35 @@
+/** The app with Telegram: the simulated library behind its worker, and a build that has keys. */
+import { cpSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import net from 'node:net';
+import path from 'node:path';
+import { placeOf } from '../../standins/telegram/place';
+import type { App, AppOptions } from '../app';
+
+/** The build in a folder of that name, with keys that no server knows. */
+export function withTelegram(name: string): Pick<AppOptions, 'main' | 'env'> {
+  const home = path.resolve('.cache', name);
+  rmSync(home, { recursive: true, force: true });
+  for (const part of ['shell', 'renderer']) cpSync(path.join('desktop', part), path.join(home, part), { recursive: true });
+  mkdirSync(path.join(home, 'shell/generated'), { recursive: true });
+  writeFileSync(path.join(home, 'shell/generated/telegram-keys.json'), JSON.stringify({ apiId: 1, apiHash: 'a'.repeat(32) }));
+  return { main: path.join(home, 'shell/main.cjs'), env: { TESSARINE_TDLIB_WORKER: path.resolve('standins/dist/telegram.cjs') } };
+}
+
+/** Lets something happen at Telegram, by a command of its simulation. "@ID " in front names the account by its user. */
+export function drive(app: App, command: string): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const socket = net.connect(placeOf(path.join(app.profile, 'telegram')));
+    let heard = '';
+    socket.on('error', reject);
+    socket.on('close', () => reject(new Error('The worker has ended.')));
+    socket.on('data', (text) => {
+      heard += String(text);
+      if (!heard.endsWith('\n')) return;
+      socket.end();
+      const { told, failed } = JSON.parse(heard) as { told?: string; failed?: string };
+      if (failed === undefined) resolve(told ?? '');
+      else reject(new Error(failed));
+    });
+    socket.write(`${JSON.stringify(command)}\n`);
+  });
+}
