@@ -1,5 +1,5 @@
 import { t } from '../../mobile/src/i18n';
-import { chats, MARCUS, openChat, press, shown, type Screen, type Step } from './steps';
+import { chat, chats, MARCUS, openChat, press, shown, type Screen, type Step } from './steps';
 
 const call = {
   id: '01kdcq000000000000000000ca',
@@ -23,6 +23,16 @@ const ring: Step = async (_app, site) => {
 export const callScreens: Record<string, Screen> = {
   'call-outgoing': { steps: [...inChat, press('call_audio'), shown('call_calling')] },
   'call-incoming': { steps: [...inChat, ring, shown('call_incoming_video')] },
+  'call-list': { steps: [...chats, press('shell_open_calls'), shown('shell_me_online')] },
+  'call-group': {
+    steps: [
+      ...chat,
+      press('group_call_start'),
+      press('call_camera_on'),
+      press('call_hand_raise'),
+      ({ page }) => page.locator('video').waitFor(),
+    ],
+  },
   'call-locked': {
     steps: [
       ...inChat,

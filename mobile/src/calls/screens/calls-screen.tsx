@@ -19,6 +19,7 @@ import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { CallHistory } from '../history/history';
 import { telegramCalls, telegramTitle } from '../history/telegram';
+import { tellOfPhone } from './telegram/call-buttons';
 import { callView, type CallHistoryRow, type CallRowView, type CallTitles } from '../history/rows';
 
 const ROW = 64;
@@ -30,8 +31,6 @@ const titles: CallTitles = {
   },
   telegram: (call) => telegramTitle(services().telegram.accounts?.get(call.account), call) || t('calls_unknown_chat'),
 };
-
-const telegramHint = () => Alert.alert(t('tg_call'), t('tg_desktop_calls_hint'));
 
 /** Every past call of the user. */
 export function CallsScreen() {
@@ -95,7 +94,7 @@ function open({ source, call }: CallHistoryRow, groupCall = false): void {
 }
 
 function callBack(row: CallHistoryRow, { title, callBack: way }: CallRowView): void {
-  if (row.source === 'tg') telegramHint();
+  if (row.source === 'tg') tellOfPhone();
   else if (way === 'ours-group') open(row, true);
   else
     services()
@@ -126,7 +125,8 @@ function CallRow({ row }: { row: CallHistoryRow }) {
       sub={
         <View style={{ flexDirection: 'row', alignItems: 'center', gap: 5 }}>
           <Icon name={view.icon} size={14} color={colour} />
-          <Text lines={1} style={{ fontSize: TYPE.preview, color: muted }}>
+          {/* In Ukrainian the time would fall off the end of a single line. */}
+          <Text lines={2} style={{ fontSize: TYPE.small, lineHeight: '15px', color: muted }}>
             {view.line}
           </Text>
         </View>
