@@ -12,6 +12,7 @@ const SITE = 'chat.tessarine.example';
 const helpers = [];
 let app;
 let sitePort = 0;
+let telegram;
 
 /** Without one, any browser shows the windows: the stand-in prints the address. */
 const hasDisplay = process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
@@ -37,7 +38,7 @@ async function startSite() {
 }
 
 /** The real runtime reaches the site through a front that ends TLS; the stand-in has its own. */
-async function openApp(program, port) {
+async function openApp(program, port, hosts = {}) {
   const args = process.argv.slice(2);
   if (program) {
     const { startFront } = createRequire(import.meta.url)('../standins/dist/front.cjs');
@@ -46,7 +47,7 @@ async function openApp(program, port) {
     const { ELECTRON_RUN_AS_NODE: _asNode, ...env } = process.env;
     return spawn(program, [...switches(SITE), '.', ...args], { stdio: 'inherit', env });
   }
-  const settings = JSON.stringify({ [hasDisplay ? 'person' : 'view']: true, sites: { [`${SITE}:443`]: port } });
+  const settings = JSON.stringify({ [hasDisplay ? 'person' : 'view']: true, sites: { [`${SITE}:443`]: port, ...hosts } });
   return spawn(process.execPath, ['-r', './standins/dist/runtime.cjs', 'desktop/shell/main.cjs', ...args], {
     stdio: 'inherit',
     // Each clone has a profile of its own, as it has its own organisation.
@@ -75,12 +76,15 @@ function hear(signal) {
 async function firstStart() {
   setupPackages();
   const program = setupDesktopRuntime();
-  if (!program) setupChromium();
+  if (!program) setupChromium({ window: hasDisplay });
+  const { simulateTelegram } = await import('./telegram.js');
+  telegram = simulateTelegram();
   const { build } = await import('./build.js');
+  // All of it: the last start has taken its Telegram keys out of what it built.
   await build();
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, hear);
   const port = await startSite();
-  app = await openApp(program, port);
+  app = await openApp(program, port, await telegram.open());
   sitePort = port;
 }
 
@@ -98,6 +102,7 @@ try {
   const [code] = await once(app, 'exit');
   process.exitCode = code ?? 1;
 } finally {
+  telegram?.end();
   await endHelpers();
 }
 process.exit();

@@ -11,7 +11,8 @@ test('what a colleague writes, changes and reads shows as it happens', async () 
   await write(page, 'Shall we meet at the old tower?');
   const question = (await marcus.hear()).id;
 
-  const tick = row(question).getByRole('img', { name: 'Read' });
+  const own = screenOf(page, 'Chat').locator('[data-key]', { hasText: 'Shall we meet at' });
+  const tick = own.getByRole('img', { name: 'Read' });
   await choose(bubble(page, 'Shall we meet at the old tower?'), 'Read by');
   await shows(page, 'Nobody has read it yet.');
   await back();
@@ -57,7 +58,7 @@ test('what a colleague writes, changes and reads shows as it happens', async () 
   await marcus.closePoll(chat, poll);
   await expect.poll(() => row(poll).textContent()).toContain('Tea0%Coffee100%Poll closed');
 
-  await row(question).getByText('Shall we').hover();
+  await own.getByText('Shall we').hover();
   await button(page, 'React').click();
   await button(page, '🦊').click();
   await expect.poll(async () => (await marcus.read(chat))[0]!.reactions).toMatchObject([{ emoji: '🦊', count: 1 }]);

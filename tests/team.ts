@@ -61,6 +61,8 @@ export const openChat = (page: Page, title: string): Promise<void> =>
 
 /** Chooses from the menu of a message or a row. */
 export async function choose(target: Locator, entry: string): Promise<void> {
+  // A message on its way has no menu yet.
+  await target.locator('xpath=ancestor::*[@aria-busy="true"]').waitFor({ state: 'detached' });
   await target.click({ button: 'right' });
   await menuItem(target.page(), entry).click();
 }

@@ -17,7 +17,8 @@ const signedIn: readonly Step[] = [...phone, ...answer('+44 7700 900123'), ...ty
 let built: ReturnType<typeof withTelegram> | undefined;
 const look = (steps: readonly Step[]): Screen => ({
   get app() {
-    return (built ??= withTelegram('look-telegram'));
+    // Several processes draw at once.
+    return (built ??= withTelegram(`look-telegram-${process.pid}`));
   },
   steps,
 });

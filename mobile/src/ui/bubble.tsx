@@ -21,6 +21,8 @@ export interface BubbleProps {
   /** A tinted card, for what isn't a usual message. */
   card?: boolean;
   highlighted?: boolean | undefined;
+  /** It is on its way, and nothing can be done with it yet. */
+  busy?: boolean | undefined;
   /** Opens the message's menu. */
   onMenu?: (() => void) | undefined;
   onReply?: (() => void) | undefined;
@@ -31,7 +33,7 @@ export interface BubbleProps {
 }
 
 /** The frame of every message: its side, its place in a group, its menu and the buttons that appear under the pointer. */
-export function Bubble({ mine, position, avatar, label, card = false, highlighted, under, children, ...actions }: BubbleProps) {
+export function Bubble({ mine, position, avatar, label, card = false, highlighted, busy, under, children, ...actions }: BubbleProps) {
   const { onMenu, onReply, onPickReaction } = actions;
   const { accent, accentTint, accentLine, bubbleOut, bubbleIn, shadow } = useTheme();
   const [hovered, setHovered] = useState(false);
@@ -60,6 +62,7 @@ export function Bubble({ mine, position, avatar, label, card = false, highlighte
     >
       {avatar && <View style={{ flex: 'none', width: AVATAR_COLUMN }}>{last && avatar}</View>}
       <View
+        aria-busy={busy || undefined}
         onPointerEnter={() => setHovered(true)}
         onPointerLeave={() => setHovered(false)}
         onContextMenu={(event) => {

@@ -58,6 +58,7 @@ function Drawn({ message, mine, position = ALONE, name, author, reply, read, chi
       label={`${name}, ${time}, ${messageText(message).slice(0, MAX_READ)}`}
       card={card}
       highlighted={rest.highlighted}
+      busy={message.onItsWay !== undefined}
       onMenu={rest.onLongPress}
       onReply={rest.onReply}
       onPickReaction={rest.onPickReaction}

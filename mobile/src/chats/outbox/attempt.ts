@@ -1,3 +1,4 @@
+import { sessionReady } from '../../core/services';
 import type { OutgoingFile } from '../sending/attachments';
 import { outbox } from './current';
 import type { Sent } from './delivery';
@@ -25,10 +26,10 @@ export class Attempt {
   sendFile = (chat: string, file: OutgoingFile, caption?: string): Promise<Sent> =>
     this.send(wholeChat(chat), { kind: 'file', file, replyTo: null, options: caption === undefined ? {} : { caption } });
 
-  /** The form has gone. What is still on its way is told of like everything else; what failed, the user saw fail. */
+  /** The form has gone. What is still on its way is told of like everything else; what failed, the user saw fail, unless a lock took the form away. */
   leave(): void {
     if (this.#key === null) return;
-    if (this.#outbox.entry(this.#key)?.step === 'failed') this.#outbox.drop(this.#key);
+    if (sessionReady() && this.#outbox.entry(this.#key)?.step === 'failed') this.#outbox.drop(this.#key);
     else this.#outbox.release(this.#key);
   }
 }

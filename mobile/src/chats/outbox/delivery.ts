@@ -47,17 +47,20 @@ export class Delivery {
   readonly edits: string | null;
   readonly #later: boolean;
 
-  /** `after` is an id from before the entry was written, `earlier` the delivery of the same words that failed. */
-  constructor(desk: DeliveryDesk, hooks: DeliveryHooks, after: string, earlier?: Delivery) {
+  /** `after` is an id from before the entry was written, `replaced` one that failed and has come back to the field meanwhile. */
+  constructor(desk: DeliveryDesk, hooks: DeliveryHooks, after: string, replaced?: { delivery: Delivery; same: boolean }) {
     const { content } = hooks.entry();
+    // The same words again may have arrived the first time.
+    const earlier = replaced?.same && replaced.delivery.unclear ? replaced.delivery : null;
     this.#desk = desk;
     this.#hooks = hooks;
     this.#after = earlier ? earlier.#after : after;
     this.#nonces = earlier ? earlier.#nonces : [];
-    this.unclear = earlier !== undefined;
+    this.unclear = earlier !== null;
     this.edits = content?.kind === 'text' && content.context?.kind === 'edit' ? content.context.message.id : null;
     this.#later = content?.kind === 'text' && content.sendAt !== undefined;
-    this.#scheduled = ((content?.kind === 'payload' || content?.kind === 'text') && content.scheduled) || null;
+    const scheduled = content?.kind === 'payload' || content?.kind === 'text' ? content.scheduled : undefined;
+    this.#scheduled = scheduled ?? (replaced ? replaced.delivery.#scheduled : null);
   }
 
   /** Whether it needs neither its words nor a key any more. */

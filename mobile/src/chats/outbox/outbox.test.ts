@@ -143,7 +143,8 @@ it('sends a scheduled message at once and once, whatever becomes of the answers'
     const { key, sent } = anna.outbox.send(hers, { kind: 'payload', payload, scheduled: { id, nonce } });
     await expect(sent).rejects.toThrow();
     org.site.control.clearRules();
-    await anna.outbox.retry(key);
+    // With the button beside it, or from the field.
+    await (after ? anna.outbox.retry(key) : anna.outbox.send(hers, text(words), { instead: key }).sent);
     expect(waiting()).toEqual([]);
   }
   expect(await read()).toEqual(['at once true', 'at once false']);

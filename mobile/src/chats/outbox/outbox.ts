@@ -206,7 +206,7 @@ export class Outbox {
     const at = { id: place.id, topic: place.topic, rootId: place.rootId };
     const entry: Entry = { key, at, place: place.place(), content, step, writtenAt: Date.now() / 1000, watched };
     const old = instead === null ? undefined : this.entry(instead);
-    const earlier = old && sameWords(old, entry) ? this.#journeys.get(old.key)?.delivery : undefined;
+    const replaced = old && { delivery: this.#journeys.get(old.key)!.delivery, same: sameWords(old, entry) };
     if (old) this.#remove(old.key);
     this.entries.set((all) => [...all, entry]);
     const hooks = {
@@ -218,7 +218,7 @@ export class Outbox {
         captionInField ? this.draftOf(at).stillHas(options.caption) : options.caption,
       progress: (file: WrittenFile, fraction: number | null) => this.#show(at, file, fraction),
     };
-    const delivery = new Delivery(this.#desk, hooks, this.#newestId(), earlier?.unclear ? earlier : undefined);
+    const delivery = new Delivery(this.#desk, hooks, this.#newestId(), replaced);
     // A chat's texts go one after another. Its files have a line of their own, so that no text waits for an upload.
     const line = `${content.kind === 'file' ? 'files' : 'texts'}:${at.id}`;
     this.#journeys.set(key, { line, delivery, resolve() {}, reject() {} });

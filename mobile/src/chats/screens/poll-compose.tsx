@@ -79,7 +79,11 @@ interface OptionProps {
 function Option({ onRemove, ...field }: OptionProps) {
   const { muted, accent } = useTheme();
   return (
-    <View style={{ flex: 'none' }}>
+    // Enter here means "the next one" to many: it must not send half a poll.
+    <View
+      style={{ flex: 'none' }}
+      onKeyDown={(event) => event.key === 'Enter' && event.target instanceof HTMLInputElement && event.stopPropagation()}
+    >
       <Field {...field} maxLength={POLL_OPTION_MAX} style={{ paddingInlineEnd: 44 }} />
       {onRemove && (
         <Pressable

@@ -5,6 +5,7 @@ import type { Navigation } from '../../../ui/stack';
 import { MessageMenu, type MenuEntry } from '../../../ui/menus';
 import type { OutgoingFile } from '../../sending/attachments';
 import type { Conversation } from '../../conversation/conversation';
+import { ThreadConversation } from '../../conversation/thread-conversation';
 import { pickedAsFile, pickedFromLibrary } from '../../sending/picked-files';
 import type { ConversationDetail } from '../../messages/records';
 import { secretItem } from '../secret/secret-item';
@@ -45,7 +46,10 @@ export function mediaItems({ send, fail, notice }: AttachContext): MenuEntry[] {
 
 export const pollItem = ({ conversation, navigation }: AttachContext): MenuEntry => ({
   title: t('poll_new'),
-  onPress: () => navigation.navigate('PollCompose', { id: conversation.id }),
+  onPress() {
+    const thread = conversation instanceof ThreadConversation ? { rootId: conversation.rootId } : {};
+    navigation.navigate('PollCompose', { id: conversation.id, ...thread });
+  },
 });
 
 /** What can be sent besides a text. */

@@ -58,7 +58,14 @@ export class OpenChat extends OpenPlace {
 
   protected override failed(entry: Entry, here: boolean): void {
     super.failed(entry, here);
-    if (here && topicGone(entry.failure, this.conversation.topic)) this.gone.set(true);
+    const { id, topic } = this.conversation;
+    if (!here || !topicGone(entry.failure, topic)) return;
+    if (entry.content?.kind === 'text') {
+      // Nobody can open the topic again, so its words wait outside of it.
+      this.outbox.drop(entry.key);
+      this.outbox.keep({ id, topic: GENERAL, place: () => ({}) }, entry.content.text);
+    }
+    this.gone.set(true);
   }
 
   #followTopics(): () => void {

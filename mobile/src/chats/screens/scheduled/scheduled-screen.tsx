@@ -15,7 +15,7 @@ import type { Conversation } from '../../conversation/conversation';
 import { conversationAt, openConversations } from '../../conversation/open-conversations';
 import { SchedulePicker } from '../chat/schedule-picker';
 import { scheduledLabel, type ScheduledItem } from './scheduled-list';
-import { useScheduled } from './use-scheduled';
+import { useConversation, useScheduled } from './use-scheduled';
 
 /** The user's own messages that wait for their time in the open chat. */
 export function ScheduledScreen({ route, navigation }: ScreenProps<{ id: string }>) {
@@ -23,15 +23,12 @@ export function ScheduledScreen({ route, navigation }: ScreenProps<{ id: string 
   const { background } = useTheme();
   const { id } = route.params;
   // Not a thread of it: what is sent from here would land there.
-  const conversation = useStore(openConversations, () => conversationAt(id));
+  const opened = useStore(openConversations, () => conversationAt(id));
+  const conversation = useConversation(id, opened);
   useScreenOptions({ title: t('scheduled_title') });
   return (
     <View style={{ flex: 1, overflowY: 'auto', scrollbarWidth: 'thin', gap: 12, padding: 16, backgroundColor: background }}>
-      {conversation ? (
-        <Messages key={conversation.topic} conversation={conversation} navigation={navigation} />
-      ) : (
-        <Hint>{t('quote_gone')}</Hint>
-      )}
+      <Messages key={`${conversation.id}:${conversation.topic}`} conversation={conversation} navigation={navigation} />
     </View>
   );
 }

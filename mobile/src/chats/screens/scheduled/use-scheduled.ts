@@ -1,9 +1,24 @@
-import { useCallback, useMemo } from 'react';
+import { useCallback, useEffect, useMemo } from 'react';
+import { services } from '../../../core/services';
 import { useStore } from '../../../ui/use-store';
-import type { Conversation } from '../../conversation/conversation';
+import { Conversation } from '../../conversation/conversation';
 import { useRefresh } from '../use-refresh';
 import { outbox } from '../../outbox/current';
 import { ScheduledList } from './scheduled-list';
+
+/** The conversation that is open already, or one of its own for a chat whose screen isn't. */
+export function useConversation(id: string, opened: Conversation | null): Conversation {
+  const own = useMemo(() => {
+    if (opened) return null;
+    const { api, chats, session } = services();
+    return new Conversation(api.forThisLogin(), chats, id, session.user()?.id ?? 0);
+  }, [id, opened]);
+  useEffect(() => {
+    own?.open().catch(() => {});
+    return () => own?.close();
+  }, [own]);
+  return opened ?? own!;
+}
 
 /** The conversation's scheduled messages, kept current. */
 export function useScheduled(conversation: Conversation) {
