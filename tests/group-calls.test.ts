@@ -30,8 +30,11 @@ test('a group hears and sees each other, wherever its members come from and go t
   const { site, page, olena, marcus, app } = team;
   await marcus.newGroup('Works', ['olena']);
   await openChat(page, 'Works');
+  const loaded = () => page.evaluate(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('livekit')));
+  expect(await loaded()).toBe(false);
   await press(page, 'Start a group call');
   await shows(room(page), 'Olena (You)');
+  expect(await loaded()).toBe(true);
   const members = () => [...site.state.group_calls.values()].map((call) => [...call.members.keys()]);
   {
     await using his = await startApp({ site, ...WINDOW, microphone: MICROPHONE });

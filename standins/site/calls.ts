@@ -42,6 +42,8 @@ export function callOf(site: Site, id: Id, user: User): CallRecord {
 
 const callsOn = (site: Site, user: number) => [...site.state.calls.values()].filter((call) => isOn(call) && partiesOf(call).includes(user));
 
+const isInMeeting = (site: Site, user: number) => [...site.state.group_calls.values()].some(({ members }) => members.has(user));
+
 /** In a call or waiting for one to be answered, on whatever device. */
 export const isTalking = (site: Site, user: number): boolean =>
   callsOn(site, user).some(({ state, caller }) => state === 'active' || caller === user);
@@ -59,10 +61,10 @@ export function placeCall(site: Site, { chat, user }: Standing, video: boolean):
   if (!peer) throw new Refusal('direct_only');
   if (!site.settings.calls_allowed) throw new Refusal('calls_not_allowed');
   // Who is only being rung may call somebody all the same.
-  if (isTalking(site, user.id)) throw new Refusal('already_in_call');
+  if (isTalking(site, user.id) || isInMeeting(site, user.id)) throw new Refusal('already_in_call');
   if (!isActive(peer) || !peer.key) throw new Refusal('peer_unavailable');
   const now = site.now();
-  const isBusy = currentCall(site, peer.id) !== null;
+  const isBusy = currentCall(site, peer.id) !== null || isInMeeting(site, peer.id);
   const call: CallRecord = {
     id: site.newId(),
     conversation: chat.id,
