@@ -1,6 +1,14 @@
+import { availableParallelism } from 'node:os';
 import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
 import { PATIENCE_MS } from './tests/queue';
+import { zone } from './tests/shake';
+
+// The workers and their apps inherit it.
+if (process.env.TESSARINE_SHAKE) {
+  process.env.TZ = zone;
+  console.log(`Shaken with the seed ${process.env.TESSARINE_SHAKE}, in the zone ${zone}.`);
+}
 
 // Loading the real package would start a download of the runtime.
 const alias = { electron: fileURLToPath(new URL('standins/runtime/unit.ts', import.meta.url)) };
@@ -9,6 +17,8 @@ const exclude = ['**/dist/**', '**/node_modules/**'];
 const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: PATIENCE_MS } } };
 
 export default defineConfig({
+  // Clones on one machine may share their packages' files.
+  cacheDir: '.cache/vitest',
   test: {
     projects: [
       {
@@ -23,14 +33,15 @@ export default defineConfig({
       },
       {
         resolve: { alias },
-        // Each file drives whole apps, each with a browser of its own.
+        // Each file drives whole apps, each with a browser of its own: one for each core, and most of them wait for something.
         test: {
           name: 'app',
+          globalSetup: ['tests/build-first.ts'],
           sequence: { groupOrder: 1 },
           include: ['tests/**/*.test.ts'],
           exclude,
           ...limits,
-          maxWorkers: 4,
+          maxWorkers: availableParallelism(),
         },
       },
     ],

@@ -7,8 +7,8 @@ import { setupChromium, setupPackages } from './setup.js';
 setupPackages();
 setupChromium();
 const { rolldown } = await import('rolldown');
-const { build } = await import('./build.js');
-await build();
+const { buildStale } = await import('./build.js');
+await buildStale();
 
 const wanted = process.argv.slice(2);
 let over = false;

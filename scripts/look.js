@@ -7,8 +7,8 @@ import { setupChromium, setupPackages } from './setup.js';
 setupPackages();
 setupChromium();
 const { rolldown } = await import('rolldown');
-const { build } = await import('./build.js');
-await build();
+const { buildStale } = await import('./build.js');
+await buildStale();
 
 const made = await rolldown({ input: 'tests/look.ts', platform: 'node', external: [/^[^./]/] });
 const { output } = await made.write({ dir: '.cache/look', format: 'es', entryFileNames: '[name].js' });
@@ -26,4 +26,5 @@ if (names.length === 0) {
   process.exit(1);
 }
 const [widths, themes, languages] = [values.width, values.theme, values.language].map((list) => list.split(','));
-await look({ names, widths: widths.map(Number), height: Number(values.height), themes, languages }, 'look');
+const complete = await look({ names, widths: widths.map(Number), height: Number(values.height), themes, languages }, 'look');
+process.exit(complete ? 0 : 1);

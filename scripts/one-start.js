@@ -34,3 +34,28 @@ export async function earlierStart(folder, sitePort) {
     return listen();
   }
 }
+
+/** Works alone among this clone's processes under that name; the others wait until it is done, or its process is gone. */
+export async function alone(name, work) {
+  const place = placeOf(path.resolve('.cache', name));
+  for (;;) {
+    const waiting = new Set();
+    const server = net.createServer((socket) => waiting.add(socket.on('error', () => {})));
+    try {
+      await once(server.listen(place), 'listening');
+    } catch (error) {
+      if (error.code !== 'EADDRINUSE') throw error;
+      await once(net.connect(place).resume(), 'close').catch(() => {
+        // Its holder is gone, and on macOS its file is not.
+        if (place.endsWith('.sock')) rmSync(place, { force: true });
+      });
+      continue;
+    }
+    try {
+      return await work();
+    } finally {
+      server.close();
+      for (const socket of waiting) socket.destroy();
+    }
+  }
+}

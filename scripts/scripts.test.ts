@@ -3,7 +3,8 @@ import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, write
 import os from 'node:os';
 import path from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { earlierStart } from './one-start.js';
+import { alone, earlierStart } from './one-start.js';
+import { stampOf } from './stamp.js';
 
 const clone = mkdtempSync(path.join(os.tmpdir(), 'a fresh клон '));
 for (const name of ['scripts', 'package.json']) cpSync(name, path.join(clone, name), { recursive: true });
@@ -67,4 +68,29 @@ test('of two starts in one folder only one is the first, and a later one learns 
   expect(await Promise.all([start('one'), start('one'), start('another')])).toEqual([null, 0, null]);
   port = 4321;
   expect(await start('one')).toBe(4321);
+});
+
+test('builds of one clone wait for each other, and a changed source makes one stale', async () => {
+  const steps: string[] = [];
+  const work = (name: string) => async () => {
+    steps.push(`${name} begins`);
+    // Long enough for the others to come in between, if they could.
+    await new Promise((done) => setTimeout(done, 50));
+    steps.push(`${name} ends`);
+  };
+  await Promise.all(['a', 'b', 'c'].map((name) => alone('scripts-test', work(name))));
+  const order = steps.filter((_, at) => at % 2 === 0).map((step) => step[0]!);
+  expect(order.toSorted()).toEqual(['a', 'b', 'c']);
+  expect(steps).toEqual(order.flatMap((name) => [`${name} begins`, `${name} ends`]));
+  await expect(alone('scripts-test', () => Promise.reject(new Error('broken')))).rejects.toThrow('broken');
+  expect(await alone('scripts-test', () => 'free again')).toBe('free again');
+
+  const sources = path.join(clone, 'sources');
+  mkdirSync(path.join(sources, 'dist'), { recursive: true });
+  writeFileSync(path.join(sources, 'page.ts'), 'one');
+  const before = stampOf([sources]);
+  writeFileSync(path.join(sources, 'dist', 'page.js'), 'made from it');
+  expect(stampOf([sources])).toBe(before);
+  writeFileSync(path.join(sources, 'page.ts'), 'two');
+  expect(stampOf([sources])).not.toBe(before);
 });

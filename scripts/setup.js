@@ -57,22 +57,30 @@ export function setupPackages() {
 }
 
 const CHROMIUM = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+/** Chromium without windows starts at half the cost: what runs dozens of apps is much sooner done. */
+const LIGHT = 'chromium-headless-shell';
+const MAC_OR_WINDOWS = [
+  '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+  'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe',
+];
+const FONTS = ['fonts-noto-core', 'fonts-noto-color-emoji'];
+
+function install(...names) {
+  console.log(`Installing ${names.join(', ')} with apt-get …`);
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  const options = ['-y', '-qq', '--no-install-recommends', '-o', 'DPkg::Lock::Timeout=300'];
+  return run('apt-get', ['install', ...options, ...names], { env, stdio: ['ignore', 'ignore', 'inherit'] });
+}
 
 /** The tests and, on Linux, the app itself run in Chromium: the one on the path, or the one that TESSARINE_CHROMIUM names. */
-export function setupChromium() {
-  if ((process.env.TESSARINE_CHROMIUM && existsSync(process.env.TESSARINE_CHROMIUM)) || onPath(...CHROMIUM)) return;
-  const macOrWindows = [
-    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
-    'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe',
-  ];
-  if (macOrWindows.some((file) => existsSync(file))) return;
+export function setupChromium({ window = false } = {}) {
+  const named = process.env.TESSARINE_CHROMIUM;
+  if (named && existsSync(named)) return;
+  if (onPath(...CHROMIUM, ...(window ? [] : [LIGHT])) || MAC_OR_WINDOWS.some((file) => existsSync(file))) return;
   if (process.platform === 'linux' && process.getuid?.() === 0 && onPath('apt-get')) {
-    const wanted = ['chromium', 'fonts-noto-core', 'fonts-noto-color-emoji'];
-    console.log(`Installing ${wanted.join(', ')} with apt-get …`);
-    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-    run('apt-get', ['update', '-qq'], { env });
-    if (run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...wanted], { env, stdio: ['ignore', 'ignore', 'inherit'] }))
-      return;
+    run('apt-get', ['update', '-qq']);
+    // Not every system has the light one.
+    if ((!window && install(LIGHT, ...FONTS)) || install('chromium', ...FONTS)) return;
   }
   console.error('Chromium is missing: install it (for instance "sudo apt install chromium"), or name one in TESSARINE_CHROMIUM.');
   process.exit(1);

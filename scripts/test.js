@@ -1,4 +1,5 @@
 // Everything that must hold, on a fresh clone too: types, doors, format, unit tests and the running app.
+//   npm test -- --shake [SEED]     with chance delays and in another zone, to find tests that stand on luck (tests/shake.ts)
 import { spawnSync } from 'node:child_process';
 import { readFileSync, rmSync } from 'node:fs';
 import { setupChromium, setupPackages } from './setup.js';
@@ -6,10 +7,19 @@ import { setupChromium, setupPackages } from './setup.js';
 setupPackages();
 setupChromium();
 
+const args = process.argv.slice(2);
+const shake = args.indexOf('--shake');
+if (shake >= 0) {
+  const isSeed = /^[1-9]\d*$/.test(args[shake + 1] ?? '');
+  const [, seed] = args.splice(shake, isSeed ? 2 : 1);
+  // The run names it, so that it can be had again.
+  process.env.TESSARINE_SHAKE = seed ?? String(1 + (Date.now() % 1_000_000));
+}
+
 const npx = (...args) =>
   spawnSync('npx', ['--no-install', ...args], { stdio: 'inherit', shell: process.platform === 'win32' }).status === 0;
-const { build } = await import('./build.js');
-await build();
+const { buildStale } = await import('./build.js');
+await buildStale();
 
 let passed = 0;
 let failed = 0;
@@ -24,7 +34,7 @@ check('format', npx('oxfmt', '--check', '.'));
 
 const report = '.cache/tests.json';
 rmSync(report, { force: true });
-const ran = npx('vitest', 'run', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`, ...process.argv.slice(2));
+const ran = npx('vitest', 'run', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`, ...args);
 try {
   const { numPassedTests, numFailedTests, testResults } = JSON.parse(readFileSync(report, 'utf8'));
   passed += numPassedTests;

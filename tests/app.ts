@@ -35,6 +35,7 @@ import type { ActKind, Acts, Bounds, Desk, Order, Report, WindowView } from '../
 import { SETTINGS } from '../standins/runtime/settings';
 import { freeze } from './freeze';
 import { PATIENCE_MS, Queue } from './queue';
+import { lateLine, slowWay } from './shake';
 import type { Certificate, Settings } from '../standins/runtime/settings';
 
 // Tests and benches run from the root.
@@ -141,6 +142,8 @@ export class App {
   private devtools = 0;
   private readonly echoes = { asked: 0, heard: 0 };
   private certificate: Certificate | undefined;
+  private sites: Record<string, number> = {};
+  private readonly line = lateLine();
   private processes = new Set<number>();
   private ended: Promise<number | string> = Promise.resolve(0);
 
@@ -152,15 +155,21 @@ export class App {
     return path.join(this.home, name ?? (this.options.packaged ? 'Tessarine' : 'Tessarine-dev'));
   }
 
-  private get environment(): NodeJS.ProcessEnv {
-    const { site, hosts = {}, platform, packaged, locale, keyStore, touchId, env = {}, windowless } = this.options;
+  /** The hosts that the app may reach, and the ports that answer for them. */
+  private async findSites(): Promise<Record<string, number>> {
+    const { site, hosts = {} } = this.options;
     const port = typeof site === 'object' ? site.port : site;
-    const sites = Object.fromEntries(
-      Object.entries({ ...(port && { [SITE]: port }), ...hosts }).map(([host, at]) => [host.includes(':') ? host : `${host}:443`, at]),
+    const all = Object.entries({ ...(port && { [SITE]: port }), ...hosts });
+    return Object.fromEntries(
+      await Promise.all(all.map(async ([host, at]) => [host.includes(':') ? host : `${host}:443`, await slowWay(at)] as const)),
     );
+  }
+
+  private get environment(): NodeJS.ProcessEnv {
+    const { platform, packaged, locale, keyStore, touchId, env = {}, windowless } = this.options;
     const settings = {
       home: this.home,
-      sites,
+      sites: this.sites,
       platform,
       packaged,
       locale,
@@ -193,6 +202,7 @@ export class App {
     this.desk = { ...this.desk, windows: [] };
     for (const { waiting } of Object.values(this.queues)) waiting.length = 0;
     this.certificate = await (trusted ??= certificate());
+    this.sites = await this.findSites();
     const { main, args, execArgv } = this.command();
     const shell = fork(main, args, { execArgv, env: this.environment, silent: true });
     this.shell = shell;
@@ -290,7 +300,8 @@ export class App {
 
   private order(order: Order): void {
     if (!this.shell?.connected) throw new Error(`the app is not running:\n${this.output}`);
-    this.shell.send(order);
+    const { shell } = this;
+    this.line(() => shell.connected && shell.send(order));
   }
 
   private emit(on: 'app' | 'powerMonitor', event: string, ...args: unknown[]): void {

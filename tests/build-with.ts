@@ -1,24 +1,50 @@
-import { cpSync, rmSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { build } from 'vite';
+// @ts-expect-error A build script without types.
+import { alone } from '../scripts/one-start.js';
+// @ts-expect-error A build script without types.
+import { stampOf } from '../scripts/stamp.js';
+
+const BUILDS = path.resolve('.cache', 'built-with');
+const SOURCES = ['mobile', 'desktop/src', 'desktop/scripts', 'standins', 'tests', 'vite.config.js', 'package-lock.json'];
+/** No run takes so long, so nobody uses an older one. */
+const OLD_MS = 2 * 3_600_000;
 
 /**
- * The built app with some modules of its page replaced: path from the root to the module's new text. It stands in a folder of
- * that name. React runs in development mode, so that it logs what is wrong as an error. Yields the main script, which
- * `startApp` takes as `main`.
+ * The built app with some modules of its page replaced: path from the root to the module's new text. React runs in
+ * development mode, so that it logs what is wrong as an error. Whoever asks for the same gets the same build. Yields the
+ * main script, which `startApp` takes as `main`.
  */
 export async function buildWith(name: string, replaced: Readonly<Record<string, string>>): Promise<string> {
-  const home = path.resolve('.cache', name);
-  rmSync(home, { recursive: true, force: true });
-  cpSync('desktop/shell', path.join(home, 'dist'), { recursive: true });
-  await build({
-    configFile: path.resolve('vite.config.js'),
-    mode: 'development',
-    define: { 'process.env.NODE_ENV': '"development"' },
-    build: { outDir: path.join(home, 'renderer'), minify: false },
-    plugins: [{ name: 'replaced', enforce: 'pre', load: (id) => replaced[path.relative('.', id).replaceAll('\\', '/')] }],
+  const wanted = createHash('sha256')
+    .update(String(stampOf(SOURCES)))
+    .update(JSON.stringify(replaced))
+    .digest('hex')
+    .slice(0, 16);
+  const home = path.join(BUILDS, wanted);
+  await alone(wanted, async () => {
+    if (existsSync(home)) return;
+    mkdirSync(BUILDS, { recursive: true });
+    for (const name of readdirSync(BUILDS)) {
+      const other = path.join(BUILDS, name);
+      if (statSync(other).mtimeMs < Date.now() - OLD_MS) rmSync(other, { recursive: true, force: true });
+    }
+    const half = `${home}-half`;
+    rmSync(half, { recursive: true, force: true });
+    cpSync('desktop/shell', path.join(half, 'shell'), { recursive: true });
+    await build({
+      configFile: path.resolve('vite.config.js'),
+      mode: 'development',
+      define: { 'process.env.NODE_ENV': '"development"' },
+      build: { outDir: path.join(half, 'renderer'), minify: false },
+      plugins: [{ name: 'replaced', enforce: 'pre', load: (id) => replaced[path.relative('.', id).replaceAll('\\', '/')] }],
+    });
+    renameSync(half, home);
+    console.log(`built the page with ${name}`);
   });
-  return path.join(home, 'dist', 'main.cjs');
+  return path.join(home, 'shell', 'main.cjs');
 }
 
 /** The text of a module that passes on what another one exports. */

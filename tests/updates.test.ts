@@ -23,6 +23,7 @@ let tampering: Tampering = {};
 /** Bytes of release files that the site has sent. */
 let sent = 0;
 beforeAll(async () => {
+  if (process.platform === 'win32') return;
   // The packager reads the environment that it runs in: one after the other.
   releases.darwin = await makeReleases('darwin');
   releases.win32 = await makeReleases('win32');
@@ -87,59 +88,63 @@ const ways = [
 
 const version = ({ app }: Computer) => app.page.evaluate(() => tessarine.version);
 
-test.each(ways)('by $name the signed release installs and nothing else', async ({ platform, team, file, feed }) => {
-  served = releases[platform];
-  tampering = {};
-  await using computer = await withOldVersion(served, { platform, site, team });
-  const { app } = computer;
-  expect(await version(computer)).toBe(OLD);
-  await app.page.evaluate(() => tessarine.store.set('secret', 'mine', 'kept'));
-
-  /** The user takes the offer and hears that nothing was changed. */
-  const fails = async (what: string) => {
-    (await app.boxes.next()).answer('Update');
-    const { detail, answer } = await app.boxes.next();
-    expect(detail, what).toContain('Nothing was changed.');
-    answer('Later');
-    await expect.poll(() => app.desk.windows[0]?.progress, { message: what }).toBe(-1);
+// The system's tools, and the installer, are shell scripts here.
+test.skipIf(process.platform === 'win32').each(ways)(
+  'by $name the signed release installs and nothing else',
+  async ({ platform, team, file, feed }) => {
+    served = releases[platform];
     tampering = {};
-  };
-  const asks = () => app.tray('Check for updates');
+    await using computer = await withOldVersion(served, { platform, site, team });
+    const { app } = computer;
+    expect(await version(computer)).toBe(OLD);
+    await app.page.evaluate(() => tessarine.store.set('secret', 'mine', 'kept'));
 
-  for (const [at, [what, answers]] of Object.entries(attacks(served, file)).entries()) {
-    if (at > 0) asks();
-    // The client has read the feed by then.
-    await expect.poll(() => app.boxes.waiting.length, { message: what }).toBe(1);
-    tampering = answers;
-    await fails(what);
-  }
-  tampering = { [feed]: gives(readFileSync(`${served.folder}/${feed}`, 'utf8').replaceAll(NEW, '2.2.9')) };
-  asks();
-  expect((await app.boxes.next()).message).toBe(`You have the latest version (${OLD}).`);
+    /** The user takes the offer and hears that nothing was changed. */
+    const fails = async (what: string) => {
+      (await app.boxes.next()).answer('Update');
+      const { detail, answer } = await app.boxes.next();
+      expect(detail, what).toContain('Nothing was changed.');
+      answer('Later');
+      await expect.poll(() => app.desk.windows[0]?.progress, { message: what }).toBe(-1);
+      tampering = {};
+    };
+    const asks = () => app.tray('Check for updates');
 
-  // The system itself says no, at the last moment. The app lives on with all that a quit would have taken.
-  tampering = {};
-  computer.refuses(true);
-  sent = 0;
-  asks();
-  await fails('refused');
-  // Windows has kept the old installer, and fetches only what is new.
-  if (platform === 'win32') expect(sent > 0 && sent).toBeLessThan(statSync(`${served.folder}/${file}`).size / 2);
-  expect(existsSync(await app.page.evaluate(() => tessarine.files.write('opened', 'plan.pdf', new Uint8Array(8))))).toBe(true);
-  app.window.close();
-  await expect.poll(() => app.desk.windows[0]).toMatchObject({ visible: false });
+    for (const [at, [what, answers]] of Object.entries(attacks(served, file)).entries()) {
+      if (at > 0) asks();
+      // The client has read the feed by then.
+      await expect.poll(() => app.boxes.waiting.length, { message: what }).toBe(1);
+      tampering = answers;
+      await fails(what);
+    }
+    tampering = { [feed]: gives(readFileSync(`${served.folder}/${feed}`, 'utf8').replaceAll(NEW, '2.2.9')) };
+    asks();
+    expect((await app.boxes.next()).message).toBe(`You have the latest version (${OLD}).`);
 
-  // A feed may lie as it likes: the file is the signed one.
-  computer.refuses(false);
-  const packages = `packages:\n  x64:\n    path: evil.7z\n    file: evil.7z\n    size: 5\n    sha512: ${'a'.repeat(86)}==\n`;
-  tampering = { [feed]: gives(readFileSync(`${served.folder}/${feed}`, 'utf8') + packages), 'evil.7z': gives('evil!') };
-  asks();
-  const { answer } = await app.boxes.next();
-  tampering = { [feed]: gives(`version: ${NEW}\nfiles:\n  - url: evil.exe\n    sha512: x\n`) };
-  answer('Update');
-  await computer.restarted();
-  expect(await version(computer)).toBe(NEW);
-  expect(await app.page.evaluate(() => tessarine.store.get('secret', 'mine'))).toMatchObject({ value: 'kept' });
-  expect(existsSync(path.join(computer.folder, 'evil'))).toBe(false);
-  if (platform === 'darwin') await expect.poll(() => readdirSync(computer.apps)).toEqual(['Tessarine.app']);
-});
+    // The system itself says no, at the last moment. The app lives on with all that a quit would have taken.
+    tampering = {};
+    computer.refuses(true);
+    sent = 0;
+    asks();
+    await fails('refused');
+    // Windows has kept the old installer, and fetches only what is new.
+    if (platform === 'win32') expect(sent > 0 && sent).toBeLessThan(statSync(`${served.folder}/${file}`).size / 2);
+    expect(existsSync(await app.page.evaluate(() => tessarine.files.write('opened', 'plan.pdf', new Uint8Array(8))))).toBe(true);
+    app.window.close();
+    await expect.poll(() => app.desk.windows[0]).toMatchObject({ visible: false });
+
+    // A feed may lie as it likes: the file is the signed one.
+    computer.refuses(false);
+    const packages = `packages:\n  x64:\n    path: evil.7z\n    file: evil.7z\n    size: 5\n    sha512: ${'a'.repeat(86)}==\n`;
+    tampering = { [feed]: gives(readFileSync(`${served.folder}/${feed}`, 'utf8') + packages), 'evil.7z': gives('evil!') };
+    asks();
+    const { answer } = await app.boxes.next();
+    tampering = { [feed]: gives(`version: ${NEW}\nfiles:\n  - url: evil.exe\n    sha512: x\n`) };
+    answer('Update');
+    await computer.restarted();
+    expect(await version(computer)).toBe(NEW);
+    expect(await app.page.evaluate(() => tessarine.store.get('secret', 'mine'))).toMatchObject({ value: 'kept' });
+    expect(existsSync(path.join(computer.folder, 'evil'))).toBe(false);
+    if (platform === 'darwin') await expect.poll(() => readdirSync(computer.apps)).toEqual(['Tessarine.app']);
+  },
+);

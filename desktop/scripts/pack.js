@@ -1,4 +1,5 @@
-// One run of the packager. Where the desktop runtime of the wanted system is missing, a stand-in takes its place.
+// One run of the packager.
+import path from 'node:path';
 import { Arch, build, Platform } from 'electron-builder';
 import { archiver } from './archiver.js';
 import { packer } from './packer.js';
@@ -12,7 +13,7 @@ const SYSTEMS = { darwin: Platform.MAC, win32: Platform.WINDOWS, linux: Platform
 export async function pack({ root, output, platform, archs, targets, config = {} }) {
   if (process.platform === 'linux') process.env.ELECTRON_BUILDER_7ZIP_PATH ??= archiver();
   await build({
-    projectDir: root,
+    projectDir: path.resolve(root),
     targets: SYSTEMS[platform].createTarget(targets, ...archs.map((arch) => Arch[arch])),
     publish: 'never',
     config: { ...packer, ...config, directories: { ...packer.directories, output } },

@@ -1,4 +1,5 @@
 // How the packager makes an installed app. Each system lists its files whole: a list of exclusions alone would take in the whole repository.
+import { ENTITLEMENTS, sign } from './mac-sign.js';
 import { shellConfig } from './shell-config.js';
 
 const { APP_ID, DEFAULT_BASE_URL, PRODUCT_NAME, PROTOCOL, UPDATES_PATH } = await shellConfig();
@@ -34,9 +35,13 @@ export const packer = {
     enableEmbeddedAsarIntegrityValidation: true,
     onlyLoadAppFromAsar: true,
   },
+  // Before the disk image and the archive are made.
+  afterSign: (context) => sign(context),
   mac: {
     // An ad-hoc signature. Without this line the packager signs nothing, though it has changed the program.
     identity: '-',
+    entitlements: ENTITLEMENTS,
+    entitlementsInherit: ENTITLEMENTS,
     target: ['dmg', 'zip'],
     artifactName: '${productName}-${version}-mac-${arch}.${ext}',
     files: files('darwin-${arch}'),

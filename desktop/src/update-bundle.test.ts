@@ -28,6 +28,9 @@ function archive(name: string, ...apps: string[]): string {
   return file;
 }
 
+// macOS' tools are shell scripts here.
+const onUnix = test.skipIf(process.platform === 'win32');
+
 beforeAll(async () => {
   folder = mkdtempSync(path.join(tmpdir(), 'tessarine-bundle-'));
   // Each tool ends the process that called it when told to: before its work, or after it.
@@ -74,7 +77,7 @@ async function replaced(home: string, file: string, env: Record<string, string> 
   return { version, error: stderr.trim(), killed: signal !== null, left };
 }
 
-test('a kill at any step leaves a whole app in its place', async () => {
+onUnix('a kill at any step leaves a whole app in its place', async () => {
   const good = archive('good.zip', app(path.join(folder, 'new/Tessarine.app'), '2.0.0'));
   const steps = ['download', 'ditto', 'plutil', 'codesign'].flatMap((step) => [`before-${step}`, `after-${step}`]);
   for (const step of [...steps, 'replaced', 'none']) {
@@ -87,7 +90,7 @@ test('a kill at any step leaves a whole app in its place', async () => {
   }
 });
 
-test('what was packed wrongly, or is refused by the system, changes nothing', async () => {
+onUnix('what was packed wrongly, or is refused by the system, changes nothing', async () => {
   const wrong = 'the archive holds another application or version';
   const cases: [string, string][] = [
     [archive('old.zip', app(path.join(folder, 'old/Tessarine.app'), '1.9.0')), wrong],

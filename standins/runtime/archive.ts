@@ -12,6 +12,21 @@ interface Entry {
   link?: string;
 }
 
+function headerOf(bytes: Buffer): Entry {
+  return JSON.parse(bytes.toString('utf8', 16, 16 + bytes.readUInt32LE(12))) as Entry;
+}
+
+/** The names of the files that lie in the archive, and of those that lie beside it. */
+export function filesOf(archive: string): { inside: string[]; beside: string[] } {
+  const found = { inside: [] as string[], beside: [] as string[] };
+  const look = ({ files, unpacked }: Entry, name: string): void => {
+    for (const [each, entry] of Object.entries(files ?? {})) look(entry, name ? `${name}/${each}` : each);
+    if (!files) found[unpacked ? 'beside' : 'inside'].push(name);
+  };
+  look(headerOf(fs.readFileSync(archive)), '');
+  return found;
+}
+
 /** Yields the folder that stands for the archive. It has the archive's name, and what lies beside the archive lies beside it. */
 export function layOut(archive: string, into: string): string {
   const { mtimeMs, size } = fs.statSync(archive);
@@ -20,7 +35,6 @@ export function layOut(archive: string, into: string): string {
   if (fs.existsSync(root)) return root;
   const bytes = fs.readFileSync(archive);
   const start = 8 + bytes.readUInt32LE(4);
-  const header = JSON.parse(bytes.toString('utf8', 16, 16 + bytes.readUInt32LE(12))) as Entry;
   const beside = `${archive}.unpacked`;
   const half = `${home}.half/${path.basename(archive)}`;
   const put = ({ files, offset, size: length = 0, unpacked, link }: Entry, name: string): void => {
@@ -34,7 +48,7 @@ export function layOut(archive: string, into: string): string {
       if (!/\.(so|dylib|dll)$/.test(name)) fs.copyFileSync(path.join(beside, name), target);
     } else fs.writeFileSync(target, bytes.subarray(start + Number(offset), start + Number(offset) + length));
   };
-  put(header, '');
+  put(headerOf(bytes), '');
   if (fs.existsSync(beside)) fs.symlinkSync(beside, `${half}.unpacked`);
   fs.renameSync(`${home}.half`, home);
   return root;

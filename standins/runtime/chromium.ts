@@ -6,6 +6,8 @@ import path from 'node:path';
 import type { Writable, Readable } from 'node:stream';
 import { settings } from './settings';
 
+/** Made for work without a window: it starts at half the cost. */
+const LIGHT = ['/usr/lib/chromium/chromium-headless-shell'];
 const PLACES = [
   // The browser itself: the wrapper on the path adds flags and an environment of its own.
   '/usr/lib/chromium/chromium',
@@ -15,12 +17,12 @@ const PLACES = [
   'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe',
 ];
 
-export function findChromium(): string {
+export function findChromium(headless = true): string {
   const named = process.env.TESSARINE_CHROMIUM;
   const onPath = (process.env.PATH ?? '')
     .split(path.delimiter)
     .flatMap((folder) => ['chromium', 'chromium-browser', 'google-chrome'].map((name) => path.join(folder, name)));
-  for (const file of [...(named ? [named] : []), ...PLACES, ...onPath])
+  for (const file of [...(named ? [named] : []), ...(headless ? LIGHT : []), ...PLACES, ...onPath])
     try {
       if (existsSync(file)) accessSync(file, constants.X_OK);
       else continue;
@@ -107,7 +109,7 @@ export class Chromium extends EventEmitter {
       ...(headless ? ['--no-startup-window'] : [`--app=${EMPTY_PAGE}`, '--test-type']),
     ];
     // Without a PATH no link can start a program of this machine.
-    this.process = spawn(findChromium(), flags, {
+    this.process = spawn(findChromium(headless), flags, {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
       env: { ...process.env, PATH: '' },
       // Ctrl+C in the terminal is for the shell, which then quits in order. It ends by itself when its pipe closes.

@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, readdirSync, renameSync, rmSync, writeFileSync
 import path from 'node:path';
 import { deserialize, serialize } from 'node:v8';
 import { Refusal } from './refusal';
-import type { World } from './world';
+import type { Chat, World } from './world';
 
 const STATE = 'td.binlog';
 const STORE_MS = 1000;
@@ -17,10 +17,15 @@ const held = new Set<string>();
 
 const keyOf = (text: string) => createHash('sha256').update(text).digest();
 
+function kept({ keptFrom, ...chat }: Chat): Chat {
+  return keptFrom === undefined ? chat : { ...chat, messages: chat.messages.filter(({ id }) => id >= keptFrom) };
+}
+
 function seal(world: World | undefined, key: Buffer): Buffer {
   const nonce = randomBytes(12);
   const cipher = createCipheriv('aes-256-gcm', key, nonce);
-  const sealed = [cipher.update(serialize(world)), cipher.final()];
+  const stored = world && { ...world, chats: new Map([...world.chats].map(([id, chat]) => [id, kept(chat)])) };
+  const sealed = [cipher.update(serialize(stored)), cipher.final()];
   return Buffer.concat([nonce, cipher.getAuthTag(), ...sealed]);
 }
 

@@ -79,6 +79,7 @@ export function fill(client: Client, words: string): string {
     };
   });
   chat.messages = [...older, ...chat.messages];
+  chat.keptFrom ??= first?.id ?? FIRST * SERVER;
   return `${count} older messages stand in ${chat.record.title}.`;
 }
 

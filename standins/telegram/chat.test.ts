@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { open } from './binding';
 import { command } from './commands';
 import { TestClient } from './fixture';
+import { EVENTS } from './lively';
 import { text } from './world';
 
 const MIRA = 550_101;
@@ -96,4 +97,10 @@ test('a long history is walked both ways without a hole', async () => {
   expect(new Set(ids).size).toBe(first.total_count);
   const back = await client.ask('getChatHistory', { chat_id: MIRA, from_message_id: ids[500]!, offset: -20, limit: 21 });
   expect(back.messages.map(({ id }) => id)).toEqual(ids.slice(480, 501));
+});
+
+test('all that goes on by itself can happen', async () => {
+  await using client = await new TestClient().signIn();
+  for (const event of EVENTS) expect(await happens(event), event).toBe('Done.');
+  await expect.poll(() => client.of('updateNewMessage').length).toBeGreaterThan(8);
 });

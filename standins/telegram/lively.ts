@@ -9,7 +9,7 @@ import { onSent } from './sending';
 import { FRIENDS } from './demo/people';
 
 /** What goes on by itself, one thing after another; commands as the Switchboard takes them. */
-const EVENTS: readonly string[] = [
+export const EVENTS: readonly string[] = [
   '/type Mira',
   '/say Mira The hedgehog loaf has lost an ear. We do not speak of it.',
   '/react Leeds in pictures 🔥',

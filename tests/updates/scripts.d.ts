@@ -30,3 +30,9 @@ declare module '*/rolldown.config.js' {
 declare module '*/runtime-folder.js' {
   export function runtimeFolder(platform: string, folder: string): string;
 }
+declare module '*/packer.js' {
+  export const packer: { linux: { files: (string | object)[] } };
+}
+declare module '*/stand-in.js' {
+  export function standIn(platform: string): object;
+}

@@ -1,0 +1,92 @@
+// From a clean clone to what `publish` takes: on a Mac both macOS apps, on Windows the installer.
+// Any other machine tries the packaging out, with stand-ins, into a folder that nobody publishes from.
+import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import path from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { setupPackages } from '../../scripts/setup.js';
+
+const RELEASES = {
+  darwin: { platform: 'darwin', archs: ['arm64', 'x64'], targets: ['dmg', 'zip'], libraries: ['darwin-arm64', 'darwin-x64'] },
+  win32: { platform: 'win32', archs: ['x64'], targets: ['nsis'], libraries: ['win32-x64'] },
+};
+const TRIALS = [
+  { platform: 'linux', archs: ['x64'], targets: ['dir'], without: [] },
+  {
+    platform: 'darwin',
+    archs: ['arm64', 'x64'],
+    targets: ['zip'],
+    without: ['the code signature', 'the disk images', 'Telegram’s library', 'the icon for macOS'],
+  },
+  { platform: 'win32', archs: ['x64'], targets: ['dir'], without: ['the installer', 'Telegram’s library'] },
+];
+
+const bytesOf = (file) =>
+  statSync(file).isDirectory() ? readdirSync(file).reduce((sum, name) => sum + bytesOf(path.join(file, name)), 0) : statSync(file).size;
+const megabytes = (bytes) => `${(bytes / 1048576).toFixed(1)} MB`;
+
+/** What each packed app is made of. */
+function tellWeights(output) {
+  for (const archive of readdirSync(output, { recursive: true }).filter((name) => path.basename(name) === 'app.asar')) {
+    const [app] = archive.split(path.sep);
+    const [all, packed, beside] = [app, archive, `${archive}.unpacked`].map((name) => bytesOf(path.join(output, name)));
+    const page = bytesOf('desktop/renderer');
+    const parts = { page, shell: packed - page, 'Telegram’s library': beside, 'desktop runtime': all - packed - beside };
+    const list = Object.entries(parts).map(([name, bytes]) => `${name} ${megabytes(bytes)}`);
+    console.log(`${app} weighs ${megabytes(all)}: ${list.join(', ')}.`);
+  }
+}
+
+/** Installed apps and the site know releases of the second major version only. */
+export function checkVersion({ version }, lock) {
+  if (!/^2\.[0-9]+\.[0-9]+$/.test(version)) throw new Error(`The version ${version} in package.json is not of the form 2.x.y.`);
+  if (lock.version !== version || lock.packages['']?.version !== version)
+    throw new Error(`package-lock.json names another version than package.json (${version}): run "npm install --package-lock-only".`);
+}
+
+/** Each app carries the library of its own processor, and npm has installed only this machine's. */
+async function bringLibraries(names) {
+  const { addTdlibArch, lockEntry, registryInUse } = await import('./add-tdlib-arch.js');
+  const lock = JSON.parse(readFileSync('package-lock.json', 'utf8'));
+  const registry = registryInUse();
+  for (const name of names) {
+    const { version } = lockEntry(lock, name, registry);
+    const about = path.join('node_modules/@prebuilt-tdlib', name, 'package.json');
+    if (!existsSync(about) || JSON.parse(readFileSync(about, 'utf8')).version !== version) addTdlibArch('.', name);
+  }
+}
+
+async function release({ libraries, ...run }) {
+  checkVersion(JSON.parse(readFileSync('package.json', 'utf8')), JSON.parse(readFileSync('package-lock.json', 'utf8')));
+  await bringLibraries(libraries);
+  const { pack } = await import('./pack.js');
+  await pack({ root: '.', output: 'desktop/dist', ...run });
+  tellWeights('desktop/dist');
+  console.log('The packages are in desktop/dist. "node desktop/scripts/publish.js" makes a release of them.');
+}
+
+async function tryOut() {
+  const { pack } = await import('./pack.js');
+  const { standIn } = await import('../../standins/packing/stand-in.js');
+  const output = path.resolve('.cache/packages');
+  rmSync(output, { recursive: true, force: true });
+  for (const { without, ...run } of TRIALS) {
+    const folder = path.join(output, run.platform);
+    await pack({ root: '.', output: folder, config: standIn(run.platform), ...run });
+    tellWeights(folder);
+    console.log(
+      `${run.platform}: packed in ${folder} around a stand-in for the desktop runtime${without.map((part) => `, without ${part}`).join('')}.`,
+    );
+  }
+  console.log('These are no releases: run this on a Mac for macOS and on Windows for Windows.');
+}
+
+if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href)
+  try {
+    setupPackages();
+    const { build } = await import('../../scripts/build.js');
+    await build(['page', 'shell', ...(RELEASES[process.platform] ? [] : ['standins'])]);
+    await (RELEASES[process.platform] ? release(RELEASES[process.platform]) : tryOut());
+  } catch (error) {
+    console.error(error.message);
+    process.exitCode = 1;
+  }

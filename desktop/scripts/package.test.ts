@@ -1,0 +1,11 @@
+import { expect, test } from 'vitest';
+import { checkVersion } from './package.js';
+
+test('a release has a version of the second kind, and the lock file the same', () => {
+  const lock = (version: string, root = version) => ({ version, packages: { '': { version: root } } });
+  checkVersion({ version: '2.10.0' }, lock('2.10.0'));
+  for (const version of ['3.0.0', '2.1', '1.0.0', '2.1.0-beta'])
+    expect(() => checkVersion({ version }, lock(version)), version).toThrow('2.x.y');
+  for (const other of [lock('2.0.0', '2.1.0'), lock('2.1.0', '2.0.0')])
+    expect(() => checkVersion({ version: '2.1.0' }, other)).toThrow('another version');
+});

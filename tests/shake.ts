@@ -1,0 +1,83 @@
+/**
+ * A run that meets other weather: `npm test -- --shake [SEED]`, or for single files `TESSARINE_SHAKE=SEED npx vitest run …`.
+ * What goes between app, site and test comes late by chance, and the day is at another hour in another zone.
+ */
+import { connect, createServer } from 'node:net';
+import type { AddressInfo, Socket } from 'node:net';
+import { Transform } from 'node:stream';
+import { setTimeout as pause } from 'node:timers/promises';
+import { createRandom } from '../standins/site/demo/random';
+
+const MOST_MS = 150;
+/** What follows so closely is one message. */
+const TOGETHER_MS = 10;
+
+// Round the clock, with half hours and summer times of both halves of the earth.
+const ZONES = [
+  'Pacific/Pago_Pago',
+  'America/Los_Angeles',
+  'America/St_Johns',
+  'America/Sao_Paulo',
+  'Europe/London',
+  'Europe/Kyiv',
+  'Asia/Kathmandu',
+  'Asia/Tokyo',
+  'Australia/Lord_Howe',
+  'Pacific/Kiritimati',
+];
+
+const seed = Number(process.env.TESSARINE_SHAKE ?? 0);
+// Each test file loads this anew, and so meets the same chance however the files are spread.
+const random = createRandom(seed);
+const shaking = seed > 0;
+export const zone = random.pick(ZONES);
+
+// Half of all things are in time: only then do others overtake.
+const late = (): number => (random.next() < 0.5 ? 0 : random.between(1, MOST_MS));
+
+/** Passes things on late, but in their order. */
+export function lateLine(): (act: () => unknown) => void {
+  let last = Promise.resolve();
+  return (act) => {
+    if (!shaking) return void act();
+    last = last.then(() => pause(late())).then(() => void act());
+  };
+}
+
+function slow(): Transform {
+  let before = 0;
+  return new Transform({
+    transform(data, _encoding, done) {
+      const wait = Date.now() - before < TOGETHER_MS ? 0 : late();
+      setTimeout(() => {
+        before = Date.now();
+        done(null, data);
+      }, wait);
+    },
+  });
+}
+
+const ways = new Map<number, Promise<number>>();
+/** A port that leads to the given one over a slow line, each connection with delays of its own. */
+export function slowWay(port: number): Promise<number> {
+  if (!shaking) return Promise.resolve(port);
+  const open = (near: Socket): void => {
+    const far = connect({ port, host: '127.0.0.1', allowHalfOpen: true });
+    near.pipe(slow()).pipe(far);
+    far.pipe(slow()).pipe(near);
+    for (const [one, other] of [
+      [near, far],
+      [far, near],
+    ] as const)
+      // A cut line takes what is still on its way.
+      one.on('error', () => other.destroy()).on('close', (failed) => failed && other.destroy());
+  };
+  const made =
+    ways.get(port) ??
+    new Promise<number>((done) => {
+      const server = createServer({ allowHalfOpen: true }, open).unref();
+      server.listen(0, '127.0.0.1', () => done((server.address() as AddressInfo).port));
+    });
+  ways.set(port, made);
+  return made;
+}
