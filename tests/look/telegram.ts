@@ -27,6 +27,7 @@ const chatWith = (title: string): Screen =>
 let built: ReturnType<typeof withTelegram> | undefined;
 const look = (steps: readonly Step[]): Screen => ({
   get app() {
+    // Several threads draw at once.
     return (built ??= withTelegram(`look-telegram-${threadId}`));
   },
   steps,

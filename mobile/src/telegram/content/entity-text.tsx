@@ -56,9 +56,8 @@ export const EntityText = memo(function EntityText({ text, onLink, style, accoun
         </span>
       );
     }
-    if (account && link?.kind === 'custom_emoji' && emoji.has(run)) {
+    if (account && link?.kind === 'custom_emoji' && emoji.has(run))
       return <CustomEmoji key={at} account={account} id={link.id} fallback={run.text} />;
-    }
     const target = link ? safeTarget(link) : null;
     if (link && target && target.kind !== 'text') {
       const press = LEADS_NOWHERE.includes(link.kind) ? {} : pressable('link', () => openTarget(link, target, onLink));

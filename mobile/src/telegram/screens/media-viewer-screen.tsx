@@ -59,6 +59,7 @@ function useMessage(account: TgAccount | undefined, chat: number, id: number): t
       gone = true;
     };
   }, [account, chat, id]);
+  // Of another place until the answer for this one is there.
   return message?.chat_id === chat && message.id === id ? message : null;
 }
 
