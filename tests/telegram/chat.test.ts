@@ -3,29 +3,14 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import type { td } from '../../mobile/src/tg-core';
-import { type App, type AppOptions, startApp } from '../app';
+import { type AppOptions, startApp } from '../app';
 import { filesIn } from '../files-in';
 import { press, sees, signIn, siteWithOlena } from '../person';
-import { drive, withTelegram } from './simulated';
+import { connect, drive, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-chat')));
 
-/** Signed in to Telegram as Marcus, whose life is in the simulation. */
-async function connect(app: App): Promise<void> {
-  const { page } = app;
-  await app.menu('Settings', 'Settings');
-  await page.getByRole('tab', { name: 'Telegram accounts' }).click();
-  await press(page, 'Continue');
-  await press(page, 'Add a Telegram account');
-  await page.getByLabel('Phone number', { exact: true }).fill('+44 7700 900123');
-  await page.keyboard.press('Enter');
-  await page.getByLabel('Code', { exact: true }).fill('11111');
-  await page.keyboard.press('Enter');
-  await sees(page, 'Marcus Reed');
-  await page.keyboard.press('Escape');
-  await page.getByRole('tab', { name: /Marcus Reed/ }).click();
-}
 const open = (page: Page, title: string) => page.getByTestId('chat-list').getByText(title, { exact: true }).click();
 const bubble = (page: Page, text: string) => page.getByTestId('feed').getByRole('article').filter({ hasText: text });
 const field = (page: Page) => page.getByLabel('Message', { exact: true });
@@ -141,4 +126,55 @@ test('a voice message goes as Opus in Ogg with one channel; what is refused wait
   }, ogg.toString('base64'));
   expect([ogg.subarray(0, 4).toString(), channels]).toEqual(['OggS', 1]);
   expect(seconds).toBeGreaterThan(0.9);
+});
+
+test('a long chat goes far back and on to its end without a hole', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  await open(page, 'Hill walkers');
+  await bubble(page, 'Engineer').first().waitFor();
+  await page.getByTestId('pinned-bar').click();
+  const pinned = bubble(page, 'Saturday: Ilkley Moor').first();
+  await pinned.waitFor();
+  await expect.poll(() => pinned.evaluate((row) => row.getBoundingClientRect().top < innerHeight)).toBe(true);
+
+  /** The messages' numbers in the order in which they stand: the simulation counts by 2 to the 20th. */
+  const numbers = () =>
+    page
+      .getByTestId('feed')
+      .locator('[data-key]')
+      .evaluateAll((rows) =>
+        rows.flatMap((row) => (/^\d+$/.test((row as HTMLElement).dataset.key!) ? Number((row as HTMLElement).dataset.key) / 2 ** 20 : [])),
+      );
+  const seen = new Set<number>();
+  const note = async () => {
+    for (const number of await numbers()) seen.add(number);
+  };
+  const wheel = (by: number) => page.getByTestId('feed').evaluate((feed, step) => feed.scrollBy(0, step), by);
+  await note();
+  const [start] = await numbers();
+  await expect
+    .poll(async () => {
+      await wheel(-400);
+      await note();
+      return Math.min(...seen);
+    })
+    .toBeLessThan(start! - 60);
+  await expect
+    .poll(
+      async () => {
+        await wheel(400);
+        await note();
+        return bubble(page, "Engineer's secret").count();
+      },
+      { timeout: 60_000 },
+    )
+    .toBe(1);
+  const all = [...seen].sort((one, other) => one - other);
+  // An album is one row.
+  expect(all.filter((number, at) => at > 0 && number - all[at - 1]! > 10)).toEqual([]);
+  expect(await page.getByRole('button', { name: 'To the newest' }).count()).toBe(0);
 });
