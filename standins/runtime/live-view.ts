@@ -13,7 +13,7 @@ import type { WebSocket } from 'ws';
 import { app } from './app';
 import { setPixelRatio } from './browser';
 import { BrowserWindow } from './browser-window';
-import type { ActKind, Acts, MenuEntry } from './desk';
+import type { ActKind, Acts } from './desk';
 import type { FromViewer, Question, ToViewer } from './live-view-wire';
 import { viewPage } from './live-view-page';
 import { Pane } from './live-view-pane';
