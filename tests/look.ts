@@ -29,8 +29,8 @@ export const screens: Record<string, Screen> = {
   ...filesScreens,
   ...voiceScreens,
   ...secretsScreens,
-  ...callScreens,
   ...instagramScreens,
+  ...callScreens,
   ...telegramScreens,
 };
 

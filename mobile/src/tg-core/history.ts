@@ -2,6 +2,7 @@ import { createObservable } from '../core/store';
 import { EMPTY_HISTORY, type HistorySource, foldUpdate, mergeById } from './history-state';
 import type * as td from './td';
 import type { TdClient, TdUpdate } from './td-client';
+import type { Written } from './written';
 
 export type { HistorySource, HistoryState } from './history-state';
 
@@ -175,9 +176,9 @@ export class ChatHistory {
     if (update['@type'] === 'updateChatLastMessage' && update.chat_id === this.chatId) this.#watchEnd(update.last_message);
   }
 
-  /** Markdown typed by hand becomes formatting. */
-  formatted(text: string): Promise<td.formattedText> {
-    return this.client.invoke({ '@type': 'parseMarkdown', text: { '@type': 'formattedText', text, entities: [] } });
+  /** Markdown typed by hand becomes formatting, beside what the text has already. */
+  formatted({ text, entities }: Written): Promise<td.formattedText> {
+    return this.client.invoke({ '@type': 'parseMarkdown', text: { '@type': 'formattedText', text, entities: [...entities] } });
   }
 
   async send(content: td.InputMessageContent, { replyTo, silent = false, whenOnline, scheduleAt }: TgSendOptions = {}): Promise<void> {
@@ -197,9 +198,27 @@ export class ChatHistory {
     });
   }
 
-  async sendText(text: string, options: TgSendOptions = {}): Promise<void> {
-    const content: td.inputMessageText = { '@type': 'inputMessageText', text: await this.formatted(text.trim()), clear_draft: true };
-    await this.send(content, options);
+  async sendText(text: td.formattedText, options: TgSendOptions = {}): Promise<void> {
+    await this.send({ '@type': 'inputMessageText', text, clear_draft: true }, options);
+  }
+
+  /** Gives a message another text, or a file another caption; the rest of it stays as it is. */
+  async edit({ id, content }: td.message, text: td.formattedText): Promise<void> {
+    const place = { chat_id: this.chatId, message_id: id };
+    if (content['@type'] !== 'messageText') {
+      const above = 'show_caption_above_media' in content && content.show_caption_above_media;
+      const caption = text.text && { caption: text };
+      await this.client.invoke({ '@type': 'editMessageCaption', ...place, ...caption, show_caption_above_media: above });
+      return;
+    }
+    const { link_preview_options } = content;
+    const edited = {
+      '@type': 'inputMessageText',
+      text,
+      ...(link_preview_options && { link_preview_options }),
+      clear_draft: false,
+    } as const;
+    await this.client.invoke({ '@type': 'editMessageText', ...place, input_message_content: edited });
   }
 
   async remove(ids: readonly number[], revoke: boolean): Promise<void> {
@@ -222,11 +241,11 @@ export class ChatHistory {
   }
 
   /** An empty text without a reply clears the draft. */
-  async saveDraft(text: string, replyTo: number | null): Promise<void> {
+  async saveDraft({ text, entities }: Written, replyTo: number | null): Promise<void> {
     const topic_id = this.topic();
     const content: td.draftMessageContentText = {
       '@type': 'draftMessageContentText',
-      text: { '@type': 'formattedText', text, entities: [] },
+      text: { '@type': 'formattedText', text, entities: [...entities] },
     };
     const draft_message: td.draftMessage = {
       '@type': 'draftMessage',

@@ -29,4 +29,5 @@ export * from './transport';
 export * from './typing';
 export * from './viewer-media';
 export * from './waveform';
+export * from './written';
 export type * as td from './td';

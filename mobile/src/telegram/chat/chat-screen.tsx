@@ -3,15 +3,22 @@ import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { writeAccess, type HistorySource, type td, type TgAccount } from '../../tg-core';
 import { Pressable, Text, View } from '../../ui/kit';
+import { ActionMenu, MessageMenu, type MenuEntry } from '../../ui/menus';
 import { useIsFocused, useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { focusRing, useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
 import { useAccount } from '../hooks';
 import { TgChatTitle } from './chat-title';
+import { Composer, type ComposerProps } from './composer';
+import { draftOf } from './draft';
+import { lastOwnText } from './entries';
+import { menuFor } from './message-menu';
 import type { MessageCommands } from './message-view';
 import { Messages } from './messages';
 import { OpenTgChat } from './open-chat';
 import { PinnedBar } from './pinned-bar';
+import { react } from './reaction-row';
+import { quickReactions, reactionSign } from './reactions';
 
 export interface TgChatParams {
   account: string;
@@ -30,7 +37,7 @@ export function TgChatScreen(props: ScreenProps<TgChatParams>) {
   return account && <OpenedChat {...props} account={account} />;
 }
 
-function OpenedChat({ route, account }: ScreenProps<TgChatParams> & { account: TgAccount }) {
+function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & { account: TgAccount }) {
   useLocale();
   const { panel2 } = useTheme();
   const { chat: chatId, topic, thread } = route.params;
@@ -48,20 +55,54 @@ function OpenedChat({ route, account }: ScreenProps<TgChatParams> & { account: T
   const access = useStore(account.chats.revision, read);
   useStore(account.core.revision, read);
   const whole = topic === undefined && thread === undefined;
-  const commands = useMemo<MessageCommands>(() => ({ menu: undefined, reply: undefined, pickReaction: undefined }), []);
+  const canWrite = access === 'write';
+  const draft = useMemo(() => draftOf(account, chatId, sourceOf(topic, thread)), [account, chatId, topic, thread]);
+  const [menu, setMenu] = useState<readonly MenuEntry[] | null>(null);
+  const [reactions, setReactions] = useState<readonly MenuEntry[] | null>(null);
+  const commands = useMemo<MessageCommands>(() => {
+    const pickReaction = async (message: td.message) => {
+      const types = await quickReactions(account.client, message, account.me?.is_premium);
+      setReactions(types.map((type) => ({ title: reactionSign(type), onPress: () => react(account, message, type) })));
+    };
+    const open = async (message: td.message) => {
+      const properties = await chat.history.properties(message.id).catch(() => null);
+      const own = canWrite ? draft : null;
+      setMenu(menuFor({ account, chat, message, properties, navigation, draft: own, react: (one) => void pickReaction(one) }));
+    };
+    return {
+      menu: (message) => void open(message),
+      reply: canWrite ? (message) => draft.reply(message) : undefined,
+      pickReaction: (message) => void pickReaction(message),
+    };
+  }, [account, chat, draft, canWrite, navigation]);
+  const editLast = async () => {
+    const message = lastOwnText(chat.history.state.get().messages);
+    const properties = message && (await chat.history.properties(message.id).catch(() => null));
+    if (properties?.can_be_edited) draft.edit(message!);
+  };
   return (
     <View style={{ flex: 1, backgroundColor: panel2 }}>
       {whole && <PinnedBar account={account} chatId={chatId} onOpen={(id) => void chat.goTo(id)} />}
       <Messages key={`${chatId}:${topic}:${thread}`} chat={chat} commands={commands} />
       <ToNewest chat={chat} />
+      {canWrite && <Writing account={account} chatId={chatId} draft={draft} onEditLast={() => void editLast()} />}
       {access === 'join' && (
         <BottomButton onPress={() => chat.run(() => account.client.invoke({ '@type': 'joinChat', chat_id: chatId }))}>
           {t('tg_chat_join')}
         </BottomButton>
       )}
       {access === 'read_only' && <ReadOnly />}
+      <MessageMenu visible={menu !== null} actions={menu ?? []} onClose={() => setMenu(null)} />
+      <ActionMenu visible={reactions !== null} title={t('tg_react')} items={reactions ?? []} onClose={() => setReactions(null)} />
     </View>
   );
+}
+
+/** The draft follows the composer: where nobody can write, there is none to keep. */
+function Writing(props: ComposerProps) {
+  const { draft } = props;
+  useEffect(() => draft.open(), [draft]);
+  return <Composer {...props} />;
 }
 
 function sourceOf(topic: number | undefined, thread: number | undefined): HistorySource {
