@@ -70,7 +70,9 @@ test('team calls and Telegram calls stand in one list, and a Telegram call is an
   await shows(page.getByTestId('call'), 'Calling…');
   await press(page, 'End the call');
   await press(page, 'Back to the chats');
-  await openChat(page, 'Marcus');
+  await openChat(page, 'Mira Reed');
+  await page.getByTestId('chat-header').getByRole('button', { name: 'Telegram calls work on your phone' }).click();
+  expect(await app.boxes.next()).toMatchObject({ message: 'Call' });
   expect(app.pageErrors).toEqual([]);
 });
 

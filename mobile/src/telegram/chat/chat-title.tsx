@@ -1,3 +1,4 @@
+import { CallButtons } from '../../calls/screens';
 import { useLocale } from '../../i18n/use-locale';
 import { ChatHeaderBar, type HeaderStatus } from '../../ui/chat-header';
 import { Text, View } from '../../ui/kit';
@@ -46,6 +47,7 @@ export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
       }
       source={<SourceMark secret={secret} />}
       status={useHeaderStatus(account, chatId)}
+      actions={<CallButtons account={account} chatId={chatId} />}
     />
   );
 }
