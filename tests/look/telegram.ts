@@ -45,5 +45,6 @@ export const telegramScreens: Record<string, Screen> = {
   'telegram-list': look(listOf),
   'telegram-chat': chatWith('Mira Reed'),
   'telegram-group': chatWith('Hill walkers'),
+  'telegram-family': chatWith('Reeds and roots'),
   'telegram-channel': chatWith('Leeds in pictures'),
 };

@@ -1,4 +1,5 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import type { LinkRef } from '../../core/link-targets';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { writeAccess, type HistorySource, type td, type TgAccount } from '../../tg-core';
@@ -8,6 +9,7 @@ import { useIsFocused, useScreenOptions, type ScreenProps } from '../../ui/stack
 import { focusRing, useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
 import { useAccount } from '../hooks';
+import { openLink } from '../links';
 import { TgChatTitle } from './chat-title';
 import { Composer, type ComposerProps } from './composer';
 import { draftOf } from './draft';
@@ -75,6 +77,13 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
       pickReaction: (message) => void pickReaction(message),
     };
   }, [account, chat, draft, canWrite, navigation]);
+  const onLink = useCallback(
+    (link: LinkRef) => {
+      const command = async (text: string) => chat.history.sendText(await chat.history.formatted({ text, entities: [] }));
+      void openLink(link, { account, chatId, command, navigation });
+    },
+    [account, chatId, chat, navigation],
+  );
   const editLast = async () => {
     const message = lastOwnText(chat.history.state.get().messages);
     const properties = message && (await chat.history.properties(message.id).catch(() => null));
@@ -83,7 +92,7 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
   return (
     <View style={{ flex: 1, backgroundColor: panel2 }}>
       {whole && <PinnedBar account={account} chatId={chatId} onOpen={(id) => void chat.goTo(id)} />}
-      <Messages key={`${chatId}:${topic}:${thread}`} chat={chat} commands={commands} />
+      <Messages key={`${chatId}:${topic}:${thread}`} chat={chat} commands={commands} onLink={onLink} />
       <ToNewest chat={chat} />
       {canWrite && <Writing account={account} chatId={chatId} draft={draft} onEditLast={() => void editLast()} />}
       {access === 'join' && (
