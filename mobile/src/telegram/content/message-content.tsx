@@ -16,6 +16,7 @@ import { ContentBoundary } from './content-boundary';
 import { MediaContent } from './media-content';
 import { PollContent } from './poll/poll-content';
 import type { ContentProps } from './props';
+import { RichMessageContent } from './rich/rich-message-content';
 import { ServiceContent } from './service-content';
 import { StickerContent } from './sticker-content';
 import { UnsupportedContent } from './unsupported-content';
@@ -40,6 +41,8 @@ function Dispatch(props: ContentProps) {
       return content.link_preview ? <LinkPreviewCard preview={content.link_preview} /> : null;
     case 'messagePoll':
       return <PollContent {...props} content={content} />;
+    case 'messageRichMessage':
+      return <RichMessageContent {...props} content={content} />;
     case 'messageCall':
       return <CallContent {...props} content={content} />;
     case 'messageGroupCall':

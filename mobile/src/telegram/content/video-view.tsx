@@ -58,7 +58,6 @@ export function LoopView({ account, video, mini, spoiler = false, kind, size, du
   const visible = useOnScreen(film);
   const [pressed, setPressed] = useState(false);
   const [paused, setPaused] = useState(false);
-  const [drawn, setDrawn] = useState(false);
   const hidden = spoiler && !pressed;
   const plays = visible && !paused && !hidden;
   useEffect(() => {
@@ -86,7 +85,7 @@ export function LoopView({ account, video, mini, spoiler = false, kind, size, du
       box={kind === 'round' ? ROUND : boxOf(size ?? { width: 0, height: 0 })}
       onPress={press}
     >
-      {!(drawn && !hidden) && <Miniature picture={mini} blur={hidden ? 30 : 4} />}
+      <Miniature picture={mini} blur={hidden ? 30 : 4} />
       {file.path !== null && (
         <video
           ref={film}
@@ -95,7 +94,6 @@ export function LoopView({ account, video, mini, spoiler = false, kind, size, du
           muted={kind === 'gif' || !pressed}
           disablePictureInPicture
           tabIndex={-1}
-          onLoadedData={() => setDrawn(true)}
           style={{ ...COVER, visibility: hidden ? 'hidden' : undefined }}
         />
       )}
