@@ -7,6 +7,8 @@ import type { Navigation } from '../ui/stack';
 /** A place in Telegram that an address leads to. */
 export interface TgLinkTarget {
   chat: number;
+  /** Of a forum. */
+  topic?: number;
   message?: number;
 }
 
@@ -18,7 +20,13 @@ export async function resolveTelegramLink(client: TdClient, link: string): Promi
       return { chat: (await client.invoke({ '@type': 'searchPublicChat', username: type.chat_username })).id };
     if (type['@type'] !== 'internalLinkTypeMessage') return null;
     const { chat_id, message } = await client.invoke({ '@type': 'getMessageLinkInfo', url: type.url });
-    return chat_id === 0 ? null : { chat: chat_id, ...(message && { message: message.id }) };
+    if (chat_id === 0) return null;
+    const topic = message?.topic_id;
+    return {
+      chat: chat_id,
+      ...(topic?.['@type'] === 'messageTopicForum' && { topic: topic.forum_topic_id }),
+      ...(message && { message: message.id }),
+    };
   } catch {
     return null;
   }

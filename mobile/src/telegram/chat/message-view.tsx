@@ -4,7 +4,7 @@ import { clockTime } from '../../core/labels';
 import type { LinkRef } from '../../core/link-targets';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
-import { isServiceContent, type ChatHistory, type td, type TgAccount } from '../../tg-core';
+import { isServiceContent, type td, type TgAccount } from '../../tg-core';
 import { Avatar } from '../../ui/avatar';
 import { Bubble, BubbleAuthor, BubbleMeta, ReplyLine, type SendingState } from '../../ui/bubble';
 import { ServiceChip } from '../../ui/feed-chips';
@@ -12,6 +12,7 @@ import { Pressable, Text } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { AlbumView, ContentBoundary, EntityText, MessageContent, UnsupportedContent } from '../content';
+import { uploadsOf } from './draft';
 import { senderKey } from './entries';
 import { forwardedFrom, lineOf, replyOf, useSenderName } from './names';
 import { sayFailure } from './open-chat';
@@ -30,7 +31,6 @@ export interface MessageCommands {
 
 export interface MessageViewProps {
   account: TgAccount;
-  history: ChatHistory;
   /** More than one for an album. */
   messages: readonly td.message[];
   position?: BubblePosition;
@@ -69,7 +69,7 @@ export const MessageView = memo(function MessageView(props: MessageViewProps) {
   );
 });
 
-function Drawn({ account, history, messages, position = ALONE, ...rest }: MessageViewProps) {
+function Drawn({ account, messages, position = ALONE, ...rest }: MessageViewProps) {
   useLocale();
   /** The picture of an album that the user is at. */
   const pointed = useRef<td.message>(null);
@@ -115,7 +115,18 @@ function Drawn({ account, history, messages, position = ALONE, ...rest }: Messag
       <Body account={account} messages={messages} onLink={rest.onLink} onPoint={(one) => void (pointed.current = one)} />
       <BubbleMeta mine={mine} time={time} edited={edit_date > 0 && <span>{t('tg_chat_edited')}</span>} state={state} />
       <SelfDestruct message={message} />
-      {failed.length > 0 && <Retry onPress={() => void history.resend(failed.map(({ id }) => id)).catch(sayFailure)} />}
+      {failed.length > 0 && (
+        <Retry
+          onPress={() =>
+            void uploadsOf(account)
+              .resend(
+                message.chat_id,
+                failed.map(({ id }) => id),
+              )
+              .catch(sayFailure)
+          }
+        />
+      )}
       <Reactions account={account} message={messages.find(({ interaction_info }) => interaction_info?.reactions) ?? message} />
     </Bubble>
   );

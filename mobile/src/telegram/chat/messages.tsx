@@ -51,7 +51,6 @@ export function Messages({ chat, commands, onLink }: MessagesProps) {
       return (
         <MessageView
           account={account}
-          history={history}
           messages={items}
           position={row.position}
           group={group}
@@ -63,7 +62,7 @@ export function Messages({ chat, commands, onLink }: MessagesProps) {
         />
       );
     },
-    [account, history, chatId, group, commands, onLink, loaded, lastRead, target],
+    [account, chatId, group, commands, onLink, loaded, lastRead, target],
   );
   const onVisible = (shown: readonly TgFeedRow[]) => {
     chat.setVisible(shown.flatMap((row) => (row.kind === 'item' ? entryMessages(row.item).map(({ id }) => id) : [])));
