@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { type AppOptions, startApp } from '../app';
-import { press, sees, signIn, siteWithOlena } from '../person';
-import { connect, drive, withTelegram } from './simulated';
+import { press, signIn, siteWithOlena } from '../person';
+import { connect, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-content')));
@@ -11,9 +11,9 @@ beforeAll(() => void (telegram = withTelegram('telegram-content')));
 const feed = (page: Page) => page.getByTestId('feed');
 const bubble = (page: Page, text: string) => feed(page).getByRole('article').filter({ hasText: text });
 
-/** Scrolls towards the older messages until one is there that holds this. */
-async function upTo(page: Page, text: string) {
-  const found = bubble(page, text).first();
+/** Scrolls towards the older messages until this is there, or a message that says it. */
+async function upTo(page: Page, wanted: string | Locator) {
+  const found = (typeof wanted === 'string' ? bubble(page, wanted) : wanted).first();
   await expect
     .poll(async () => {
       if (await found.isVisible()) return true;
@@ -56,7 +56,7 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   await unsupported.getByRole('link').click();
   (await app.boxes.next()).answer('Cancel');
 
-  const spoiler = await upTo(page, 'a spoiler');
+  const spoiler = await upTo(page, 'struck out');
   await spoiler.getByRole('button', { name: 'Tap to reveal' }).click();
   await spoiler.getByRole('link', { name: 'a link that has a name' }).click();
   // The question names where it leads, whatever the text says.
@@ -64,8 +64,10 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   expect(question.message).toBe('Open weekends.example?');
   question.answer('Cancel');
 
-  await feed(page).getByRole('img', { name: '🥾' }).locator('svg').first().waitFor();
-  await feed(page).getByRole('img', { name: '🐦' }).waitFor();
+  const sticker = (emoji: string) => feed(page).getByRole('article', { name: 'Sticker' }).getByRole('img', { name: emoji });
+  await upTo(page, sticker('🐦').locator('img'));
+  await upTo(page, sticker('🫖').locator('video'));
+  await upTo(page, sticker('🥾').locator('svg'));
 
   const post = await upTo(page, 'Along the canal');
   await post.getByRole('button', { name: 'Show the whole message' }).click();
@@ -82,10 +84,8 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   (await app.saveDialogs.next()).answer(saved);
   await expect.poll(() => readFileSync(saved).subarray(0, 4).toString()).toBe('%PDF');
 
+  await upTo(page, 'Telegram call · 12:34');
   await upTo(page, 'Hello from the windowsill');
   expect(warnings).toEqual([]);
   expect(app.pageErrors).toEqual([]);
-
-  await drive(app, '/log');
-  await sees(page, 'Telegram call · 12:34');
 });

@@ -6,6 +6,5 @@ export interface RichContext extends ContentProps {
   /** Opens a picture or film of the post in the viewer. */
   openMedia: (block: td.PageBlock) => void;
   rtl: boolean;
-  /** Absent where buttons can't be pressed: they don't show then. */
-  press?: ((type: td.InlineKeyboardButtonType, label: string) => void) | undefined;
+  press: (type: td.InlineKeyboardButtonType) => void;
 }

@@ -187,7 +187,7 @@ function PageBlockView({ block, context, depth }: BlocksProps & { block: td.Page
         </>
       );
     case 'pageBlockButtonRow':
-      return context.press && <ButtonRow row={block} press={context.press} />;
+      return <ButtonRow row={block} press={context.press} />;
     case 'pageBlockUnsupported':
       return <Text style={{ fontSize: TYPE.message, fontStyle: 'italic', color: muted }}>{t('tg_rich_block_unsupported')}</Text>;
     default:
@@ -291,17 +291,16 @@ const JUSTIFY = {
   pageBlockHorizontalAlignmentRight: 'flex-end',
 } as const;
 
-function ButtonRow({ row: { buttons, align }, press }: { row: td.pageBlockButtonRow; press: NonNullable<RichContext['press']> }) {
+function ButtonRow({ row: { buttons, align }, press }: { row: td.pageBlockButtonRow; press: RichContext['press'] }) {
   const { accent, accentText, border, surface } = useTheme();
   return (
     <View style={{ flexDirection: 'row', flexWrap: 'wrap', gap: 6, justifyContent: align && JUSTIFY[align['@type']] }}>
       {buttons.map(({ text, type }, at) => {
-        const label = richPlain(text);
         return (
           type && (
             <Pressable
               key={at}
-              onPress={() => press(type, label)}
+              onPress={() => press(type)}
               style={({ focused }) => ({
                 flexGrow: align ? 0 : 1,
                 alignItems: 'center',
@@ -313,7 +312,7 @@ function ButtonRow({ row: { buttons, align }, press }: { row: td.pageBlockButton
               })}
             >
               <Text lines={1} style={{ fontSize: TYPE.preview, fontWeight: 700, color: accentText }}>
-                {label}
+                {richPlain(text)}
               </Text>
             </Pressable>
           )

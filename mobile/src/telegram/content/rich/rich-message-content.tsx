@@ -5,6 +5,7 @@ import { Icon } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
 import { focusRing, useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
+import { pressButton } from '../../bots/press-button';
 import { MEDIA_WIDTH } from '../media-box';
 import { openViewer } from '../open-viewer';
 import type { PropsOf } from '../props';
@@ -18,7 +19,14 @@ export function RichMessageContent({ account, message, content, onLink }: PropsO
   const rich = full?.of === content ? full.rich : content.message;
   const context = useMemo<RichContext>(() => {
     const places = new Map(richViewerMedia(rich.blocks).map(({ block }, at) => [block, at]));
-    return { account, message, onLink, rtl: rich.is_rtl, openMedia: (block) => openViewer(account, message, places.get(block) ?? 0) };
+    return {
+      account,
+      message,
+      onLink,
+      rtl: rich.is_rtl,
+      openMedia: (block) => openViewer(account, message, places.get(block) ?? 0),
+      press: (type) => void pressButton({ client: account.client, message, onLink }, type),
+    };
   }, [account, message, onLink, rich]);
   const showFull = () => {
     const { chat_id, id } = message;
