@@ -16,21 +16,6 @@ export function withTelegram(name: string): Pick<AppOptions, 'main' | 'env'> {
   return { main: path.join(home, 'shell/main.cjs'), env: { TESSARINE_TDLIB_WORKER: path.resolve('standins/dist/telegram.cjs') } };
 }
 
-/** Signed in to Telegram as Marcus, whose life is in the simulation. */
-export async function connect(app: App): Promise<void> {
-  const { page } = app;
-  await app.menu('Settings', 'Settings');
-  await page.getByRole('tab', { name: 'Telegram accounts' }).click();
-  await press(page, 'Continue');
-  await press(page, 'Add a Telegram account');
-  await page.getByLabel('Phone number', { exact: true }).fill('+44 7700 900123');
-  await page.keyboard.press('Enter');
-  await page.getByLabel('Code', { exact: true }).fill('11111');
-  await page.keyboard.press('Enter');
-  await sees(page, 'Marcus Reed');
-  await page.keyboard.press('Escape');
-  await page.getByRole('tab', { name: /Marcus Reed/ }).click();
-}
 /** Lets something happen at Telegram, by a command of its simulation. "@ID " in front names the account by its user. */
 export function drive(app: App, command: string): Promise<string> {
   return new Promise((resolve, reject) => {
@@ -48,4 +33,20 @@ export function drive(app: App, command: string): Promise<string> {
     });
     socket.write(`${JSON.stringify(command)}\n`);
   });
+}
+
+/** Signed in to Telegram as Marcus, whose life is in the simulation. */
+export async function connect(app: App): Promise<void> {
+  const { page } = app;
+  await app.menu('Settings', 'Settings');
+  await page.getByRole('tab', { name: 'Telegram accounts' }).click();
+  await press(page, 'Continue');
+  await press(page, 'Add a Telegram account');
+  await page.getByLabel('Phone number', { exact: true }).fill('+44 7700 900123');
+  await page.keyboard.press('Enter');
+  await page.getByLabel('Code', { exact: true }).fill('11111');
+  await page.keyboard.press('Enter');
+  await sees(page, 'Marcus Reed');
+  await page.keyboard.press('Escape');
+  await page.getByRole('tab', { name: /Marcus Reed/ }).click();
 }
