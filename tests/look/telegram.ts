@@ -57,6 +57,19 @@ export const telegramScreens: Record<string, Screen> = {
     ({ page }) => page.getByTestId('topics').getByRole('button').nth(1).click(),
     ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
   ]),
+  'telegram-stickers': look([
+    ...chatWith('Mira Reed').steps!,
+    press('tg_stickers'),
+    ({ page }) => page.getByRole('dialog').getByRole('tab').nth(3).click(),
+    ({ page }) => page.getByRole('dialog').getByRole('button').nth(3).waitFor(),
+  ]),
+  'telegram-answer': look([
+    ...chatWith('Reeds and roots').steps!,
+    ({ page }) => page.getByTestId('feed').getByRole('article').last().click({ button: 'right' }),
+    ({ page }) => page.getByRole('menuitem', { name: t('tg_chat_reply'), exact: true }).click(),
+    ({ page }) => page.getByTestId('feed').getByRole('article').last().click({ button: 'right' }),
+    ({ page }) => page.getByRole('menuitem').first().waitFor(),
+  ]),
   'telegram-everything': chatWith('One of everything'),
   'telegram-channel': chatWith('Leeds in pictures'),
 };
