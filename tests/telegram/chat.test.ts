@@ -194,6 +194,12 @@ test('a sticker from a set found by name, a GIF, a poll and a scheduled text rea
   await panel.getByRole('tab').nth(3).click();
   await panel.getByRole('button').first().click();
   await panel.waitFor({ state: 'detached' });
+  // Whoever gets a sticker can have its set.
+  await page.getByTestId('feed').getByRole('article').last().getByRole('button').click();
+  await press(page, 'Remove stickers');
+  await page.getByRole('button', { name: 'Add stickers', exact: true }).waitFor();
+  await press(page, 'Back');
+
   await press(page, 'Stickers');
   await panel.getByRole('tab', { name: 'GIFs' }).click();
   await panel.getByRole('button').first().click();

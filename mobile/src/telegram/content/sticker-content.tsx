@@ -1,18 +1,27 @@
 import { t } from '../../i18n';
 import type { td, TgAccount } from '../../tg-core';
-import { Text, View } from '../../ui/kit';
-import { useTheme } from '../../ui/theme';
+import { Pressable, Text, View } from '../../ui/kit';
+import { useNavigation } from '../../ui/stack';
+import { focusRing, useTheme } from '../../ui/theme';
 import { StickerView } from '../stickers/sticker-view';
 
 /** Stickers, and emoji that are large enough to be one. */
 export function StickerContent({ account, message: { content } }: { account: TgAccount; message: td.message }) {
-  const { muted } = useTheme();
+  const { accent, muted } = useTheme();
+  const navigation = useNavigation();
   if (content['@type'] === 'messageSticker') {
     const { sticker } = content;
+    const set = sticker.set_id;
     return (
-      <View role="img" aria-label={sticker.emoji} style={{ width: 160 }}>
+      <Pressable
+        // One that belongs to no set leads nowhere.
+        disabled={set === '0'}
+        aria-label={`${sticker.emoji} ${t('tg_stickers')}`}
+        onPress={() => navigation.push('TgStickerSet', { account: account.key, set })}
+        style={({ focused }) => ({ ...focusRing(focused, accent), width: 160 })}
+      >
         <StickerView account={account} sticker={sticker} size={160} />
-      </View>
+      </Pressable>
     );
   }
   if (content['@type'] === 'messageAnimatedEmoji' && content.animated_emoji.sticker) {
