@@ -7,6 +7,7 @@ import { useMoment } from '../../ui/use-moment';
 import { useStore } from '../../ui/use-store';
 import type { TgAccount } from '../../tg-core';
 import { TgChatAvatar } from '../chat-avatar';
+import { ChatActions, openChatInfo } from '../info/chat-actions';
 import { SourceMark } from '../source-mark';
 import { headerStatus } from './peer-status';
 
@@ -44,6 +45,8 @@ export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
           </Text>
         </View>
       }
+      onTitlePress={() => openChatInfo(account.key, chatId)}
+      actions={<ChatActions />}
       source={<SourceMark secret={secret} />}
       status={useHeaderStatus(account, chatId)}
     />
