@@ -31,7 +31,7 @@ const find =
     await page.getByTestId('tg-found').getByRole('button').nth(1).waitFor();
   };
 const storage: readonly Step[] = [
-  async ({ menu }) => menu(t('settings_title'), t('settings_title')),
+  async (app) => app.menu(t('settings_title'), t('settings_title')),
   ({ page }) => page.getByRole('tab', { name: t('settings_nav_storage'), exact: true }).click(),
   ({ page }) => page.getByRole('button', { name: 'Marcus Reed' }).click(),
   shown('tg_storage_keep'),
@@ -59,6 +59,19 @@ export const telegramScreens: Record<string, Screen> = {
   'telegram-list': look(listOf),
   'telegram-chat': chatWith('Mira Reed'),
   'telegram-group': chatWith('Hill walkers'),
+  'telegram-family': chatWith('Reeds and roots'),
+  'telegram-topics': look([
+    ...listOf,
+    ({ page }) => page.getByTestId('chat-list').getByText('Allotments', { exact: true }).click(),
+    ({ page }) => page.getByTestId('topics').getByRole('button').nth(3).waitFor(),
+  ]),
+  'telegram-topic': look([
+    ...listOf,
+    ({ page }) => page.getByTestId('chat-list').getByText('Allotments', { exact: true }).click(),
+    ({ page }) => page.getByTestId('topics').getByRole('button').nth(1).click(),
+    ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
+  ]),
+  'telegram-everything': chatWith('One of everything'),
   'telegram-channel': chatWith('Leeds in pictures'),
   'telegram-info': chatWith('Hill walkers', press('chat_info'), shown('tg_info_leave')),
   'telegram-find': chatWith('Hill walkers', press('tg_chat_search'), find('tg_chat_search', 'the')),

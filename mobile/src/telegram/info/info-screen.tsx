@@ -73,9 +73,7 @@ function ChatInfo({ route, navigation, account }: ScreenProps<Params> & { accoun
         <SourceMark secret={kind === 'secret'} />
         <ErrorLine text={error} />
       </View>
-      {isForum && nav.shows('TgTopics') && (
-        <InfoRow icon="message-square" title={t('shell_panel_topics')} onPress={() => navigation.navigate('TgTopics', place)} />
-      )}
+      {isForum && <InfoRow icon="message-square" title={t('shell_panel_topics')} onPress={() => navigation.navigate('TgTopics', place)} />}
       {kind !== 'secret' && nav.shows('TgScheduled') && (
         <InfoRow icon="clock" title={t('shell_panel_scheduled')} onPress={() => navigation.navigate('TgScheduled', place)} />
       )}

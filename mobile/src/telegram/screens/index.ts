@@ -1,11 +1,12 @@
 import { t } from '../../i18n';
 import type { ScreenDef } from '../../ui/stack';
 import { TgChatScreen } from '../chat/chat-screen';
+import { TgChatInfoScreen } from '../info/info-screen';
 import { TgChatSearchScreen } from '../search/chat-search-screen';
 import { TgSearchScreen } from '../search/search-screen';
-import { TgChatInfoScreen } from '../info/info-screen';
 import { TgDownloadsScreen } from '../storage/downloads-screen';
 import { TgStorageScreen } from '../storage/storage-screen';
+import { TgTopicsScreen } from '../topics/topics-screen';
 import { TgAccountsScreen } from './accounts-screen';
 import { TgDevicesScreen } from './devices-screen';
 import { TgIntroScreen } from './intro-screen';
@@ -14,8 +15,8 @@ import { TgSignInScreen } from './sign-in-screen';
 
 /*
  * Regions of the routes to come. Settings: in the section 'TgAccounts' TgSettings TgProfileEdit TgPrivacy TgNotificationSettings;
- * in the section 'StorageSettings' TgStorage and TgDownloads; TgLicences with { place: 11, label: 'settings_nav_licences', icon: 'file-text' }.
- * Panel: TgChatInfo TgScheduled TgChatSearch TgWebApp. All others: pane.
+ * TgLicences with { place: 11, label: 'settings_nav_licences', icon: 'file-text' }.
+ * Panel: TgScheduled TgWebApp. All others: pane.
  */
 export const telegramScreens: readonly ScreenDef[] = [
   {
@@ -24,6 +25,13 @@ export const telegramScreens: readonly ScreenDef[] = [
     component: TgChatScreen,
     // A message to show is a place in the chat and not another chat.
     getId: ({ account, chat, topic = '', thread = '' }) => [account, chat, topic, thread].join(':'),
+  },
+  {
+    name: 'TgTopics',
+    region: 'pane',
+    component: TgTopicsScreen,
+    title: () => t('tg_topics_title'),
+    getId: ({ account, chat }) => `${String(account)}:${String(chat)}`,
   },
   { name: 'TgIntro', region: 'settings', section: 'TgAccounts', component: TgIntroScreen, title: () => t('tg_tab_telegram') },
   {

@@ -1,7 +1,7 @@
 import { createStore, type Store } from '../../core/store';
 import type { TgAccount } from '../../tg-core';
 import { readMediaSettings, saveMediaSettings, type MediaSettings } from '../files/media-settings';
-import { applyStoragePolicy, clearCache, storageUsage, type StorageUsage } from './storage';
+import { applyStoragePolicy, clearCache, storageUsage, type StorageUsage } from '../files/storage-policy';
 
 /** How one account keeps its media here, and how much room they take. */
 export class StorageSettings {
