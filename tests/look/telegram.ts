@@ -33,7 +33,7 @@ const find =
 const storage: readonly Step[] = [
   async (app) => app.menu(t('settings_title'), t('settings_title')),
   ({ page }) => page.getByRole('tab', { name: t('settings_nav_storage'), exact: true }).click(),
-  ({ page }) => page.getByRole('button', { name: 'Marcus Reed' }).click(),
+  ({ page }) => page.getByRole('button', { name: 'Telegram · Marcus Reed' }).click(),
   shown('tg_storage_keep'),
 ];
 
