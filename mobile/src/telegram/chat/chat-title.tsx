@@ -1,3 +1,4 @@
+import { CallButtons } from '../../calls/screens';
 import { useSyncExternalStore } from 'react';
 import { useLocale } from '../../i18n/use-locale';
 import { ChatHeaderBar, type HeaderStatus } from '../../ui/chat-header';
@@ -51,6 +52,7 @@ export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
       actions={<ChatActions />}
       source={<SourceMark secret={secret} />}
       status={useHeaderStatus(account, chatId)}
+      actions={<CallButtons account={account} chatId={chatId} />}
       onBack={useIsOverAnother() ? navigationRef.goBack : undefined}
     />
   );
