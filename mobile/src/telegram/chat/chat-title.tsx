@@ -49,10 +49,14 @@ export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
         </View>
       }
       onTitlePress={() => openChatInfo(account.key, chatId)}
-      actions={<ChatActions />}
       source={<SourceMark secret={secret} />}
       status={useHeaderStatus(account, chatId)}
-      actions={<CallButtons account={account} chatId={chatId} />}
+      actions={
+        <>
+          <CallButtons account={account} chatId={chatId} />
+          <ChatActions />
+        </>
+      }
       onBack={useIsOverAnother() ? navigationRef.goBack : undefined}
     />
   );
