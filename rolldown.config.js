@@ -42,6 +42,7 @@ export const standinBuilds = [
     input: {
       telegram: at('standins/telegram/worker.ts'),
       'telegram-lively': at('standins/telegram/worker-lively.ts'),
+      'telegram-draw': at('standins/telegram/draw.ts'),
       'tea-shop': at('standins/telegram/tea-shop/server.ts'),
     },
     platform: 'node',

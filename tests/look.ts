@@ -8,6 +8,7 @@ import { startInstagram } from '../standins/instagram/server';
 import { demoState } from '../standins/site/demo';
 import { startSite } from '../standins/site/server';
 import { SITE, startApp } from './app';
+import { callScreens } from './look/calls';
 import { signInScreens } from './look/sign-in';
 import { frameScreens } from './look/frame';
 import { chatScreens } from './look/chat';
@@ -29,6 +30,7 @@ export const screens: Record<string, Screen> = {
   ...voiceScreens,
   ...secretsScreens,
   ...instagramScreens,
+  ...callScreens,
   ...telegramScreens,
 };
 

@@ -1,5 +1,5 @@
 // How the packager makes an installed app. Each system lists its files whole: a list of exclusions alone would take in the whole repository.
-import { sign } from './mac-sign.js';
+import { ENTITLEMENTS, sign } from './mac-sign.js';
 import { shellConfig } from './shell-config.js';
 
 const { APP_ID, DEFAULT_BASE_URL, PRODUCT_NAME, PROTOCOL, UPDATES_PATH } = await shellConfig();
@@ -40,8 +40,8 @@ export const packer = {
   mac: {
     // An ad-hoc signature. Without this line the packager signs nothing, though it has changed the program.
     identity: '-',
-    entitlements: 'desktop/build/entitlements.mac.plist',
-    entitlementsInherit: 'desktop/build/entitlements.mac.plist',
+    entitlements: ENTITLEMENTS,
+    entitlementsInherit: ENTITLEMENTS,
     target: ['dmg', 'zip'],
     artifactName: '${productName}-${version}-mac-${arch}.${ext}',
     files: files('darwin-${arch}'),

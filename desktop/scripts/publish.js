@@ -66,14 +66,11 @@ export async function publish({ root, target = path.join(root, 'desktop-releases
   const page = downloadPage(version, files);
   for (const [name, text] of Object.entries(page)) writeFileSync(path.join(target, name), text);
 
-  // One list serves both systems, so the other's older feed now disagrees with it.
-  for (const name of readdirSync(target).filter(isFeed)) {
-    const other = versionOf(path.join(target, name));
-    if (other !== version)
-      warn(
-        `Warning: ${SYSTEMS[name] ?? name} is still at ${other}. Until its build of ${version} is published too, updates fail there and the download page doesn't offer it.`,
-      );
-  }
+  // One list serves both systems: the feed of one that has no part in this release now disagrees with it.
+  for (const name of readdirSync(target).filter((each) => isFeed(each) && !feeds.includes(each)))
+    warn(
+      `Warning: this release holds nothing for ${SYSTEMS[name] ?? name}, which is at ${versionOf(path.join(target, name))}. Until its build of ${version} is published together with this one, updates fail there and the download page doesn't offer it.`,
+    );
   return `Published ${artefacts.length + feeds.length + 5} files of ${version} to ${target}`;
 }
 

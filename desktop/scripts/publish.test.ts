@@ -62,7 +62,19 @@ test('this version’s files are published with a list that installed apps accep
   const html = readFileSync(path.join(target(), 'index.html'), 'utf8');
   expect(html.match(/data-system="[^"]+"/g)).toEqual(['data-system="mac-arm64"', 'data-system="mac-x64"']);
   // The one list now disagrees with the other system's feed.
-  expect(warnings).toEqual([expect.stringContaining('Windows is still at 2.1.0')]);
+  expect(warnings).toEqual([expect.stringContaining('nothing for Windows, which is at 2.1.0')]);
+});
+
+test('what was published for one system alone is missed when the other follows alone', async () => {
+  inDist('T-2.1.1-mac-x64.zip');
+  feed('latest-mac.yml', '2.1.1');
+  await run();
+  expect(warnings).toEqual([]);
+  rmSync(path.join(root, 'desktop/dist'), { recursive: true });
+  inDist('T-Setup-2.1.1.exe');
+  feed('latest.yml', '2.1.1');
+  await run();
+  expect(warnings).toEqual([expect.stringContaining('nothing for macOS, which is at 2.1.1')]);
 });
 
 test('whatever installed apps would refuse is not published', async () => {

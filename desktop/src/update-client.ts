@@ -18,6 +18,7 @@ const MAX_BLOCK_MAP_BYTES = 16 * 1024 * 1024;
 /** What the client's own types keep to themselves. */
 interface Inside {
   app: { quit(): void };
+  stagingUserIdPromise: { value: Promise<string> };
   httpExecutor: {
     createRequest(options: { path: string }, answer: (response: IncomingMessage) => void): ClientRequest;
     downloadToBuffer(...args: unknown[]): Promise<Buffer>;
@@ -77,6 +78,8 @@ export function createClient(folder: ReleaseFolder, reports: ClientReports): Upd
   client.setFeedURL({ provider: 'custom', updateProvider: SignedFeed as new (...given: unknown[]) => SignedFeed, url: folder.address });
 
   const inside = client as unknown as Inside;
+  // It would make a lasting id of this copy, which nobody asks for.
+  inside.stagingUserIdPromise = { value: Promise.resolve('') };
   // The parts of a changed file come with a few lines each.
   bound(inside, (path) => (path.endsWith('.blockmap') ? MAX_BLOCK_MAP_BYTES : (approved?.size ?? 0) * 1.1 + 1024 * 1024));
   // It ends the app also when its installer could not be started.

@@ -16,10 +16,11 @@ function icns(png) {
 /** Settings with which any machine packs for a system whose desktop runtime it doesn't have. */
 export function standIn(platform) {
   const folder = at(`.cache/runtimes/${process.pid}-${platform}`);
+  const icon = `${folder}.icns`;
+  process.once('exit', () => [folder, icon].forEach((made) => rmSync(made, { recursive: true, force: true })));
   rmSync(folder, { recursive: true, force: true });
   const settings = { electronDist: runtimeFolder(platform, folder) };
   if (platform !== 'darwin') return settings;
-  const icon = `${folder}.icns`;
   writeFileSync(icon, icns(readFileSync(at('desktop/build/icon.png'))));
   return { ...settings, mac: { ...packer.mac, icon } };
 }

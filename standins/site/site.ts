@@ -102,7 +102,7 @@ export function createSite(state: State, publicOrigin: string, realtime: Realtim
       wipe_as_text: false,
       ring_seconds: 45,
       calls_allowed: true,
-      group_calls: false,
+      group_calls: true,
       stay_seconds: 60,
       max_in_call: 32,
       in_call: true,

@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { TgCallOverlay } from '../calls/screens';
 import { startLifecycle } from '../core/lifecycle';
 import { provideServices, services } from '../core/services';
 import { TgUnavailableBanner } from '../telegram';
@@ -25,6 +26,7 @@ export default function AppRoot() {
   return (
     <AvatarSource value={services().api}>
       <Root />
+      <TgCallOverlay />
       <TgUnavailableBanner />
     </AvatarSource>
   );

@@ -1,4 +1,4 @@
-import { createCallServices } from '../calls';
+import { clearGroupCallStatuses, createCallServices } from '../calls';
 import { bindStores, ChatService, clearFolderStore, clearTopicStores } from '../chats';
 import { ApiClient } from '../core/api-client';
 import { BiometricStore } from '../core/biometric-store';
@@ -66,6 +66,7 @@ export function buildServices() {
   session.onReset(() => {
     void calls.reset();
     void groupCalls.reset();
+    clearGroupCallStatuses();
     realtime.disconnect();
     chats.reset();
     clearTopicStores();

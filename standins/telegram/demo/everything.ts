@@ -130,7 +130,7 @@ function everything(world: World, chat_id: number, now: number): Everything {
     messageChatJoinByRequest: [make('messageChatJoinByRequest')],
     messageChatJoinFromCommunity: [make('messageChatJoinFromCommunity', { community_id: 12 })],
     messageChatOwnerChanged: [make('messageChatOwnerChanged', { new_owner_user_id: gwen })],
-    messageChatOwnerLeft: [make('messageChatOwnerLeft', { new_owner_user_id: june }), make('messageChatOwnerLeft')],
+    messageChatOwnerLeft: [make('messageChatOwnerLeft', { new_owner_user_id: gwen }), make('messageChatOwnerLeft')],
     messageChatRemovedFromCommunity: [make('messageChatRemovedFromCommunity')],
     messageChatSetBackground: [
       make('messageChatSetBackground', {
@@ -408,6 +408,13 @@ function everything(world: World, chat_id: number, now: number): Everything {
 const BY_PERSON =
   /Join|Member|Owner|Screenshot|Registered|Score|Upgrade|Tasks|Payment|Passport|WebApp|Shared|Birthdate|SuggestProfile|GroupCall|Call$|Dice|PollOption|Background|Theme|AutoDelete|WriteAccess|ManagedBot|BasicGroup|Topic|InviteVideo|PinMessage/;
 
+/** Who must have done it: people join and leave by themselves. */
+function actorOf(content: td.MessageContent): number | undefined {
+  if (content['@type'] === 'messageChatOwnerLeft') return idOf('june');
+  if (content['@type'] === 'messageChatDeleteMember' && content.user_id === idOf('mira')) return content.user_id;
+  return content['@type'] === 'messageChatAddMembers' && content.member_user_ids.length === 1 ? content.member_user_ids[0] : undefined;
+}
+
 /** Fills a chat with every kind of content in the order of their names, oldest first. */
 export function tellEverything(world: World, chat: Chat, now: number): void {
   const all = everything(world, chat.record.id, now);
@@ -415,7 +422,7 @@ export function tellEverything(world: World, chat: Chat, now: number): void {
   const contents = CONTENT_TYPES.flatMap((type) => all[type] as readonly td.MessageContent[]);
   for (const [at, content] of contents.entries()) {
     const type = content['@type'];
-    const sender = type === 'messageChatDeleteMember' && content.user_id === idOf('mira') ? idOf('mira') : people[at % people.length]!;
+    const sender = actorOf(content) ?? people[at % people.length]!;
     const isPost = !BY_PERSON.test(type);
     chat.messages.push({
       id: nextMessageId(chat),

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState, type ComponentType } from 'react';
+import { CallsScreen } from '../../../calls/screens';
 import { t, type TextKey } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { Text, View } from '../../kit';
@@ -22,6 +23,7 @@ export interface SidebarProps {
 /** What the full sidebar can show in place of the chats. */
 const VIEWS: Partial<Record<SidebarView, { title: TextKey; Screen: ComponentType }>> = {
   contacts: { title: 'tabs_contacts', Screen: ContactsScreen },
+  calls: { title: 'tabs_calls', Screen: CallsScreen },
 };
 
 /** The window's left column. */
