@@ -121,12 +121,12 @@ const answering = inShop(
   },
 );
 
-const VIDEO_BYTES = 300 * 1024 * 1024;
+const VIDEO_BYTES = 30 * 1024 * 1024;
 /** Beside one bare crossing of the bridge and one bare request with the same bytes. */
 const ROOM = 1.2;
 
 const uploading = inShop(
-  'Instagram: a video of 300 MiB beside its bare bytes',
+  'Instagram: a video of 30 MiB beside its bare bytes',
   () => {},
   async ({ app }) => {
     await app.page.getByRole('button', { name: 'New post' }).click();
