@@ -5,6 +5,7 @@ import { localUri } from '../../desktop/files-address';
 import { t } from '../../i18n';
 import type { MenuEntry } from '../../ui/menus';
 import type { Navigation } from '../../ui/stack';
+import { fileEntry } from '../storage/file-entry';
 import type { TgDraft } from './draft';
 import { sayFailure, type OpenTgChat } from './open-chat';
 import { openComments } from './reactions';
@@ -56,6 +57,7 @@ export function menuFor(context: MessageActionContext): MenuEntry[] {
         title: t('tg_comment'),
         onPress: () => chat.run(async () => navigation.push('TgChat', { account: account.key, ...(await openComments(client, message)) })),
       },
+    fileEntry(account, message),
     properties?.can_be_forwarded && { title: t('tg_forward'), onPress: () => forward(message) },
     fileEntry(context),
     (properties?.can_be_deleted_for_all_users || properties?.can_be_deleted_only_for_self) && {
