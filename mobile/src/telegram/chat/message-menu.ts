@@ -1,7 +1,5 @@
-import { canExport, canPin, fileState, writtenOf, type td, type TgAccount } from '../../tg-core';
-import { services } from '../../core/services';
+import { canPin, writtenOf, type td, type TgAccount } from '../../tg-core';
 import { Alert } from '../../desktop/alert';
-import { localUri } from '../../desktop/files-address';
 import { t } from '../../i18n';
 import type { MenuEntry } from '../../ui/menus';
 import type { Navigation } from '../../ui/stack';
@@ -59,7 +57,6 @@ export function menuFor(context: MessageActionContext): MenuEntry[] {
       },
     fileEntry(account, message),
     properties?.can_be_forwarded && { title: t('tg_forward'), onPress: () => forward(message) },
-    fileEntry(context),
     (properties?.can_be_deleted_for_all_users || properties?.can_be_deleted_only_for_self) && {
       title: t('tg_chat_delete'),
       danger: true,
@@ -67,38 +64,6 @@ export function menuFor(context: MessageActionContext): MenuEntry[] {
     },
   ];
   return entries.filter((entry): entry is MenuEntry => Boolean(entry));
-}
-
-/** The file that somebody may want to keep. */
-function fileOf(content: td.MessageContent): td.file | null {
-  switch (content['@type']) {
-    case 'messageDocument':
-      return content.document.document;
-    case 'messageVideo':
-      return content.video.video;
-    case 'messageAudio':
-      return content.audio.audio;
-    case 'messageAnimation':
-      return content.animation.animation;
-    case 'messageVoiceNote':
-      return content.voice_note.voice;
-    default:
-      return null;
-  }
-}
-
-/** Fetches the message's file, or saves a copy of it once it is here. */
-function fileEntry({ account: { client, core }, chat, message }: MessageActionContext): MenuEntry | null {
-  const file = fileOf(message.content);
-  if (!file) return null;
-  const { path } = fileState(core.files.get(file.id) ?? file);
-  if (path === null) {
-    const { chat_id, id: message_id } = message;
-    const request = { '@type': 'addFileToDownloads', file_id: file.id, chat_id, message_id, priority: 8 } as const;
-    return { title: t('tg_media_download'), onPress: () => chat.run(() => client.invoke(request)) };
-  }
-  if (!canExport(message)) return null;
-  return { title: t('tg_media_save'), onPress: () => chat.run(() => services().files.share(localUri(path), 'application/octet-stream')) };
 }
 
 function confirmDelete({ history, run }: OpenTgChat, id: number, properties: td.messageProperties): void {
