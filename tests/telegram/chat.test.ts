@@ -64,6 +64,20 @@ test('a chat is read, answered, corrected and cleared', async () => {
   await choose(page, 'The good one', 'Delete');
   (await app.boxes.next()).answer('Delete for everyone');
   await bubble(page, 'The good one').waitFor({ state: 'detached' });
+
+  await write(page, 'Hello? (fail)');
+  await press(page, 'Not sent. Tap to retry.');
+  await bubble(page, 'Hello? (sent)').waitFor();
+
+  // Left in the middle of a word.
+  await field(page).fill('Half a wo');
+  await open(page, 'Reeds and roots');
+  await bubble(page, 'On Sunday, Mum!').waitFor();
+  expect(await field(page).inputValue()).toBe('');
+  const log = await drive(app, '/log');
+  expect(log).toMatch(/setChatDraftMessage[^}]*"draft_message".*Half a wo/);
+  await open(page, 'Mira Reed');
+  await expect.poll(() => field(page).inputValue()).toBe('Half a wo');
   expect(app.pageErrors).toEqual([]);
 });
 
