@@ -11,7 +11,7 @@ const openAccounts: Step = async (app) => {
 /** What a person does in the browser, without one. */
 const consent: Step = async (app, site) => {
   await press('ig_connect_start')(app, site);
-  (await app.boxes.next()).answer(/uk/.test(t('cancel')) ? 'Відкрити' : 'Open');
+  (await app.boxes.next()).answer(t('open_link_open'));
   const { url } = await app.links.next();
   const page = await (await fetch(url)).text();
   await allow(url, new RegExp(`value="(\\d+)">Continue as ${SHOP}`).exec(page)![1]!);
