@@ -35,8 +35,9 @@ export const jittered = (delay: number, random: () => number): number =>
 
 function baseDelay({ target, mode, foreground, realtimeUp, idleMs, failures }: IgPollInput): number | null {
   if (mode === 'push') {
+    if (target === 'inbox' && !realtimeUp) return POLL.pushInboxDown;
     // What an event told of is announced once: a refresh that failed has to be made good unasked.
-    if (target === 'inbox') return realtimeUp && failures === 0 ? null : POLL.pushInboxDown;
+    if (target === 'inbox') return failures === 0 ? null : POLL.pushThread;
     return foreground ? POLL.pushThread : null;
   }
   if (!foreground) return target === 'inbox' ? idleScaled(POLL.background, POLL.backgroundMax, idleMs) : null;
