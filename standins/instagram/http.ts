@@ -1,8 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import type { Reply } from '../site/http';
 import { Refusal } from '../site/refusals';
 import type { InstagramContract } from '../site/site';
-import type { Switches } from '../site/switches';
+import type { Reply, Switches } from '../site/switches';
 import { consentPage, decide, exchangeCode } from './consent';
 import { accountOf, answerGraph, renewToken } from './graph';
 import { takeUpload, UPLOAD_HOST } from './publishing';

@@ -1,4 +1,8 @@
-import type { Reply } from './http';
+export interface Reply {
+  status: number;
+  headers: Record<string, string>;
+  body: Uint8Array | string;
+}
 
 /** Changes how the API answers, for tests: the first matching rule applies and counts down. */
 export interface Rule {

@@ -146,11 +146,15 @@ const batch: Bench = {
     }),
 };
 
-/** From the button to the question for the phone number: the new key, the client and its database lie in between. */
+/** From the account's parameters, as they leave the page, to its question for the phone number. */
 const opening = (page: Page): Promise<number> =>
   page.evaluate(async () => {
-    const button = document.querySelector<HTMLElement>('[aria-label="Add a Telegram account"]')!;
-    const start = performance.now();
+    let start = 0;
+    const { postMessage } = MessagePort.prototype;
+    MessagePort.prototype.postMessage = function (message: { json?: string } | null) {
+      if (message?.json?.includes('setTdlibParameters')) start = performance.now();
+      postMessage.call(this, message);
+    };
     const asked = new Promise<void>((resolve) => {
       const observer = new MutationObserver(() => {
         if (!document.querySelector('input[type="tel"]')) return;
@@ -159,13 +163,14 @@ const opening = (page: Page): Promise<number> =>
       });
       observer.observe(document.body, { childList: true, subtree: true });
     });
-    button.click();
+    document.querySelector<HTMLElement>('[aria-label="Add a Telegram account"]')!.click();
     await asked;
+    MessagePort.prototype.postMessage = postMessage;
     return performance.now() - start;
   });
 
 const phone: Bench = {
-  name: 'a new Telegram account asks for its phone number',
+  name: 'from a Telegram account’s parameters to its phone step',
   run: () =>
     withAccounts(
       { TESSARINE_TDLIB_WORKER: path.resolve('tests/telegram/offline-worker.cjs') },

@@ -45,5 +45,18 @@ export const telegramScreens: Record<string, Screen> = {
   'telegram-list': look(listOf),
   'telegram-chat': chatWith('Mira Reed'),
   'telegram-group': chatWith('Hill walkers'),
+  'telegram-family': chatWith('Reeds and roots'),
+  'telegram-topics': look([
+    ...listOf,
+    ({ page }) => page.getByTestId('chat-list').getByText('Allotments', { exact: true }).click(),
+    ({ page }) => page.getByTestId('topics').getByRole('button').nth(3).waitFor(),
+  ]),
+  'telegram-topic': look([
+    ...listOf,
+    ({ page }) => page.getByTestId('chat-list').getByText('Allotments', { exact: true }).click(),
+    ({ page }) => page.getByTestId('topics').getByRole('button').nth(1).click(),
+    ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
+  ]),
+  'telegram-everything': chatWith('One of everything'),
   'telegram-channel': chatWith('Leeds in pictures'),
 };

@@ -139,6 +139,12 @@ export class ChatStore {
     return chat ? chatKind(chat, this.#owner.core) : null;
   }
 
+  /** Whether the chat's messages stand in topics. */
+  isForum(id: number): boolean {
+    const type = this.chats.get(id)?.type;
+    return type?.['@type'] === 'chatTypeSupergroup' && this.#owner.core.supergroups.get(type.supergroup_id)?.is_forum === true;
+  }
+
   /** Asks for the next page; false once the list is complete. */
   async loadMore(list: TgList, limit = 50): Promise<boolean> {
     if (this.#complete.has(list)) return false;

@@ -225,10 +225,6 @@ export class ChatHistory {
     await this.client.invoke({ '@type': 'deleteMessages', chat_id: this.chatId, message_ids: [...ids], revoke });
   }
 
-  async resend(ids: readonly number[]): Promise<td.messages> {
-    return this.client.invoke({ '@type': 'resendMessages', chat_id: this.chatId, message_ids: [...ids] });
-  }
-
   /** What was typed here and not sent, on whichever device. */
   async draft(): Promise<td.draftMessage | null> {
     const { client, chatId: chat_id, source } = this;

@@ -20,3 +20,18 @@ export function decodeWaveform(waveform: string, count: number): number[] {
     return ((both >> (bit & 7)) & 31) / 31;
   });
 }
+
+const MAX_LEVELS = 100;
+
+/** Packs a recording's loudness, given as levels from 0 to 1. */
+export function encodeWaveform(levels: readonly number[]): string {
+  const count = Math.min(MAX_LEVELS, levels.length);
+  const bytes = new Uint8Array(Math.ceil((count * 5) / 8));
+  for (let at = 0; at < count; at++) {
+    const level = Math.min(31, Math.max(0, Math.round(31 * levels[Math.floor((at * levels.length) / count)]!)));
+    const [byte, shift] = [(5 * at) >> 3, (5 * at) & 7];
+    bytes[byte]! |= (level << shift) & 255;
+    if (shift > 3) bytes[byte + 1]! |= level >> (8 - shift);
+  }
+  return btoa(String.fromCharCode(...bytes));
+}

@@ -35,7 +35,7 @@ export const trimmed = (written: Written): Written => {
 
 /** One under the other, with an empty line between them. */
 export function joinWritten(one: Written, other: Written): Written {
-  if (other.text === '') return one;
+  if (other.text === '' || one.text === '') return one.text === '' ? other : one;
   const above = `${one.text}\n\n`;
   const moved = other.entities.map((entity) => ({ ...entity, offset: entity.offset + above.length }));
   return { text: above + other.text, entities: [...one.entities, ...moved] };

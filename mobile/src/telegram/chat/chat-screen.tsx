@@ -1,21 +1,27 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import type { LinkRef } from '../../core/link-targets';
+import { Alert } from '../../desktop/alert';
+import { DropTooLargeError, localMediaFromDrop } from '../../desktop/files-drop';
+import { discardUpload } from '../../desktop/files-picker';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { writeAccess, type HistorySource, type td, type TgAccount } from '../../tg-core';
+import { FileDropZone } from '../../ui/file-drop';
 import { Pressable, Text, View } from '../../ui/kit';
 import { ActionMenu, MessageMenu, type MenuEntry } from '../../ui/menus';
 import { useIsFocused, useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { focusRing, useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
 import { useAccount } from '../hooks';
+import { openLink } from '../links';
 import { TgChatTitle } from './chat-title';
 import { Composer, type ComposerProps } from './composer';
-import { draftOf } from './draft';
+import { draftOf, type TgDraft } from './draft';
 import { lastOwnText } from './entries';
 import { menuFor } from './message-menu';
 import type { MessageCommands } from './message-view';
 import { Messages } from './messages';
-import { OpenTgChat } from './open-chat';
+import { OpenTgChat, sayFailure } from './open-chat';
 import { PinnedBar } from './pinned-bar';
 import { react } from './reaction-row';
 import { quickReactions, reactionSign } from './reactions';
@@ -55,6 +61,11 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
   const access = useStore(account.chats.revision, read);
   useStore(account.core.revision, read);
   const whole = topic === undefined && thread === undefined;
+  const isForum = useStore(account.core.revision, () => whole && account.chats.isForum(chatId));
+  useLayoutEffect(() => {
+    // A message that was asked for stands in one of the topics, which its chat shows too.
+    if (isForum && route.params.message === undefined) navigation.replace('TgTopics', { account: account.key, chat: chatId });
+  }, [isForum, navigation, account, chatId, route.params]);
   const canWrite = access === 'write';
   const draft = useMemo(() => draftOf(account, chatId, sourceOf(topic, thread)), [account, chatId, topic, thread]);
   const [menu, setMenu] = useState<readonly MenuEntry[] | null>(null);
@@ -75,6 +86,13 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
       pickReaction: (message) => void pickReaction(message),
     };
   }, [account, chat, draft, canWrite, navigation]);
+  const onLink = useCallback(
+    (link: LinkRef) => {
+      const command = async (text: string) => chat.history.sendText(await chat.history.formatted({ text, entities: [] }));
+      void openLink(link, { account, chatId, command, navigation });
+    },
+    [account, chatId, chat, navigation],
+  );
   const editLast = async () => {
     const message = lastOwnText(chat.history.state.get().messages);
     const properties = message && (await chat.history.properties(message.id).catch(() => null));
@@ -83,7 +101,9 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
   return (
     <View style={{ flex: 1, backgroundColor: panel2 }}>
       {whole && <PinnedBar account={account} chatId={chatId} onOpen={(id) => void chat.goTo(id)} />}
-      <Messages key={`${chatId}:${topic}:${thread}`} chat={chat} commands={commands} />
+      <FileDropZone enabled={canWrite} onFiles={(files) => void drop(files, draft)}>
+        <Messages key={`${chatId}:${topic}:${thread}`} chat={chat} commands={commands} onLink={onLink} />
+      </FileDropZone>
       <ToNewest chat={chat} />
       {canWrite && <Writing account={account} chatId={chatId} draft={draft} onEditLast={() => void editLast()} />}
       {access === 'join' && (
@@ -96,6 +116,18 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
       <ActionMenu visible={reactions !== null} title={t('tg_react')} items={reactions ?? []} onClose={() => setReactions(null)} />
     </View>
   );
+}
+
+/** Telegram takes files by their path, so what is dropped is copied first. */
+async function drop(files: readonly File[], draft: TgDraft): Promise<void> {
+  const copies = await Promise.allSettled(files.map((file) => localMediaFromDrop(file)));
+  const failed = copies.find(({ status }) => status === 'rejected') as PromiseRejectedResult | undefined;
+  const ready = copies.flatMap((copy) => (copy.status === 'fulfilled' ? [copy.value] : []));
+  if (!failed) return draft.sendFiles(ready);
+  for (const { path } of ready) void discardUpload(path).catch(() => {});
+  const { reason } = failed;
+  if (reason instanceof DropTooLargeError) Alert.alert(t('shell_drop_too_large', { name: reason.fileName }));
+  else sayFailure(reason);
 }
 
 /** The draft follows the composer: where nobody can write, there is none to keep. */

@@ -1,6 +1,9 @@
+import { CallButtons } from '../../calls/screens';
+import { useSyncExternalStore } from 'react';
 import { useLocale } from '../../i18n/use-locale';
 import { ChatHeaderBar, type HeaderStatus } from '../../ui/chat-header';
 import { Text, View } from '../../ui/kit';
+import { navigationRef } from '../../ui/navigation-ref';
 import { useTheme } from '../../ui/theme';
 import { SIZE, TYPE } from '../../ui/tokens';
 import { useMoment } from '../../ui/use-moment';
@@ -46,9 +49,14 @@ export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
       }
       source={<SourceMark secret={secret} />}
       status={useHeaderStatus(account, chatId)}
+      actions={<CallButtons account={account} chatId={chatId} />}
+      onBack={useIsOverAnother() ? navigationRef.goBack : undefined}
     />
   );
 }
+
+/** Opened from a topic list, a post or a link, the chat has a place to go back to. */
+const useIsOverAnother = (): boolean => useSyncExternalStore(navigationRef.subscribe, () => navigationRef.routes().length > 2);
 
 /** Follows people, members and typing; the time alone changes it too. */
 function useHeaderStatus(account: TgAccount, chatId: number): HeaderStatus | null {

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { pickFiles, pickLibrary } from '../../desktop/files-picker';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import type { TgAccount } from '../../tg-core';
@@ -6,12 +7,14 @@ import { actionStyle, ComposerCard, ComposerField } from '../../ui/composer-card
 import { useEscapeLayer } from '../../ui/escape-layers';
 import { Icon } from '../../ui/icon';
 import { Pressable, Text, View } from '../../ui/kit';
+import { ActionMenu } from '../../ui/menus';
 import { HeaderButton } from '../../ui/stack-header';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import type { Answering, Editing, SendChoice, TgDraft } from './draft';
 import { lineOf, senderName } from './names';
+import { sayFailure } from './open-chat';
 import { SendOptionsSheet } from './send-options';
 
 export interface ComposerProps {
@@ -28,6 +31,7 @@ export function Composer({ account, chatId, draft, onEditLast }: ComposerProps) 
   const kind = useStore(account.chats.revision, () => account.chats.kind(chatId));
   const field = useRef<HTMLTextAreaElement>(null);
   const [choosing, setChoosing] = useState(false);
+  const [attaching, setAttaching] = useState(false);
   useEscapeLayer(context !== null, () => draft.clearContext());
   const topic = context?.message.id;
   // Whoever opens a chat, answers or edits is about to write.
@@ -42,6 +46,7 @@ export function Composer({ account, chatId, draft, onEditLast }: ComposerProps) 
     void draft.send(choice);
     field.current?.focus({ preventScroll: true });
   };
+  const attach = (pick: typeof pickFiles) => void pick().then((files) => draft.sendFiles(files), sayFailure);
   return (
     <>
       <ComposerCard
@@ -51,6 +56,7 @@ export function Composer({ account, chatId, draft, onEditLast }: ComposerProps) 
             {context && <ContextLine account={account} context={context} draft={draft} />}
           </>
         }
+        attach={!editing && <HeaderButton icon="paperclip" label={t('tg_attach')} size={20} onPress={() => setAttaching(true)} />}
         field={
           <ComposerField
             ref={field}
@@ -70,6 +76,15 @@ export function Composer({ account, chatId, draft, onEditLast }: ComposerProps) 
             onMenu={editing ? undefined : () => setChoosing(true)}
           />
         }
+      />
+      <ActionMenu
+        visible={attaching}
+        title={t('tg_attach')}
+        items={[
+          { title: t('tg_attach_library'), onPress: () => attach(pickLibrary) },
+          { title: t('tg_attach_file'), onPress: () => attach(pickFiles) },
+        ]}
+        onClose={() => setAttaching(false)}
       />
       <SendOptionsSheet visible={choosing} kind={kind} choose={send} onClose={() => setChoosing(false)} />
     </>

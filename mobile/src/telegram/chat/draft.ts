@@ -1,4 +1,5 @@
 import { createStore, type Store } from '../../core/store';
+import { discardUpload, type PickedMedia } from '../../desktop/files-picker';
 import { windowShown } from '../../desktop/window-shown';
 import { errorText, t } from '../../i18n';
 import {
@@ -9,10 +10,13 @@ import {
   keepFormatting,
   NOTHING_WRITTEN,
   quoteOf,
+  sendMedia,
   type td,
   type TgAccount,
   type TgSendOptions,
+  TooLargeError,
   trimmed,
+  Uploads,
   type Written,
   writtenOf,
 } from '../../tg-core';
@@ -54,8 +58,15 @@ class TextTooLongError extends Error {
   }
 }
 
-const sayWhy = (failure: unknown): string | null =>
-  failure instanceof TextTooLongError ? t('tg_chat_too_long', { max: failure.max }) : errorText(failure) || null;
+function sayWhy(failure: unknown): string | null {
+  if (failure instanceof TextTooLongError) return t('tg_chat_too_long', { max: failure.max });
+  if (failure instanceof TooLargeError) return t('tg_too_large', { name: failure.fileName });
+  return errorText(failure) || null;
+}
+
+/** The one keeper of an account's files on their way. */
+export const uploadsOf = (account: TgAccount): Uploads =>
+  account.feature('uploads', ({ client }) => new Uploads(client, (path) => void discardUpload(path).catch(() => {})));
 
 const filled = ({ text, entities, context }: Kept): TgDraftState => ({
   text,
@@ -152,10 +163,10 @@ export class TgDraft {
   /** The words leave the field at once, and come back if Telegram refuses them. */
   async send(choice: SendChoice = {}): Promise<void> {
     const { replyTo } = this;
-    const { context } = this.state.get();
+    const { context, text: written } = this.state.get();
     if (context?.kind === 'edit') return this.#saveEdit(context);
-    const sent = this.take();
-    if (!sent) return;
+    if (written.trim() === '') return;
+    const sent = this.#take();
     try {
       const text = await this.#chat.formatted(trimmed(sent));
       this.#checkLength(text, 'message_text_length_max');
@@ -167,10 +178,30 @@ export class TgDraft {
     }
   }
 
-  /** Empties the field for what goes out now; null when there is nothing to send. */
-  take(): Kept | null {
+  /** Sends files with what is written as their caption. */
+  async sendFiles(files: readonly PickedMedia[]): Promise<void> {
+    if (files.length === 0) return;
+    const { replyTo } = this;
+    const sent = this.#take();
+    const release = (path: string) => void discardUpload(path).catch(() => {});
+    const target = { client: this.#chat.client, chatId: this.#chat.chatId, topic: this.#chat.topic(), replyTo };
+    let left = sent;
+    try {
+      const words = trimmed(sent);
+      const caption = words.text === '' ? null : await this.#chat.formatted(words);
+      if (caption) this.#checkLength(caption, 'message_caption_length_max');
+      await sendMedia(uploadsOf(this.#account), target, { files, caption, release, onCaptionSent: () => (left = NOTHING) });
+      // Unlike a text, files leave the saved draft where it is.
+      this.#touch();
+    } catch (failure) {
+      this.putBack(left, failure);
+    }
+  }
+
+  /** Empties the field for what goes out now. What is being edited stays where it is. */
+  #take(): Kept {
     const { text, entities, context } = this.state.get();
-    if (text.trim() === '' || context?.kind === 'edit') return null;
+    if (context?.kind === 'edit') return NOTHING;
     clearTimeout(this.#timer);
     this.#changed = false;
     this.state.set(filled(NOTHING));

@@ -1,15 +1,18 @@
-import { memo, type ReactNode } from 'react';
+import { memo, useRef } from 'react';
 import { ALONE, type BubblePosition } from '../../chats';
 import { clockTime } from '../../core/labels';
+import type { LinkRef } from '../../core/link-targets';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
-import { isServiceContent, type ChatHistory, type td, type TgAccount } from '../../tg-core';
+import { isServiceContent, type td, type TgAccount } from '../../tg-core';
 import { Avatar } from '../../ui/avatar';
 import { Bubble, BubbleAuthor, BubbleMeta, ReplyLine, type SendingState } from '../../ui/bubble';
 import { ServiceChip } from '../../ui/feed-chips';
 import { Pressable, Text } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
+import { AlbumView, ContentBoundary, EntityText, MessageContent, UnsupportedContent } from '../content';
+import { uploadsOf } from './draft';
 import { senderKey } from './entries';
 import { forwardedFrom, lineOf, replyOf, useSenderName } from './names';
 import { sayFailure } from './open-chat';
@@ -28,7 +31,6 @@ export interface MessageCommands {
 
 export interface MessageViewProps {
   account: TgAccount;
-  history: ChatHistory;
   /** More than one for an album. */
   messages: readonly td.message[];
   position?: BubblePosition;
@@ -39,6 +41,8 @@ export interface MessageViewProps {
   read: boolean;
   highlighted?: boolean;
   commands: MessageCommands;
+  /** Opens a link that leads to a place in Telegram. */
+  onLink: (link: LinkRef) => void;
 }
 
 function stateOf({ sending_state: sending }: td.message, read: boolean): SendingState {
@@ -47,13 +51,38 @@ function stateOf({ sending_state: sending }: td.message, read: boolean): Sending
 }
 
 /** One message of a Telegram chat, or one album. */
-export const MessageView = memo(function MessageView({ account, history, messages, position = ALONE, ...rest }: MessageViewProps) {
+export const MessageView = memo(function MessageView(props: MessageViewProps) {
+  const { account, messages } = props;
+  const message = messages[0]!;
+  return (
+    <ContentBoundary
+      message={message}
+      part="row"
+      fallback={
+        <Bubble mine={message.is_outgoing}>
+          <UnsupportedContent account={account} message={message} failed />
+        </Bubble>
+      }
+    >
+      <Drawn {...props} />
+    </ContentBoundary>
+  );
+});
+
+function Drawn({ account, messages, position = ALONE, ...rest }: MessageViewProps) {
   useLocale();
+  /** The picture of an album that the user is at. */
+  const pointed = useRef<td.message>(null);
   const { muted } = useTheme();
   const message = messages[0]!;
   const name = useSenderName(account, message.sender_id);
   const { is_outgoing: mine, content, date, edit_date } = message;
-  if (isServiceContent(content['@type'])) return <ServiceChip>{lineOf(account, message)}</ServiceChip>;
+  if (isServiceContent(content['@type']))
+    return (
+      <ServiceChip>
+        <MessageContent account={account} message={message} onLink={rest.onLink} />
+      </ServiceChip>
+    );
 
   const time = clockTime(date);
   const foreign = rest.group && !mine;
@@ -72,7 +101,7 @@ export const MessageView = memo(function MessageView({ account, history, message
       label={`${mine ? t('preview_you') : name}, ${time}, ${lineOf(account, message).slice(0, MAX_READ)}`}
       highlighted={rest.highlighted}
       busy={state === 'pending'}
-      onMenu={commands.menu && (() => commands.menu!(message))}
+      onMenu={commands.menu && (() => commands.menu!(messages.find(({ id }) => id === pointed.current?.id) ?? message))}
       onReply={offer(commands.reply)}
       onPickReaction={offer(commands.pickReaction)}
     >
@@ -83,26 +112,52 @@ export const MessageView = memo(function MessageView({ account, history, message
         </Text>
       )}
       {reply && <ReplyLine {...reply} />}
-      <Body account={account} messages={messages} />
+      <Body account={account} messages={messages} onLink={rest.onLink} onPoint={(one) => void (pointed.current = one)} />
       <BubbleMeta mine={mine} time={time} edited={edit_date > 0 && <span>{t('tg_chat_edited')}</span>} state={state} />
       <SelfDestruct message={message} />
-      {failed.length > 0 && <Retry onPress={() => void history.resend(failed.map(({ id }) => id)).catch(sayFailure)} />}
+      {failed.length > 0 && (
+        <Retry
+          onPress={() =>
+            void uploadsOf(account)
+              .resend(
+                message.chat_id,
+                failed.map(({ id }) => id),
+              )
+              .catch(sayFailure)
+          }
+        />
+      )}
       <Reactions account={account} message={messages.find(({ interaction_info }) => interaction_info?.reactions) ?? message} />
     </Bubble>
   );
-});
+}
 
-/** Until its contents can be drawn, a message shows its one line. */
-const Body = ({ account, messages }: { account: TgAccount; messages: readonly td.message[] }): ReactNode =>
-  messages.map((message) => (
-    <Text
-      key={message.id}
-      dir="auto"
-      style={{ fontSize: TYPE.message, lineHeight: `${TYPE.messageLine}px`, whiteSpace: 'pre-wrap', overflowWrap: 'anywhere' }}
-    >
-      {message.content['@type'] === 'messageText' ? message.content.text.text : lineOf(account, message)}
-    </Text>
-  ));
+interface BodyProps extends Pick<MessageViewProps, 'account' | 'messages' | 'onLink'> {
+  onPoint: (message: td.message) => void;
+}
+
+/** Pictures and files stand over their words, a link's preview under them. */
+function Body({ account, messages, onLink, onPoint }: BodyProps) {
+  const message = messages[0]!;
+  const { content } = message;
+  const own = <MessageContent account={account} message={message} onLink={onLink} />;
+  if (content['@type'] === 'messageText')
+    return (
+      <>
+        <EntityText text={content.text} account={account} onLink={onLink} />
+        {own}
+      </>
+    );
+  return (
+    <>
+      {messages.length > 1 ? <AlbumView account={account} messages={messages} onPoint={onPoint} /> : own}
+      {messages.map(({ id, content: each }) => {
+        const caption = 'caption' in each && each.caption.text !== '' && each.caption;
+        return caption && <EntityText key={id} text={caption} account={account} onLink={onLink} />;
+      })}
+    </>
+  );
+}
 
 function Retry({ onPress }: { onPress: () => void }) {
   const { danger } = useTheme();

@@ -12,15 +12,19 @@ import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { Wallpaper } from '../../ui/wallpaper';
 import { tgGroupable, tgRows, type TgFeedRow } from './entries';
-import { MessageView, type MessageCommands } from './message-view';
+import { MessageView, type MessageViewProps } from './message-view';
 import { lineOf, senderName } from './names';
 import type { OpenTgChat } from './open-chat';
 
 const rowOf = (rows: readonly TgFeedRow[], messageId: number) =>
   rows.find((row) => row.kind === 'item' && entryMessages(row.item).some(({ id }) => id === messageId));
 
+export interface MessagesProps extends Pick<MessageViewProps, 'commands' | 'onLink'> {
+  chat: OpenTgChat;
+}
+
 /** The messages of an open Telegram chat. */
-export function Messages({ chat, commands }: { chat: OpenTgChat; commands: MessageCommands }) {
+export function Messages({ chat, commands, onLink }: MessagesProps) {
   const { account, chatId, history } = chat;
   const { messages, hasOlder, hasNewer, opened } = useStore(history.state, (state) => state);
   const rows = useRows(messages, history.keyOf);
@@ -47,7 +51,6 @@ export function Messages({ chat, commands }: { chat: OpenTgChat; commands: Messa
       return (
         <MessageView
           account={account}
-          history={history}
           messages={items}
           position={row.position}
           group={group}
@@ -55,10 +58,11 @@ export function Messages({ chat, commands }: { chat: OpenTgChat; commands: Messa
           read={items.at(-1)!.id <= lastRead}
           highlighted={target !== null && items.some(({ id }) => id === target.messageId)}
           commands={commands}
+          onLink={onLink}
         />
       );
     },
-    [account, history, chatId, group, commands, loaded, lastRead, target],
+    [account, chatId, group, commands, onLink, loaded, lastRead, target],
   );
   const onVisible = (shown: readonly TgFeedRow[]) => {
     chat.setVisible(shown.flatMap((row) => (row.kind === 'item' ? entryMessages(row.item).map(({ id }) => id) : [])));

@@ -1,6 +1,7 @@
 import { t } from '../../i18n';
 import type { ScreenDef } from '../../ui/stack';
 import { TgChatScreen } from '../chat/chat-screen';
+import { TgTopicsScreen } from '../topics/topics-screen';
 import { TgAccountsScreen } from './accounts-screen';
 import { TgDevicesScreen } from './devices-screen';
 import { TgIntroScreen } from './intro-screen';
@@ -19,6 +20,13 @@ export const telegramScreens: readonly ScreenDef[] = [
     component: TgChatScreen,
     // A message to show is a place in the chat and not another chat.
     getId: ({ account, chat, topic = '', thread = '' }) => [account, chat, topic, thread].join(':'),
+  },
+  {
+    name: 'TgTopics',
+    region: 'pane',
+    component: TgTopicsScreen,
+    title: () => t('tg_topics_title'),
+    getId: ({ account, chat }) => `${String(account)}:${String(chat)}`,
   },
   { name: 'TgIntro', region: 'settings', section: 'TgAccounts', component: TgIntroScreen, title: () => t('tg_tab_telegram') },
   {
