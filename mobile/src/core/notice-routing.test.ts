@@ -117,6 +117,15 @@ test('a click made while locked opens once, when the pane stands after the unloc
   expect(log).toEqual([['chat', { id: CHAT, groupCall: false }]]);
 });
 
+test('what one person clicked is not opened for the next', () => {
+  const { phase } = routed();
+  click('theirs', { tg_account: 'a', tg_chat: 42 });
+  phase('signed_out');
+  log.length = 0;
+  phase('ready');
+  expect(log).toEqual([]);
+});
+
 test('the badge adds every messenger, and a sign-out clears it with Telegram’s notices', async () => {
   const { phase, list, counts } = routed();
   phase('ready');

@@ -140,6 +140,8 @@ export function noticeRouting(screens: NoticeScreens) {
           onNavigationReady();
         } else if (last === 'signed_out') {
           seen = false;
+          // What one person clicked is not opened for the next.
+          waiting = {};
           counts = unread.map(() => []);
           void setBadgeCountAsync(0);
           void dismissTelegramNotifications();
