@@ -126,15 +126,16 @@ test('what one person clicked is not opened for the next', () => {
   expect(log).toEqual([]);
 });
 
-test('the badge adds every messenger, and a sign-out clears it with Telegram’s notices', async () => {
+test('the badge adds every messenger, and a sign-out clears it with what Telegram and Instagram told', async () => {
   const { phase, list, counts } = routed();
   phase('ready');
   list.set(3);
   counts.report([2, Number.NaN, -1]);
   await scheduleNotificationAsync({ identifier: 'tg', content: { data: { tg_account: 'a' } } });
   await scheduleNotificationAsync({ identifier: 'ig', content: { data: { ig_key: 'k' } } });
+  await scheduleNotificationAsync({ identifier: 'own', content: { data: { conversation_id: CHAT } } });
   phase('signed_out');
-  await vi.waitFor(() => expect(log.at(-1)).toBe('dismissed tg'), PATIENCE_MS);
-  expect(log.filter((entry) => typeof entry === 'string')).toEqual(['badge 3', 'badge 5', 'badge 0', 'dismissed tg']);
+  await vi.waitFor(() => expect(log.at(-1)).toBe('dismissed ig'), PATIENCE_MS);
+  expect(log.filter((entry) => typeof entry === 'string')).toEqual(['badge 3', 'badge 5', 'badge 0', 'dismissed tg', 'dismissed ig']);
   expect(badgeCount(-4, [1])).toBe(1);
 });
