@@ -152,10 +152,10 @@ export class TgAccounts {
     return names.filter((name) => /^\d+$/.test(name)).map(Number);
   }
 
-  /** Whoever's list can't be read may have some: their mark stays, and the site is asked about them. */
   hasData(owner: number): Promise<boolean> {
     return this.#lists.read(owner).then(
       (list) => list.length > 0,
+      // What can't be read may well be there.
       () => true,
     );
   }
