@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { type AppOptions, startApp } from '../app';
 import { filesIn } from '../files-in';
-import { press, sees, signIn, siteWithOlena } from '../person';
+import { sees, signIn, siteWithOlena } from '../person';
 import { connect, drive, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;

@@ -70,13 +70,13 @@ export function PollContent({ account: { client }, message, content: { poll } }:
 
 /** Whoever may change the message may stop its poll. */
 function useCanStop(client: PropsOf<'messagePoll'>['account']['client'], { chat_id, id }: td.message, open: boolean): boolean {
-  const [allowed, setAllowed] = useState(false);
+  const place = `${chat_id}:${id}`;
+  const [allowed, setAllowed] = useState<string | null>(null);
   useEffect(() => {
     let gone = false;
-    setAllowed(false);
     if (open) {
       client.invoke({ '@type': 'getMessageProperties', chat_id, message_id: id }).then(
-        ({ can_be_edited }) => !gone && setAllowed(can_be_edited),
+        ({ can_be_edited }) => !gone && setAllowed(can_be_edited ? place : null),
         () => {},
       );
     }
@@ -84,7 +84,7 @@ function useCanStop(client: PropsOf<'messagePoll'>['account']['client'], { chat_
       gone = true;
     };
   }, [client, chat_id, id, open]);
-  return allowed && open;
+  return open && allowed === place;
 }
 
 interface OptionProps {
