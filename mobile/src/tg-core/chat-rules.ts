@@ -77,7 +77,7 @@ export type TgEntry = td.message | readonly td.message[];
 
 const isAlbum = (entry: TgEntry): entry is readonly td.message[] => Array.isArray(entry);
 export const entryMessages = (entry: TgEntry): readonly td.message[] => (isAlbum(entry) ? entry : [entry]);
-export const firstMessage = (entry: TgEntry): td.message => entryMessages(entry)[0]!;
+export const firstMessage = (entry: TgEntry): td.message => (isAlbum(entry) ? entry[0]! : entry);
 
 /** Neighbours of one album become one entry. */
 export function groupTgAlbums(messages: readonly td.message[]): TgEntry[] {
