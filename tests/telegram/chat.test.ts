@@ -5,7 +5,7 @@ import { beforeAll, expect, test } from 'vitest';
 import type { td } from '../../mobile/src/tg-core';
 import { type AppOptions, startApp } from '../app';
 import { filesIn } from '../files-in';
-import { sees, signIn, siteWithOlena } from '../person';
+import { press, sees, signIn, siteWithOlena } from '../person';
 import { connect, drive, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
