@@ -114,3 +114,23 @@ export async function forwardInsideTelegram(
     remove_caption: false,
   });
 }
+
+/** Whether the user may send stickers and GIFs there. */
+export function canSendOther(account: Stores, chatId: number): boolean {
+  const chat = account.chats.chats.get(chatId);
+  if (!chat) return false;
+  if (chat.type['@type'] !== 'chatTypeSupergroup' && chat.type['@type'] !== 'chatTypeBasicGroup') return true;
+  const { status, channel } = membershipOf(account, chat);
+  switch (status?.['@type']) {
+    case 'chatMemberStatusCreator':
+      return true;
+    case 'chatMemberStatusAdministrator':
+      return !channel || status.rights.can_post_messages;
+    case 'chatMemberStatusRestricted':
+      return status.permissions.can_send_other_messages;
+    case 'chatMemberStatusMember':
+      return chat.permissions.can_send_other_messages;
+    default:
+      return false;
+  }
+}

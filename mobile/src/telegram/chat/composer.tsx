@@ -13,6 +13,7 @@ import { HeaderButton } from '../../ui/stack-header';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
+import { StickerPanel } from '../stickers/sticker-panel';
 import { UnsentVoice, VoiceButton } from '../voice/voice-button';
 import { VoiceRecorder } from '../voice/voice-recorder';
 import type { Answering, Editing, SendChoice, TgDraft } from './draft';
@@ -36,6 +37,7 @@ export function Composer({ account, chatId, draft, onEditLast }: ComposerProps) 
   const field = useRef<HTMLTextAreaElement>(null);
   const [choosing, setChoosing] = useState(false);
   const [attaching, setAttaching] = useState(false);
+  const [stickers, setStickers] = useState(false);
   const recorder = useMemo(() => new VoiceRecorder(), [draft]);
   const recording = useStore(recorder.seconds, (seconds) => seconds !== null);
   useEscapeLayer(context !== null, () => draft.clearContext());
@@ -80,6 +82,7 @@ export function Composer({ account, chatId, draft, onEditLast }: ComposerProps) 
             />
           </div>
         }
+        extra={!editing && <HeaderButton icon="smile" label={t('tg_stickers')} size={20} onPress={() => setStickers(true)} />}
         action={
           recording || (text.trim() === '' && !editing) ? (
             <VoiceButton recorder={recorder} draft={draft} />
@@ -92,6 +95,7 @@ export function Composer({ account, chatId, draft, onEditLast }: ComposerProps) 
           )
         }
       />
+      {stickers && <StickerPanel account={account} chatId={chatId} topic={draft.topic} onClose={() => setStickers(false)} />}
       <ActionMenu
         visible={attaching}
         title={t('tg_attach')}
