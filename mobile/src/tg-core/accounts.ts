@@ -153,7 +153,8 @@ export class TgAccounts {
   hasData(owner: number): Promise<boolean> {
     return this.#lists.read(owner).then(
       (list) => list.length > 0,
-      () => false,
+      // What can't be read may well be there.
+      () => true,
     );
   }
 
