@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs';
 import type { Locator, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { type AppOptions, startApp } from '../app';
-import { press, signIn, siteWithOlena } from '../person';
-import { connect, withTelegram } from './simulated';
+import { press, sees, signIn, siteWithOlena } from '../person';
+import { connect, drive, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-content')));
@@ -87,5 +87,30 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   await upTo(page, 'Telegram call · 12:34');
   await upTo(page, 'Hello from the windowsill');
   expect(warnings).toEqual([]);
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('what is to be seen once waits for a press and goes; a large file comes when it is asked for', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  await page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).click();
+
+  await drive(app, '/file Mira 20');
+  const file = bubble(page, 'Scans.zip').last();
+  await file.getByText('20.0 MB · Download', { exact: true }).click();
+  await file.getByText('20.0 MB · Open', { exact: true }).waitFor();
+
+  await drive(app, '/once Mira 1');
+  const photo = feed(page).getByRole('article', { name: 'Photo' }).last();
+  await photo.getByRole('button', { name: 'Photo', exact: true }).waitFor();
+  expect(await photo.locator('img[src^="tsr-file:"]').count()).toBe(0);
+  await photo.getByRole('button', { name: 'Photo', exact: true }).click();
+  await sees(page, 'The sender does not allow saving this.');
+  await page.locator('img[alt="Photo"]').waitFor();
+  await press(page, 'Back');
+  await bubble(page, 'The photo or video has expired.').waitFor();
   expect(app.pageErrors).toEqual([]);
 });

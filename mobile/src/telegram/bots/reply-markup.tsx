@@ -19,14 +19,13 @@ export function ReplyMarkup({ account: { client }, message, onLink }: ReplyMarku
   return (
     <View style={{ gap: 4, marginTop: 4 }}>
       {markup.rows.map((row, at) => (
-        <View key={at} style={{ flexDirection: 'row', gap: 4 }}>
+        <View key={at} style={{ display: 'grid', gridTemplateColumns: `repeat(${row.length}, minmax(0, 1fr))`, gap: 4 }}>
           {row.map(({ text, type }, column) => (
             <Pressable
               key={column}
               disabled={type['@type'] === 'inlineKeyboardButtonTypeDisabled'}
               onPress={() => void pressButton({ client, message, onLink }, type)}
               style={({ focused }) => ({
-                flex: 1,
                 alignItems: 'center',
                 padding: '8px 10px',
                 border: `1px solid ${border}`,

@@ -68,9 +68,12 @@ function sayWhy(failure: unknown): string | null {
   return errorText(failure) || null;
 }
 
+/** A small file is sent before the chat has drawn the picture in it. */
+const DRAWN_MS = 2000;
+const discardLater = (path: string) => void setTimeout(() => discardUpload(path).catch(() => {}), DRAWN_MS);
+
 /** The one keeper of an account's files on their way. */
-export const uploadsOf = (account: TgAccount): Uploads =>
-  account.feature('uploads', ({ client }) => new Uploads(client, (path) => void discardUpload(path).catch(() => {})));
+export const uploadsOf = (account: TgAccount): Uploads => account.feature('uploads', ({ client }) => new Uploads(client, discardLater));
 
 /** Such as "voice-2024-03-05-07-08-09.ogg". */
 const recordingName = (kind: string, ending: string, at = new Date()): string =>

@@ -1,4 +1,4 @@
-import { memo, useRef } from 'react';
+import { memo, type ReactNode, useRef } from 'react';
 import { ALONE, type BubblePosition } from '../../chats';
 import { clockTime } from '../../core/labels';
 import type { LinkRef } from '../../core/link-targets';
@@ -138,6 +138,14 @@ interface BodyProps extends Pick<MessageViewProps, 'account' | 'messages' | 'onL
   onPoint: (message: td.message) => void;
 }
 
+/** As wide as what it stands under, which may be a small picture: a long text would leave a wide bubble around it. */
+const Caption = ({ children }: { children: ReactNode }) => (
+  <>
+    <div style={{ width: 200, maxWidth: '100%' }} />
+    <div style={{ width: 0, minWidth: '100%', paddingTop: 4 }}>{children}</div>
+  </>
+);
+
 /** Pictures and files stand over their words, a link's preview under them. */
 function Body({ account, messages, onLink, onPoint }: BodyProps) {
   const message = messages[0]!;
@@ -155,7 +163,13 @@ function Body({ account, messages, onLink, onPoint }: BodyProps) {
       {messages.length > 1 ? <AlbumView account={account} messages={messages} onPoint={onPoint} /> : own}
       {messages.map(({ id, content: each }) => {
         const caption = 'caption' in each && each.caption.text !== '' && each.caption;
-        return caption && <EntityText key={id} text={caption} account={account} onLink={onLink} />;
+        return (
+          caption && (
+            <Caption key={id}>
+              <EntityText text={caption} account={account} onLink={onLink} />
+            </Caption>
+          )
+        );
       })}
     </>
   );

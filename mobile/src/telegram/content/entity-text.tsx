@@ -30,9 +30,14 @@ export function openTarget(link: LinkRef, target: LinkTarget, onLink: (link: Lin
 const LEADS_NOWHERE: readonly LinkRef['kind'][] = ['hashtag', 'timestamp', 'custom_emoji'];
 
 /** A text with its formatting, links and custom emoji. */
-export const EntityText = memo(function EntityText({ text, onLink, style, account }: EntityTextProps) {
+export const EntityText = memo(function EntityText(props: EntityTextProps) {
   useLocale();
   const colors = useTheme();
+  return <TextRuns {...props} colors={colors} style={{ ...MESSAGE_TEXT, color: colors.text, ...props.style }} />;
+});
+
+/** For long posts, whose hundreds of texts share their colours and take their look from what they stand in. */
+export function TextRuns({ text, onLink, style, account, colors }: EntityTextProps & { colors: Palette }) {
   const runs = useMemo(() => segments(text), [text]);
   const [revealed, setRevealed] = useState(false);
   const emoji = useMemo(() => new Set(runs.filter(({ link }) => link?.kind === 'custom_emoji').slice(0, MAX_CUSTOM_EMOJI)), [runs]);
@@ -76,11 +81,11 @@ export const EntityText = memo(function EntityText({ text, onLink, style, accoun
     );
   };
   return (
-    <div dir="auto" style={{ ...MESSAGE_TEXT, color: colors.text, ...style }}>
+    <div dir="auto" style={style}>
       {runs.map(draw)}
     </div>
   );
-});
+}
 
 /** Nothing for plain text, which needs no element of its own. */
 function styleOf({ styles }: EntitySegment, { surface, accent }: Palette): CSSProperties | undefined {

@@ -1,4 +1,5 @@
 import type { td } from '../../../tg-core';
+import type { Palette } from '../../../ui/theme';
 import type { ContentProps } from '../props';
 
 /** What every block of a long post gets. */
@@ -6,5 +7,6 @@ export interface RichContext extends ContentProps {
   /** Opens a picture or film of the post in the viewer. */
   openMedia: (block: td.PageBlock) => void;
   rtl: boolean;
+  colors: Palette;
   press: (type: td.InlineKeyboardButtonType) => void;
 }

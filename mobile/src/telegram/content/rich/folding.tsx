@@ -32,7 +32,11 @@ export function ExpandableQuote({
         ...focusRing(focused, accent),
       })}
     >
-      <View style={{ maxHeight: open ? undefined : FOLDED, overflow: 'hidden' }}>
+      <View
+        // A link in it opens its page, and doesn't fold the quote.
+        onClick={(event) => (event.target as Element).closest('[role="link"]') && event.stopPropagation()}
+        style={{ maxHeight: open ? undefined : FOLDED, overflow: 'hidden' }}
+      >
         <RichTextView text={text} context={context} />
       </View>
       <Credit text={credit} context={context} />

@@ -40,8 +40,8 @@ function headingStyle(size: number) {
 }
 
 function PageBlockView({ block, context, depth }: BlocksProps & { block: td.PageBlock }): ReactNode {
-  const { muted, accentText, line } = useTheme();
-  const { account, message } = context;
+  const { account, message, colors } = context;
+  const { muted, accentText, line } = colors;
   const text = (rich: td.RichText | undefined, style?: React.CSSProperties) => (
     <RichTextView text={rich} context={context} {...(style && { style })} />
   );

@@ -1,8 +1,9 @@
-import { useMemo, useState } from 'react';
+import { useMemo, useState, type CSSProperties } from 'react';
 import { t } from '../../../i18n';
 import { richViewerMedia, type td } from '../../../tg-core';
 import { Icon } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
+import { MESSAGE_TEXT } from '../../../ui/message-text';
 import { focusRing, useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
 import { pressButton } from '../../bots/press-button';
@@ -12,11 +13,20 @@ import type { PropsOf } from '../props';
 import type { RichContext } from './context';
 import { PageBlockList } from './page-blocks';
 
+const PIECE = 20;
+const column: CSSProperties = { gap: 8 };
+/** Laid out only near the screen. */
+const whenInView: CSSProperties = { ...column, contentVisibility: 'auto', containIntrinsicHeight: `auto ${PIECE * 50}px` };
+
+const inPieces = (blocks: readonly td.PageBlock[]): (readonly td.PageBlock[])[] =>
+  Array.from({ length: Math.ceil(blocks.length / PIECE) }, (_, at) => blocks.slice(at * PIECE, (at + 1) * PIECE));
+
 /** A long post. Only its beginning may have come: the rest follows when it is asked for. */
 export function RichMessageContent({ account, message, content, onLink }: PropsOf<'messageRichMessage'>) {
   const [full, setFull] = useState<{ of: td.messageRichMessage; rich: td.richMessage } | null>(null);
   // After an edit the text that was fetched before is no longer the message's.
   const rich = full?.of === content ? full.rich : content.message;
+  const colors = useTheme();
   const context = useMemo<RichContext>(() => {
     const places = new Map(richViewerMedia(rich.blocks).map(({ block }, at) => [block, at]));
     return {
@@ -24,10 +34,11 @@ export function RichMessageContent({ account, message, content, onLink }: PropsO
       message,
       onLink,
       rtl: rich.is_rtl,
+      colors,
       openMedia: (block) => openViewer(account, message, places.get(block) ?? 0),
       press: (type) => void pressButton({ client: account.client, message, onLink }, type),
     };
-  }, [account, message, onLink, rich]);
+  }, [account, message, onLink, rich, colors]);
   const showFull = () => {
     const { chat_id, id } = message;
     account.client.invoke({ '@type': 'getFullRichMessage', chat_id, message_id: id }).then(
@@ -36,8 +47,12 @@ export function RichMessageContent({ account, message, content, onLink }: PropsO
     );
   };
   return (
-    <View style={{ gap: 8, width: MEDIA_WIDTH, maxWidth: '100%' }}>
-      <PageBlockList blocks={rich.blocks} context={context} depth={0} />
+    <View style={{ ...MESSAGE_TEXT, gap: 8, width: MEDIA_WIDTH, maxWidth: '100%', color: colors.text }}>
+      {inPieces(rich.blocks).map((blocks, at, { length }) => (
+        <View key={at} style={length > 1 ? whenInView : column}>
+          <PageBlockList blocks={blocks} context={context} depth={0} />
+        </View>
+      ))}
       {!rich.is_full && <ShowFullButton onPress={showFull} />}
     </View>
   );

@@ -3,7 +3,7 @@ import { richFormatted, type td } from '../../../tg-core';
 import { View } from '../../../ui/kit';
 import { CODE_FONT } from '../../../ui/message-text';
 import { useTheme } from '../../../ui/theme';
-import { EntityText } from '../entity-text';
+import { TextRuns } from '../entity-text';
 import type { RichContext } from './context';
 
 export const sized = (fontSize: number, lineHeight: number, more?: CSSProperties): CSSProperties => ({
@@ -25,12 +25,12 @@ export function RichTextView({ text, context, style }: RichTextViewProps) {
   const formatted = useMemo(() => richFormatted(text), [text]);
   if (formatted.text.trim() === '') return null;
   const aligned: CSSProperties | undefined = context.rtl ? { direction: 'rtl', textAlign: 'right', ...style } : style;
-  return <EntityText text={formatted} account={context.account} onLink={context.onLink} {...(aligned && { style: aligned })} />;
+  const { account, onLink, colors } = context;
+  return <TextRuns text={formatted} account={account} onLink={onLink} colors={colors} {...(aligned && { style: aligned })} />;
 }
 
 export function Credit({ text, context, style }: RichTextViewProps) {
-  const { muted } = useTheme();
-  return text ? <RichTextView text={text} context={context} style={{ ...SMALL, color: muted, ...style }} /> : null;
+  return text ? <RichTextView text={text} context={context} style={{ ...SMALL, color: context.colors.muted, ...style }} /> : null;
 }
 
 export const BlockCaption = ({ caption, context }: { caption: td.pageBlockCaption | undefined; context: RichContext }) =>

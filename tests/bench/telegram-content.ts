@@ -1,0 +1,114 @@
+import { gzipSync } from 'node:zlib';
+import { rolldown } from 'rolldown';
+import { make } from '../../standins/telegram/records';
+import { openBrowser } from '../feed/build';
+import { type Bench, type Measured, median } from './bench';
+
+const ROUNDS = 15;
+const PARAGRAPHS = 500;
+const MIB = 1024 * 1024;
+
+/** A drawing of very many shapes, as large as a sticker may be. */
+function largestSticker(): number[] {
+  const shape = (at: number) => ({
+    ty: 'gr',
+    it: [
+      {
+        ty: 'sh',
+        ks: {
+          a: 0,
+          k: {
+            c: true,
+            i: [
+              [0, 0],
+              [0, 0],
+              [0, 0],
+            ],
+            o: [
+              [0, 0],
+              [0, 0],
+              [0, 0],
+            ],
+            v: [
+              [at % 512, 0],
+              [at % 512, 9],
+              [0, 9],
+            ],
+          },
+        },
+      },
+      { ty: 'fl', c: { a: 0, k: [1, 0.5, 0, 1] }, o: { a: 0, k: 100 } },
+      { ty: 'tr', p: { a: 0, k: [0, 0] }, a: { a: 0, k: [0, 0] }, s: { a: 0, k: [100, 100] }, r: { a: 0, k: 0 }, o: { a: 0, k: 100 } },
+    ],
+  });
+  const transform = {
+    o: { a: 0, k: 100 },
+    r: { a: 0, k: 0 },
+    p: { a: 0, k: [0, 0, 0] },
+    a: { a: 0, k: [0, 0, 0] },
+    s: { a: 0, k: [100, 100, 100] },
+  };
+  const film = (count: number) => {
+    const layer = {
+      ty: 4,
+      ind: 1,
+      ip: 0,
+      op: 60,
+      st: 0,
+      sr: 1,
+      bm: 0,
+      ks: transform,
+      shapes: Array.from({ length: count }, (_, at) => shape(at)),
+    };
+    return JSON.stringify({ v: '5.5.2', fr: 60, ip: 0, op: 60, w: 512, h: 512, assets: [], layers: [layer] });
+  };
+  const each = film(1001).length - film(1000).length;
+  return [...gzipSync(film(Math.floor((MIB - 2000) / (each + 4))))];
+}
+
+const plain = (text: string) => make('richTextPlain', { text });
+/** Paragraphs with a bold word and a link each. */
+const longPost = () => {
+  const blocks = Array.from({ length: PARAGRAPHS }, (_, at) =>
+    make('pageBlockParagraph', {
+      text: make('richTexts', {
+        texts: [
+          plain('Follow the wall until it gives up, then '),
+          make('richTextBold', { text: plain('turn left') }),
+          plain(' by the tree that '),
+          make('richTextUrl', { text: plain('everybody photographs'), url: 'https://tree.example/' }),
+          plain(`. Stile ${at}.`),
+        ],
+      }),
+    }),
+  );
+  return make('message', { content: make('messageRichMessage', { message: make('richMessage', { blocks, is_full: true }) }) });
+};
+
+async function beside<Given>(what: 'sticker' | 'post', given: Given, times: number): Promise<Measured> {
+  const made = await rolldown({
+    input: 'tests/telegram/content-page.tsx',
+    platform: 'browser',
+    transform: { define: { 'process.env.NODE_ENV': '"production"' } },
+  });
+  const { output } = await made.generate({ format: 'iife', codeSplitting: false });
+  await made.close();
+  const browser = await openBrowser();
+  try {
+    const page = await browser.newPage({ viewport: { width: 480, height: 800 } });
+    await page.addScriptTag({ content: output[0].code });
+    const figures = { ours: [] as number[], bare: [] as number[] };
+    for (let round = 0; round < ROUNDS; round++)
+      for (const by of ['bare', 'ours'] as const)
+        figures[by].push(await page.evaluate(([name, who, value]) => window[name](who, value as never), [what, by, given] as const));
+    // The first of each also loads what it needs.
+    return { figure: median(figures.ours.slice(1)), limit: times * median(figures.bare.slice(1)), unit: 'ms' };
+  } finally {
+    await browser.close();
+  }
+}
+
+export const benches: Bench[] = [
+  { name: 'Telegram: the largest animated sticker, 1.5 times bare', run: () => beside('sticker', largestSticker(), 1.5) },
+  { name: 'Telegram: a post of 500 paragraphs, 1.5 times bare', run: () => beside('post', longPost(), 1.5) },
+];
