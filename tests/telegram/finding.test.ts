@@ -7,7 +7,7 @@ import { connect, drive, withTelegram } from './simulated';
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-finding')));
 
-const open = (page: Page, title: string) => page.getByTestId('chat-list').getByText(title, { exact: true }).click();
+const open = (page: Page, title: string) => page.getByTestId('chat-list').getByText(title, { exact: true }).first().click();
 const bubble = (page: Page, text: string) => page.getByTestId('feed').getByRole('article').filter({ hasText: text });
 const panel = (page: Page) => page.getByTestId('right-panel');
 const found = (page: Page, text: string) => page.getByTestId('tg-found').getByRole('button').filter({ hasText: text });
