@@ -34,6 +34,7 @@ export function SearchBox({ ref, label, value, onChange, keys }: SearchBoxProps)
       <Icon name="search" size={18} color={muted} />
       <input
         ref={ref}
+        dir="auto"
         value={value}
         onChange={(event) => onChange(event.target.value)}
         placeholder={label}
