@@ -33,21 +33,22 @@ async function startSite() {
     detached: process.platform !== 'win32',
   });
   helpers.push(site);
-  const [{ port }] = await firstWord(site, site, 'message');
-  return port;
+  const [{ port, hosts }] = await firstWord(site, site, 'message');
+  return { [SITE]: port, ...hosts };
 }
 
 /** The real runtime reaches the site through a front that ends TLS; the stand-in has its own. */
-async function openApp(program, port, hosts = {}) {
+async function openApp(program, hosts, others = {}) {
   const args = process.argv.slice(2);
   if (program) {
     const { startFront } = createRequire(import.meta.url)('../standins/dist/front.cjs');
-    const { switches } = await startFront(port);
+    const { switches } = await startFront(hosts);
     // Some editors leave this in their terminals, and the runtime would be a bare Node.
     const { ELECTRON_RUN_AS_NODE: _asNode, ...env } = process.env;
-    return spawn(program, [...switches(SITE), '.', ...args], { stdio: 'inherit', env });
+    return spawn(program, [...switches, '.', ...args], { stdio: 'inherit', env });
   }
-  const settings = JSON.stringify({ [hasDisplay ? 'person' : 'view']: true, sites: { [`${SITE}:443`]: port, ...hosts } });
+  const sites = Object.fromEntries(Object.entries(hosts).map(([host, port]) => [`${host}:443`, port]));
+  const settings = JSON.stringify({ [hasDisplay ? 'person' : 'view']: true, sites: { ...sites, ...others } });
   return spawn(process.execPath, ['-r', './standins/dist/runtime.cjs', 'desktop/shell/main.cjs', ...args], {
     stdio: 'inherit',
     // Each clone has a profile of its own, as it has its own organisation.
@@ -83,9 +84,9 @@ async function firstStart() {
   // All of it: the last start has taken its Telegram keys out of what it built.
   await build();
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, hear);
-  const port = await startSite();
-  app = await openApp(program, port, await telegram.open());
-  sitePort = port;
+  const hosts = await startSite();
+  app = await openApp(program, hosts, await telegram.open());
+  sitePort = hosts[SITE];
 }
 
 const earlier = await earlierStart(process.cwd(), () => sitePort);
@@ -97,7 +98,7 @@ try {
   if (earlier === null) await firstStart();
   else {
     console.log('The app is running already: its window comes forward.');
-    app = await openApp(desktopRuntime(), earlier);
+    app = await openApp(desktopRuntime(), { [SITE]: earlier });
   }
   const [code] = await once(app, 'exit');
   process.exitCode = code ?? 1;

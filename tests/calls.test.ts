@@ -1,12 +1,12 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type App, startApp } from './app';
+import { hears, MICROPHONE, moves } from './call-media';
 import { PASSWORD, press, signIn } from './person';
 import { button, openChat, screenOf, shows, startTeam } from './team';
 
 // Every picture is encoded in software: one call at a time, and nothing here is measured.
 
-const MICROPHONE = 'tests/fixtures/speech.wav';
 const card = (page: Page) => page.getByTestId('call');
 const talks = (page: Page) =>
   card(page)
@@ -15,33 +15,7 @@ const talks = (page: Page) =>
 const emoji = (page: Page) => card(page).getByTitle('The same four pictures on both screens').textContent();
 
 /** The other's picture is the first; an own preview stands in front of it. */
-const frames = (page: Page) =>
-  page.evaluate(
-    () => document.querySelector<HTMLVideoElement>('[data-testid=call] video')?.getVideoPlaybackQuality().totalVideoFrames ?? 0,
-  );
-async function sees(page: Page): Promise<void> {
-  await expect.poll(() => frames(page)).toBeGreaterThan(0);
-  const before = await frames(page);
-  await expect.poll(() => frames(page)).toBeGreaterThan(before);
-}
-/** Whether the sound that is played is more than silence. */
-const hears = (page: Page) =>
-  page.evaluate(async () => {
-    const stream = document.querySelector('audio')?.srcObject;
-    if (!(stream instanceof MediaStream)) return false;
-    const context = new AudioContext();
-    const ear = context.createAnalyser();
-    context.createMediaStreamSource(stream).connect(ear);
-    const samples = new Float32Array(ear.fftSize);
-    let loudest = 0;
-    for (let look = 0; look < 20 && loudest < 0.01; look++) {
-      await new Promise((done) => setTimeout(done, 50));
-      ear.getFloatTimeDomainData(samples);
-      loudest = Math.max(loudest, ...samples.map(Math.abs));
-    }
-    await context.close();
-    return loudest >= 0.01;
-  });
+const sees = (page: Page) => moves(card(page).locator('video'));
 
 test('two people at two windows hear and see each other', async () => {
   await using team = await startTeam({ microphone: MICROPHONE });

@@ -319,6 +319,8 @@ test('a reload that changes nothing draws no row again', async () => {
     await row(page, title).waitFor();
     return Number(await page.evaluate('rowsDrawn'));
   };
+  // The first list may still be filling up behind the first new title.
+  await rename('Restoration');
   const drawn = await rename('Old Mill House');
   const since = site.control.log().at(-1)!.n;
   announce();

@@ -222,37 +222,3 @@ test('the pinned message: reached, changed, taken down and deleted', async () =>
   await bar.waitFor({ state: 'detached' });
   expect(app.pageErrors).toEqual([]);
 });
-
-test('a group call of others is shown as it stands', async () => {
-  await using team = await startTeam();
-  const { site, app, page, marcus } = team;
-  const refusal = 'Calls are not available in this version.';
-  const chat = await marcus.newGroup('Works', ['olena']);
-  await openChat(page, 'Works');
-  await shows(page.getByTestId('chat-header'), 'Works');
-  await expect.poll(() => site.control.log().some((entry) => entry.path.endsWith('/group-call'))).toBe(true);
-  expect(await page.getByTestId('chat-header').getByRole('button', { name: /call/i }).count()).toBe(0);
-  const callOf = (people: number) => {
-    const members = Array.from({ length: people }, (_, id) => ({ id, hand: false }));
-    const call = people > 0 ? { id: chat, conversation_id: chat, epoch: 1, members, created_at: 0 } : null;
-    site.control.clearRules();
-    site.control.rule({ path: '/group-call$', status: 200, body: { call, enabled: true }, times: 0 });
-  };
-  const bar = page.getByTestId('group-call-bar');
-  for (const people of [2, 3]) {
-    callOf(people);
-    site.control.event('olena', 'chat', { conversation_id: chat, what: 'call', message_id: null, actor_id: marcus.id });
-    await shows(bar, `In the call: ${people}`);
-  }
-  for (const name of ['Join', 'Start a group call']) {
-    await button(page, name).click();
-    const box = await app.boxes.next();
-    expect(JSON.stringify(box)).toContain(refusal);
-    box.answer('OK');
-  }
-  // It has ended, and nobody has said so.
-  callOf(0);
-  await button(bar, 'Join with video').click();
-  await bar.waitFor({ state: 'detached' });
-  expect([app.boxes.waiting, app.pageErrors]).toEqual([[], []]);
-});

@@ -3,14 +3,18 @@ import { mkdirSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { isMainThread, Worker, workerData } from 'node:worker_threads';
 import { type Locale, setLocale } from '../mobile/src/i18n';
+import { demoInstagram } from '../standins/instagram/demo';
+import { startInstagram } from '../standins/instagram/server';
 import { demoState } from '../standins/site/demo';
 import { startSite } from '../standins/site/server';
 import { SITE, startApp } from './app';
+import { callScreens } from './look/calls';
 import { signInScreens } from './look/sign-in';
 import { frameScreens } from './look/frame';
 import { chatScreens } from './look/chat';
 import { groupsScreens } from './look/groups';
 import { filesScreens } from './look/files';
+import { instagramScreens } from './look/instagram';
 import { voiceScreens } from './look/voice';
 import { secretsScreens } from './look/secrets';
 import { telegramScreens } from './look/telegram';
@@ -25,6 +29,8 @@ export const screens: Record<string, Screen> = {
   ...filesScreens,
   ...voiceScreens,
   ...secretsScreens,
+  ...instagramScreens,
+  ...callScreens,
   ...telegramScreens,
 };
 
@@ -37,13 +43,15 @@ interface Wish {
 }
 
 async function draw(name: string, locale: Locale, { widths, height, themes }: Wish, folder: string) {
-  const { site: prepare, app: options, build, steps = [], resized = [] } = screens[name]!;
+  const { site: prepare, app: options, build, instagram: withInstagram, steps = [], resized = [] } = screens[name]!;
   const state = await demoState();
   // The site tells the page its user's language.
   for (const user of state.users.values()) user.locale = locale;
   const site = await startSite({ state, publicOrigin: `https://${SITE}` });
   prepare?.(site.control);
-  const app = await startApp({ site, locale, platform: 'darwin', ...options, ...(build && { main: await build() }) });
+  const instagram = withInstagram ? await startInstagram({ state: await demoInstagram(site.now()), site }) : null;
+  const hosts = instagram?.hosts ?? {};
+  const app = await startApp({ site, hosts, locale, platform: 'darwin', ...options, ...(build && { main: await build() }) });
   try {
     for (const step of steps) await step(app, site.control);
     for (const width of widths)
@@ -55,6 +63,7 @@ async function draw(name: string, locale: Locale, { widths, height, themes }: Wi
       }
   } finally {
     await app[Symbol.asyncDispose]();
+    await instagram?.close();
     await site.close();
   }
 }

@@ -143,3 +143,22 @@ test('texts are seen at once, arrive once and apart, and go out before the app d
   expect((await marcus.read(chat))[3]).toMatchObject({ reply_to: question });
   expect(app.pageErrors).toEqual([]);
 });
+
+test('what was written for a topic that is gone waits outside of it', async () => {
+  await using team = await startTeam();
+  const { site, page, marcus } = team;
+  const chat = await marcus.newGroup('Plans', ['olena']);
+  const path = `/api/conversations/${chat}`;
+  await marcus.line.post(`${path}/forum`, { on: true });
+  const { id } = await marcus.line.post<{ id: string }>(`${path}/topics`, { title: 'Roof', icon: '📌' });
+  await openChat(page, 'Plans');
+  await page.getByText('Roof', { exact: true }).click();
+  await field(team).waitFor();
+  site.control.realtime({ user: 'olena', mute: true });
+  await marcus.line.post(`${path}/topics/${id}/delete`, {});
+  await write(page, 'Slate or tin?');
+  await screenOf(page, 'Topics').getByText('General', { exact: true }).click();
+  await page.getByRole('group', { name: 'Slate or tin?' }).getByRole('button', { name: 'Try again' }).click();
+  await bubble(page, 'Slate or tin?').waitFor();
+  await expect.poll(() => written(team, chat)).toMatchObject([['Slate or tin?', team.olena.id]]);
+});

@@ -79,6 +79,11 @@ test('the packed app starts from its archive, signs in, and asks Telegram’s li
     await app.page.getByTestId('chat-list').getByRole('button').nth(4).waitFor();
     // What the content policy refuses would be among them.
     expect(app.pageErrors).toEqual([]);
+    const runsAnything = await app.page.evaluate(() => {
+      document.head.append(Object.assign(document.createElement('script'), { textContent: 'window.ran = true' }));
+      return 'ran' in window;
+    });
+    expect(runsAnything).toBe(false);
   } finally {
     await site.close();
   }

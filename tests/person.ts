@@ -1,5 +1,5 @@
 /** What a person does at the window to get in. */
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { startSite, type RunningSite } from '../standins/site/server';
 import { addUser, emptyState } from '../standins/site/state';
 import type { Act, App } from './app';
@@ -17,7 +17,7 @@ export async function siteWithOlena(): Promise<RunningSite & AsyncDisposable> {
 /** A key may be derived before the next screen comes, and a busy machine takes many times as long for that. */
 const DERIVING = { timeout: 40_000 };
 
-export const press = (page: Page, name: string): Promise<void> => page.getByRole('button', { name, exact: true }).click();
+export const press = (page: Page | Locator, name: string): Promise<void> => page.getByRole('button', { name, exact: true }).click();
 export const sees = (page: Page, text: string): Promise<void> => page.getByText(text, { exact: true }).first().waitFor(DERIVING);
 export const inside = (page: Page): Promise<void> => page.getByTestId('desktop-shell').waitFor(DERIVING);
 

@@ -55,7 +55,7 @@ test('keeps its cookies from run to run, and starts again after a power cut', as
 test('a page whose process dies is back a moment later', async () => {
   await using app = await startApp();
   await app.crashPage();
-  expect(await app.page.evaluate(() => tessarine.version)).toBe('1.0.0');
+  expect(await app.page.evaluate(() => tessarine.version)).toBe('2.0.0');
   expect(app.output).toContain('The page process ended: crashed');
 });
 

@@ -98,6 +98,11 @@ test.skipIf(process.platform === 'win32').each(ways)(
     const { app } = computer;
     expect(await version(computer)).toBe(OLD);
     await app.page.evaluate(() => tessarine.store.set('secret', 'mine', 'kept'));
+    const losses = await app.page.evaluateHandle(() => {
+      const seen = { count: 0 };
+      tessarine.telegram.onLost(() => seen.count++);
+      return seen;
+    });
 
     /** The user takes the offer and hears that nothing was changed. */
     const fails = async (what: string) => {
@@ -129,7 +134,10 @@ test.skipIf(process.platform === 'win32').each(ways)(
     await fails('refused');
     // Windows has kept the old installer, and fetches only what is new.
     if (platform === 'win32') expect(sent > 0 && sent).toBeLessThan(statSync(`${served.folder}/${file}`).size / 2);
-    expect(existsSync(await app.page.evaluate(() => tessarine.files.write('opened', 'plan.pdf', new Uint8Array(8))))).toBe(true);
+    const decrypted = await app.page.evaluate(() => tessarine.files.write('opened', 'plan.pdf', new Uint8Array(8)));
+    expect(existsSync(decrypted)).toBe(true);
+    // Its Telegram was stopped for the installer, and is to start again.
+    expect(await losses.evaluate(({ count }) => count)).toBe(platform === 'darwin' && !team ? 0 : 1);
     app.window.close();
     await expect.poll(() => app.desk.windows[0]).toMatchObject({ visible: false });
 
@@ -141,7 +149,9 @@ test.skipIf(process.platform === 'win32').each(ways)(
     const { answer } = await app.boxes.next();
     tampering = { [feed]: gives(`version: ${NEW}\nfiles:\n  - url: evil.exe\n    sha512: x\n`) };
     answer('Update');
-    await computer.restarted();
+    await app.exit();
+    expect(existsSync(decrypted)).toBe(false);
+    await computer.start();
     expect(await version(computer)).toBe(NEW);
     expect(await app.page.evaluate(() => tessarine.store.get('secret', 'mine'))).toMatchObject({ value: 'kept' });
     expect(existsSync(path.join(computer.folder, 'evil'))).toBe(false);

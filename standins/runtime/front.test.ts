@@ -6,12 +6,17 @@ import { expect, test } from 'vitest';
 import { findChromium } from './chromium';
 import { startFront } from './front';
 
-test('the switches lead one host to the site, and only its certificate is trusted', async () => {
-  const site = createServer((request, answer) => answer.end(`${request.headers.host}${request.url}`)).listen(0, '127.0.0.1');
-  await once(site, 'listening');
-  const front = await startFront((site.address() as AddressInfo).port);
-  const other = await startFront((site.address() as AddressInfo).port);
-  const args = [...front.switches('chat.example'), '--no-sandbox'];
+test('the switches lead each host to its own server, and only its certificate is trusted', async () => {
+  const serve = async (name: string) => {
+    const server = createServer((request, answer) => answer.end(`${name}: ${request.headers.host}${request.url}`)).listen(0, '127.0.0.1');
+    await once(server, 'listening');
+    return server;
+  };
+  const servers = [await serve('site'), await serve('neighbour')];
+  const [site = 0, neighbour = 0] = servers.map((server) => (server.address() as AddressInfo).port);
+  const front = await startFront({ 'chat.example': site, 'graph.example': neighbour });
+  const other = await startFront({ 'chat.example': site });
+  const args = [...front.switches, '--no-sandbox'];
   const browser = await chromium.launch({ executablePath: findChromium(), args });
   const page = await browser.newPage();
   const text = async (url: string) =>
@@ -19,12 +24,14 @@ test('the switches lead one host to the site, and only its certificate is truste
       (answer) => answer?.text(),
       (error: Error) => /ERR_\w+/.exec(error.message)?.[0],
     );
-  expect([await text('https://chat.example/a?b'), await text(`https://127.0.0.1:${other.port}/`)]).toEqual([
-    'chat.example/a?b',
+  const urls = ['https://chat.example/a?b', 'https://graph.example/c', `https://127.0.0.1:${other.port}/`];
+  expect([await text(urls[0]!), await text(urls[1]!), await text(urls[2]!)]).toEqual([
+    'site: chat.example/a?b',
+    'neighbour: graph.example/c',
     'ERR_CERT_AUTHORITY_INVALID',
   ]);
   await browser.close();
   front.close();
   other.close();
-  site.close();
+  for (const server of servers) server.close();
 });

@@ -1,6 +1,6 @@
 // What a viewer's browser runs: it draws the windows and sends on what is done to them.
 // The script runs as text: it may use nothing from outside itself.
-import type { FromViewer, Question, ToViewer } from './live-view';
+import type { FromViewer, Question, ToViewer } from './live-view-wire';
 import type { MenuEntry } from './desk';
 
 const STYLE = `

@@ -13,46 +13,14 @@ import type { WebSocket } from 'ws';
 import { app } from './app';
 import { setPixelRatio } from './browser';
 import { BrowserWindow } from './browser-window';
-import type { ActKind, Acts, MenuEntry } from './desk';
+import type { ActKind, Acts } from './desk';
+import type { FromViewer, Question, ToViewer } from './live-view-wire';
 import { viewPage } from './live-view-page';
 import { Pane } from './live-view-pane';
 import { Menu } from './menus';
 import { answerTo, setPerson, show, watched } from './native';
 import type { Person } from './native';
 import { WORK_AREA } from './screen';
-
-/** What the viewer draws over the windows until it is answered. */
-export interface Question {
-  id: number;
-  text: string;
-  more?: string;
-  buttons?: string[];
-  menu?: MenuEntry[];
-  /** A path is asked for; this one stands there already. */
-  path?: string;
-  /** Files may come from the viewer's own machine. */
-  upload?: boolean;
-}
-
-export type ToViewer =
-  | { type: 'panes'; panes: { id: number; x: number; y: number; width: number; height: number }[] }
-  | { type: 'cursor'; cursor: string }
-  | { type: 'copied'; text: string }
-  | { type: 'ask'; question: Question }
-  | { type: 'over'; id: number }
-  | { type: 'notice'; id: number; title: string; body: string; url?: string };
-
-export type FromViewer =
-  | { type: 'drawn' }
-  | { type: 'size'; width: number; height: number; ratio: number }
-  | { type: 'focus'; focused: boolean }
-  | { type: 'show' }
-  | { type: 'mouse'; pane: number; event: Record<string, unknown> }
-  | { type: 'key'; event: Record<string, unknown>; shortcut: string }
-  | { type: 'text'; text: string }
-  | { type: 'paste'; text: string }
-  | { type: 'drop'; pane: number; x: number; y: number; files: string[] }
-  | { type: 'answer'; id: number; answer: unknown };
 
 interface Viewer {
   socket: WebSocket;

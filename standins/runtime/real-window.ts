@@ -1,8 +1,25 @@
 // The window that a person sees, kept in step with the shell's in both directions.
 // Chromium tells nobody when its window is moved, minimised or left: the stand-in has to look.
 import { setTimeout as pause } from 'node:timers/promises';
-import type { BrowserWindow } from './browser-window';
-import type { Bounds } from './desk';
+import type { Bounds, WindowView } from './desk';
+import type { WebContents } from './web-contents';
+
+/** The shell's window as far as it is followed. */
+interface ShellWindow {
+  readonly webContents: WebContents;
+  view(): WindowView;
+  getNormalBounds(): Bounds;
+  isMinimized(): boolean;
+  isDestroyed(): boolean;
+  focus(): void;
+  blur(): void;
+  minimize(): void;
+  restore(): void;
+  showInactive(): void;
+  maximize(): void;
+  setFullScreen(full: boolean): void;
+  setBounds(bounds: Bounds): void;
+}
 
 const LOOK_MS = 100;
 /** A window manager takes its time, and without one some wishes never come true. */
@@ -22,13 +39,13 @@ const agree = (one: Place, other: Place): boolean =>
   one.state === other.state && (one.state !== 'normal' || same(one.bounds, other.bounds));
 
 /** There is no tray here, so a hidden window is a minimised one. */
-function wanted(window: BrowserWindow): Place {
+function wanted(window: ShellWindow): Place {
   const { visible, minimized, fullScreen, maximized } = window.view();
   const bounds = window.getNormalBounds();
   return { state: !visible || minimized ? 'minimized' : fullScreen ? 'fullscreen' : maximized ? 'maximized' : 'normal', bounds };
 }
 
-async function look({ webContents }: BrowserWindow): Promise<Sight> {
+async function look({ webContents }: ShellWindow): Promise<Sight> {
   type Found = { windowId: number; bounds: { left: number; top: number; width: number; height: number; windowState: State } };
   const { windowId, bounds } = await webContents.cdp<Found>('Browser.getWindowForTarget');
   const { left: x, top: y, width, height, windowState } = bounds;
@@ -42,7 +59,7 @@ function stepsTowards({ state, bounds: { x: left, y: top, width, height } }: Pla
 }
 
 /** Yields the real window as it is afterwards. */
-async function draw(window: BrowserWindow, place: Place): Promise<Sight> {
+async function draw(window: ShellWindow, place: Place): Promise<Sight> {
   let now = await look(window);
   for (let tries = 0; tries < TRIES && !agree(now, place) && agree(place, wanted(window)); tries++) {
     for (const bounds of stepsTowards(place, now))
@@ -53,7 +70,7 @@ async function draw(window: BrowserWindow, place: Place): Promise<Sight> {
   return now;
 }
 
-function takeNote(window: BrowserWindow, { state, bounds }: Place): void {
+function takeNote(window: ShellWindow, { state, bounds }: Place): void {
   if (state === 'minimized') return window.minimize();
   if (window.isMinimized()) window.restore();
   window.showInactive();
@@ -62,7 +79,7 @@ function takeNote(window: BrowserWindow, { state, bounds }: Place): void {
   if (state === 'normal') window.setBounds(bounds);
 }
 
-async function followPlace(window: BrowserWindow): Promise<void> {
+async function followPlace(window: ShellWindow): Promise<void> {
   let drawn = wanted(window);
   let seen = await draw(window, drawn);
   for (;;) {
@@ -76,7 +93,7 @@ async function followPlace(window: BrowserWindow): Promise<void> {
   }
 }
 
-async function followFocus(window: BrowserWindow): Promise<void> {
+async function followFocus(window: ShellWindow): Promise<void> {
   for (let before = true; ; await pause(LOOK_MS * 3)) {
     // Between two documents there is nobody to ask.
     const focused: boolean = await window.webContents
@@ -90,6 +107,6 @@ async function followFocus(window: BrowserWindow): Promise<void> {
 }
 
 /** Runs until the window is gone, when its next use fails. */
-export function keepInStep(window: BrowserWindow): void {
+export function keepInStep(window: ShellWindow): void {
   window.webContents.attached.then(() => Promise.all([followPlace(window), followFocus(window)])).catch(() => {});
 }

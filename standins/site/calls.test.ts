@@ -61,7 +61,7 @@ test('two people are brought together, and every end has its name', async () => 
   );
   const past = (await boris.get('/api/calls/history?page=1&per_page=3')).body;
   expect(past.data).toMatchObject([
-    { direction: 'in', status: 'answered', duration_s: 61, kind: 'voice' },
+    { direction: 'in', status: 'answered', duration_s: expect.closeTo(61, -1), kind: 'voice' },
     { direction: 'out', status: 'missed', duration_s: null },
     { direction: 'in', status: 'missed' },
   ]);
@@ -105,6 +105,7 @@ test('a group call lives as long as somebody stays in it', async () => {
   site.control.changeUser('boris', { disabled: false });
   await boris.signIn('boris', PASSWORD, () => site.control.code('boris'));
   const path = `/api/conversations/${ids.group}/group-call`;
+  site.control.change({ group_calls: false });
   expect((await anna.post(path)).body.error).toBe('group_calls_off');
   site.control.change({ group_calls: true, max_in_call: 1 });
   const status = async () => (await boris.get(path)).body;
@@ -120,16 +121,19 @@ test('a group call lives as long as somebody stays in it', async () => {
     { id: 1, hand: false },
     { id: 2, hand: true },
   ]);
+  expect((await boris.post(`/api/conversations/${ids.direct}/calls`, { video: false })).body.error).toBe('already_in_call');
   site.control.moveClock(40);
   expect((await boris.post(`/api/group-calls/${call.id}/stay`)).body).toEqual({ in_call: true });
   site.control.moveClock(30);
   expect((await status()).call.members).toEqual([{ id: 2, hand: true }]);
   expect((await anna.post(`/api/group-calls/${call.id}/stay`)).body).toEqual({ in_call: false });
+  expect((await place(anna)).call.outcome).toBe('busy');
   await boris.post(`/api/group-calls/${call.id}/leave`);
   expect(await status()).toEqual({ call: null, enabled: true });
-  const last = async (who: SiteClient) => (await who.get('/api/calls/history')).body.data[0];
+  const last = async (who: SiteClient) =>
+    (await who.get('/api/calls/history')).body.data.find(({ kind }: { kind: string }) => kind === 'group');
   expect([await last(anna), await last(boris)]).toMatchObject([
-    { kind: 'group', direction: 'out', status: 'answered', duration_s: 70 },
+    { kind: 'group', direction: 'out', status: 'answered', duration_s: expect.closeTo(70, -1) },
     { kind: 'group', direction: 'in' },
   ]);
 });

@@ -1,7 +1,8 @@
 import { isActive, type Standing } from './chats';
+import { addPastCall, isMissed } from './past-calls';
 import { Refusal } from './refusals';
 import type { Site } from './site';
-import { type CallOutcome, type CallRecord, type Id, newMessage, type PastCall, type User } from './state';
+import { type CallOutcome, type CallRecord, type Id, newMessage, type User } from './state';
 import { peerOf } from './views';
 import type { ServerCall } from './wire';
 
@@ -41,6 +42,8 @@ export function callOf(site: Site, id: Id, user: User): CallRecord {
 
 const callsOn = (site: Site, user: number) => [...site.state.calls.values()].filter((call) => isOn(call) && partiesOf(call).includes(user));
 
+const isInMeeting = (site: Site, user: number) => [...site.state.group_calls.values()].some(({ members }) => members.has(user));
+
 /** In a call or waiting for one to be answered, on whatever device. */
 export const isTalking = (site: Site, user: number): boolean =>
   callsOn(site, user).some(({ state, caller }) => state === 'active' || caller === user);
@@ -58,10 +61,10 @@ export function placeCall(site: Site, { chat, user }: Standing, video: boolean):
   if (!peer) throw new Refusal('direct_only');
   if (!site.settings.calls_allowed) throw new Refusal('calls_not_allowed');
   // Who is only being rung may call somebody all the same.
-  if (isTalking(site, user.id)) throw new Refusal('already_in_call');
+  if (isTalking(site, user.id) || isInMeeting(site, user.id)) throw new Refusal('already_in_call');
   if (!isActive(peer) || !peer.key) throw new Refusal('peer_unavailable');
   const now = site.now();
-  const isBusy = currentCall(site, peer.id) !== null;
+  const isBusy = currentCall(site, peer.id) !== null || isInMeeting(site, peer.id);
   const call: CallRecord = {
     id: site.newId(),
     conversation: chat.id,
@@ -95,15 +98,6 @@ export function acceptCall(site: Site, call: CallRecord, user: User): void {
 export const outcomeOf = ({ state, caller }: CallRecord, user: number): CallOutcome =>
   state === 'active' ? 'answered' : caller === user ? 'cancelled' : 'declined';
 
-const STATUS: Readonly<Record<CallOutcome, PastCall['status']>> = {
-  answered: 'answered',
-  declined: 'declined',
-  failed: 'failed',
-  busy: 'missed',
-  missed: 'missed',
-  cancelled: 'missed',
-};
-
 export function endCall(site: Site, call: CallRecord, outcome: CallOutcome): void {
   if (!isOn(call)) return;
   const now = site.now();
@@ -119,18 +113,17 @@ export function endCall(site: Site, call: CallRecord, outcome: CallOutcome): voi
     for (const member of chat.members.values()) member.hidden = false;
     site.announce(chat, 'call', row.id, caller);
   }
-  const past = {
+  addPastCall(site.state, {
+    id: call.id,
     chat_id: conversation,
-    kind: video ? 'video' : 'voice',
-    status: STATUS[outcome],
+    caller,
+    callee,
+    video,
+    outcome,
     started_at,
-    duration_s: accepted_at === null ? null : seconds,
-  } as const;
-  site.state.past_calls.push(
-    { id: site.newId(), user: caller, direction: 'out', ...past },
-    { id: site.newId(), user: callee, direction: 'in', ...past },
-  );
-  if (STATUS[outcome] === 'missed') site.alert(callee, { type: 'call.missed', actor: caller, conversation_id: conversation });
+    seconds: accepted_at === null ? null : seconds,
+  });
+  if (isMissed(outcome)) site.alert(callee, { type: 'call.missed', actor: caller, conversation_id: conversation });
   tell(site, partiesOf(call), 'ended', call);
 }
 

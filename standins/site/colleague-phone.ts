@@ -34,16 +34,10 @@ export class ColleaguePhone {
   /** Stands between the two ends, as whoever runs the site could. */
   alter: (sdp: string) => string = (sdp) => sdp;
   #talk: Promise<Talk> | null = null;
-  #echo: Echo | null = null;
   /** The person may have other devices, whose calls are not this one's. */
   #placed: ServerCall | null = null;
 
   constructor(private readonly line: ColleagueLine) {}
-
-  /** How the media's own way stands. */
-  get link(): string {
-    return this.#echo?.state() ?? 'new';
-  }
 
   async take({ what, call_id }: CallEvent): Promise<void> {
     const path = `/api/calls/${call_id}`;
@@ -85,7 +79,7 @@ export class ColleaguePhone {
       // The call may be over by now.
       sent = sent.catch(() => {});
     };
-    const echo = (this.#echo = await startEcho(send));
+    const echo = await startEcho(send);
     if (call.outgoing) await echo.offer();
     return { call, key, echo, after: 0, looking: Promise.resolve() };
   }

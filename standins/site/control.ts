@@ -39,6 +39,10 @@ export function createControl(site: Site, switches: Switches) {
 
     moveClock: (seconds: number) => site.moveClock(seconds),
     change: (settings: Partial<Settings>) => void Object.assign(site.settings, settings),
+    useInstagram(instagram: Site['instagram']) {
+      site.instagram = instagram;
+      site.settings.instagram = instagram !== null;
+    },
 
     realtime({
       user,

@@ -138,6 +138,9 @@ test('people of the demo answer what is meant for them', async () => {
   };
   expect(await ask('daniel', 'Hello Daniel')).toEqual(['daniel', { t: 'text', text: 'Hello! 👋' }]);
   expect(await ask('Studio', 'Дякую, @taras')).toEqual(['taras', { t: 'text', text: 'Завжди прошу.' }]);
+  const call = await marcus.phone.call(await marcus.chat('daniel'));
+  await expect.poll(() => site.state.calls.get(call.id)?.batches.length).toBe(2);
+  await marcus.phone.hangUp(call);
   const secret = (await marcus.read(await marcus.chat('taras'))).findLast(({ kind }) => kind === 'secret')!.secret!;
   expect(await marcus.openSecret(secret.id, 'brass-kettle-1871')).toMatchObject({
     kind: 'text',

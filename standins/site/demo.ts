@@ -12,8 +12,9 @@ import { portrait } from './demo/portraits';
 import { newKeyRecord, sealChat } from './demo/seal';
 import { sourceStamp } from './demo/stamp';
 import { createIds } from './ids';
+import { addPastCall } from './past-calls';
 import { shiftTimes } from './snapshot';
-import { type AlertRecord, type Seconds, type State, type User, addUser, emptyState } from './state';
+import { type AlertRecord, type CallOutcome, type Seconds, type State, type User, addUser, emptyState } from './state';
 
 export interface DemoLogin {
   login: string;
@@ -87,11 +88,26 @@ function addAlerts(user: User, chats: ReadonlyMap<string, string>, now: Seconds)
   );
 }
 
+/** The lists of calls say what stands in the chats. */
+function addPastCalls(state: State): void {
+  const rows = [...state.conversations.values()].flatMap(({ id, type, members, messages }) =>
+    type === 'direct' ? messages.flatMap((row) => (row.system ? { row, system: row.system, chat_id: id, members } : [])) : [],
+  );
+  for (const { row, system, chat_id, members } of rows.sort((one, other) => one.row.created_at - other.row.created_at)) {
+    const callee = [...members.keys()].find((member) => member !== row.sender_id)!;
+    const outcome = system.outcome as CallOutcome;
+    const seconds = outcome === 'answered' ? system.seconds : null;
+    const started_at = row.created_at - system.seconds;
+    addPastCall(state, { id: row.id, chat_id, caller: row.sender_id!, callee, video: system.video, outcome, started_at, seconds });
+  }
+}
+
 async function sealDemo(now: Seconds): Promise<State> {
   const state = emptyState();
   await addPeople(state, now);
   const chats = new Map<string, string>();
   for (const [at, plan] of [...GROUPS, ...DIRECT].entries()) chats.set(plan.key, (await sealChat(state, plan, now, at + 1)).id);
+  addPastCalls(state);
   const marcus = state.users.get(1)!;
   const ids = (...keys: string[]) => keys.map((key) => chats.get(key)!);
   marcus.folders.push(

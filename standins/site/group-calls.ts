@@ -81,7 +81,7 @@ export function leaveCall(site: Site, id: Id, user: number): void {
     const past = { chat_id: call.conversation, kind: 'group', status: 'answered', started_at: call.created_at } as const;
     const duration_s = site.now() - call.created_at;
     for (const each of call.took_part)
-      site.state.past_calls.push({ id: site.newId(), user: each, direction: each === call.started_by ? 'out' : 'in', duration_s, ...past });
+      site.state.past_calls.push({ id, user: each, direction: each === call.started_by ? 'out' : 'in', duration_s, ...past });
   }
   announce(site, call, user);
 }

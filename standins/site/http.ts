@@ -5,7 +5,7 @@ import { openSession, sessionHash } from './sessions';
 import { type Check, record, type Shaped } from './shape';
 import type { Site } from './site';
 import type { SessionRecord, User } from './state';
-import type { Switches } from './switches';
+import type { Reply, Switches } from './switches';
 
 type Params<Path extends string> = Path extends `${string}:${infer Name}/${infer Rest}`
   ? { [K in Name]: string } & Params<`/${Rest}`>
@@ -67,12 +67,6 @@ interface Route {
   pattern: RegExp;
   handler: Handler<unknown>;
   access: Access;
-}
-
-interface Reply {
-  status: number;
-  headers: Record<string, string>;
-  body: Uint8Array | string;
 }
 
 const JSON_LIMIT = 1024 * 1024;
@@ -248,5 +242,3 @@ export function createHttp(site: Site, groups: readonly Group[], switches: Switc
     response.end(reply.body);
   };
 }
-
-export type { Reply };

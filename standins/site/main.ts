@@ -1,8 +1,11 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
+import { startCustomers } from '../instagram/live';
+import { startInstagram } from '../instagram/server';
+import { emptyInstagram } from '../instagram/state';
 import { COLLEAGUE_AGENT } from './client';
 import { type RunningSite, startSite } from './server';
-import { loadState, saveState } from './snapshot';
+import { loadState, loadStored, saveState } from './snapshot';
 
 const SAVE_MS = 2000;
 /** The window that opens meanwhile needs the processor more. */
@@ -10,16 +13,16 @@ const COLLEAGUES_MS = 5000;
 const { TESSARINE_SITE_FILE = '.cache/site.state', TESSARINE_SITE_PORT = '0', TESSARINE_SITE_ORIGIN, TESSARINE_CONTROL_KEY } = process.env;
 
 /** Keeps the file up to date. The result writes it in any case: when sessions were last used counts as no change. */
-function keepStored(site: RunningSite, file: string): () => Promise<void> {
+function keepStored(server: { readonly changes: number; readonly state: object }, file: string): () => Promise<void> {
   let stored = -1;
   let writing = Promise.resolve();
   const store = (always = false) => {
     writing = writing
       .catch(() => {})
       .then(async () => {
-        const { changes } = site;
+        const { changes } = server;
         if (stored === changes && !always) return;
-        await saveState(file, site.state);
+        await saveState(file, server.state);
         stored = changes;
       });
     return writing;
@@ -55,9 +58,16 @@ const site = await startSite({
   ...(TESSARINE_SITE_ORIGIN ? { publicOrigin: TESSARINE_SITE_ORIGIN } : {}),
   ...(TESSARINE_CONTROL_KEY ? { controlKey: TESSARINE_CONTROL_KEY } : {}),
 });
-process.send?.({ port: site.port, controlPort: site.controlPort });
+const instagramFile = resolve(dirname(file), 'instagram.state');
+const instagram = await startInstagram({
+  state: (await loadStored(instagramFile, emptyInstagram())) ?? (await (await import('../instagram/demo')).demoInstagram(site.now())),
+  site,
+});
+process.send?.({ port: site.port, controlPort: site.controlPort, hosts: instagram.hosts });
 
-const store = keepStored(site, file);
+const stores = [keepStored(site, file), keepStored(instagram, instagramFile)];
+const store = () => Promise.all(stores.map((each) => each()));
+startCustomers(instagram, site.now);
 for (const event of ['SIGINT', 'SIGTERM', 'disconnect'] as const)
   process.once(event, () => {
     const failed = (error: unknown) => {

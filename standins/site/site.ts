@@ -37,6 +37,15 @@ export type ChatChange =
   | 'settings'
   | 'topic';
 
+/** What the site and Instagram know of each other. */
+export interface InstagramContract {
+  port: number;
+  client_id: string;
+  secret: string;
+  /** Where browsers come back to, by a plain address: only the app is led to the site's public name. */
+  return_to: string;
+}
+
 /** What every group of routes works with. */
 export interface Site {
   state: State;
@@ -45,6 +54,8 @@ export interface Site {
   /** Under which the media server takes access tokens. */
   readonly mediaSecret: string;
   readonly realtime: Realtime;
+  /** Null when the site is not registered there. */
+  instagram: InstagramContract | null;
   /** Rises with every change, so that a copy of the state knows when it is old. */
   changes: number;
   /** The one clock: expiry, schedules and idle ends all follow it, so that tests can move it. */
@@ -91,7 +102,7 @@ export function createSite(state: State, publicOrigin: string, realtime: Realtim
       wipe_as_text: false,
       ring_seconds: 45,
       calls_allowed: true,
-      group_calls: false,
+      group_calls: true,
       stay_seconds: 60,
       max_in_call: 32,
       in_call: true,
@@ -100,6 +111,7 @@ export function createSite(state: State, publicOrigin: string, realtime: Realtim
     publicOrigin,
     mediaSecret: randomBytes(32).toString('base64url'),
     realtime,
+    instagram: null,
     changes: 0,
     now: () => Math.floor(milliseconds() / 1000),
     moveClock(seconds) {

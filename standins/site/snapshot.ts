@@ -4,8 +4,10 @@ import { emptyState, type Seconds, type State } from './state';
 
 const FORMAT = 1;
 
+export const loadState = (file: string): Promise<State | null> => loadStored(file, emptyState());
+
 /** Reads a stored state; null when there is none. A file that cannot be read is an error, not an empty site. */
-export async function loadState(file: string): Promise<State | null> {
+export async function loadStored<T extends object>(file: string, empty: T): Promise<T | null> {
   let bytes: Buffer;
   try {
     bytes = await readFile(file);
@@ -14,16 +16,16 @@ export async function loadState(file: string): Promise<State | null> {
     throw error;
   }
   try {
-    const { format, state } = deserialize(bytes) as { format: number; state: State };
+    const { format, state } = deserialize(bytes) as { format: number; state: T };
     if (format !== FORMAT) throw new Error(`It is of format ${format}, not ${FORMAT}.`);
-    return { ...emptyState(), ...state };
+    return { ...empty, ...state };
   } catch (cause) {
     throw new Error(`${file} cannot be read. Delete it to start anew.`, { cause });
   }
 }
 
 /** Replaces the file in one step, so that a run that is ended leaves a whole one. */
-export async function saveState(file: string, state: State): Promise<void> {
+export async function saveState(file: string, state: object): Promise<void> {
   // One name for all runs: what a killed one left half written is replaced, and does not pile up.
   const part = `${file}.part`;
   await writeFile(part, serialize({ format: FORMAT, state }), { mode: 0o600, flush: true });

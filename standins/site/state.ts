@@ -226,6 +226,26 @@ export interface Conversation {
   scheduled: ScheduledMessage[];
 }
 
+/** One try at connecting an Instagram account. */
+export interface InstagramAttempt {
+  user: number;
+  public_key: B64;
+  created_at: Seconds;
+  /** The sign-in, sealed to the key; null while the person is in the browser. */
+  sealed: B64 | null;
+  failure: InstagramFailure | null;
+}
+
+export type InstagramFailure = 'instagram_denied' | 'instagram_taken' | 'instagram_limit' | 'instagram_failed';
+
+/** A file that waits for Instagram to fetch it. */
+export interface WaitingMedia {
+  user: number;
+  type: string;
+  bytes: Uint8Array;
+  created_at: Seconds;
+}
+
 /** A call of two people. */
 export interface CallRecord {
   id: Id;
@@ -284,6 +304,11 @@ export interface State {
   device_marks: { mark: string; user: number; revoked: boolean }[];
   conversations: Map<Id, Conversation>;
   secrets: Map<Id, SecretCopy>;
+  /** By the attempt's public name. */
+  instagram_attempts: Map<string, InstagramAttempt>;
+  /** Who connected which Instagram account; never its token. */
+  instagram_links: Map<string, { user: number }>;
+  instagram_media: Map<string, WaitingMedia>;
   calls: Map<Id, CallRecord>;
   group_calls: Map<Id, GroupCallRecord>;
   /** Oldest first. */
@@ -300,6 +325,9 @@ export const emptyState = (): State => ({
   device_marks: [],
   conversations: new Map(),
   secrets: new Map(),
+  instagram_attempts: new Map(),
+  instagram_links: new Map(),
+  instagram_media: new Map(),
   calls: new Map(),
   group_calls: new Map(),
   past_calls: [],

@@ -1,4 +1,8 @@
-import type { Reply } from './http';
+export interface Reply {
+  status: number;
+  headers: Record<string, string>;
+  body: Uint8Array | string;
+}
 
 /** Changes how the API answers, for tests: the first matching rule applies and counts down. */
 export interface Rule {
@@ -70,13 +74,13 @@ export function createSwitches(now: () => number) {
   return {
     async apply(
       request: { method: string; path: string; user: number | null },
-      work: () => Reply,
+      work: () => Reply | Promise<Reply>,
       json: (status: number, body: unknown, headers?: Record<string, string>) => Reply,
     ): Promise<Reply | null> {
       const rule = match(request);
       if (!rule) return work();
       const replaced = rule.status !== undefined || rule.cut === true;
-      const real = !replaced || rule.after ? work() : null;
+      const real = !replaced || rule.after ? await work() : null;
       if (rule.delay) await new Promise((done) => setTimeout(done, rule.delay));
       if (rule.hold !== undefined) {
         const name = rule.hold;

@@ -1,4 +1,6 @@
+import { answer } from './answer';
 import type { TdBinding } from '../../desktop/src/tdlib/binding';
+import { announceChat } from './chats';
 import { Client } from './client';
 
 export const open = new Set<Client>();
@@ -8,7 +10,7 @@ export const simulated: TdBinding = {
   configure() {},
   execute: () => ({ _: 'ok' }),
   createBareClient() {
-    const client = new Client();
+    const client = new Client({ answer, announceChat });
     open.add(client);
     return client.on('close', () => open.delete(client));
   },

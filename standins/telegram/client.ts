@@ -1,8 +1,6 @@
 import type * as td from '../../mobile/src/tg-core/td';
 import type { TdBareClient, TdBoundRecord } from '../../desktop/src/tdlib/binding';
 import type { Account } from './account';
-import { announceChat } from './chats';
-import { answer } from './answer';
 import { make, type Part } from './records';
 import { Refusal } from './refusal';
 import { Session } from './session';
@@ -23,6 +21,12 @@ const FAILED = 'The simulated Telegram library failed:';
 /** Updates that tell of nothing that is kept. */
 const PASSING = /^update(AuthorizationState|ConnectionState|Option|ChatAction|UnreadChatCount|NotificationGroup|Call|NewChat)$/;
 
+/** What clients have in common: the answers, and who is announced before being named. */
+interface Work {
+  answer(client: Client, request: object): Promise<object>;
+  announceChat(client: Client, id: number): void;
+}
+
 /** One client of the simulated library: its events, their order and its errors are those of the real binding. */
 export class Client implements TdBareClient {
   authorization: td.AuthorizationState = make('authorizationStateWaitTdlibParameters');
@@ -33,6 +37,7 @@ export class Client implements TdBareClient {
   /** The account's data go with the client. */
   forgotten = false;
 
+  private readonly work: Work;
   private closed = false;
   private closing: Promise<void> | undefined;
   private readonly listeners: Listeners = { update: [], error: [], close: [] };
@@ -41,7 +46,8 @@ export class Client implements TdBareClient {
   private outbox: (() => void)[] = [];
   private sending = false;
 
-  constructor() {
+  constructor(work: Work) {
+    this.work = work;
     setImmediate(() => this.enter('authorizationStateWaitTdlibParameters'));
   }
 
@@ -94,7 +100,7 @@ export class Client implements TdBareClient {
 
   emit<K extends td.AnyUpdate['@type']>(type: K, part: Part<K>): void {
     const { chat_id = 0, message } = part as { chat_id?: number; message?: td.message };
-    if (this.isReady) announceChat(this, chat_id || (message?.chat_id ?? 0));
+    if (this.isReady) this.work.announceChat(this, chat_id || (message?.chat_id ?? 0));
     const json = this.json(make(type, part));
     this.put(() => {
       if (!this.closed || type === 'updateAuthorizationState') this.tell(json);
@@ -136,7 +142,7 @@ export class Client implements TdBareClient {
       };
       setImmediate(async () => {
         try {
-          const json = this.json(await answer(this, toLibrary(request)));
+          const json = this.json(await this.work.answer(this, toLibrary(request)));
           settle(() => done(toBinding(json)));
         } catch (failure) {
           if (!(failure instanceof Refusal)) console.error(FAILED, failure);

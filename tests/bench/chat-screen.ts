@@ -147,31 +147,27 @@ async function deliver({ site, page }: World): Promise<Measured> {
 /** From Enter until a frame is drawn with the message in the feed. */
 async function showOwn({ page }: World): Promise<Measured> {
   const field = page.getByLabel('Message', { exact: true });
-  const times: number[] = [];
+  const times = await page.evaluateHandle(() => {
+    const all: number[] = [];
+    const onKey = ({ key, target }: KeyboardEvent) => {
+      if (key !== 'Enter') return;
+      const text = (target as HTMLTextAreaElement).value;
+      const pressed = performance.now();
+      const look = () => {
+        if (document.querySelector('[data-testid="feed"]')?.textContent?.includes(text)) all.push(performance.now() - pressed);
+        else requestAnimationFrame(look);
+      };
+      requestAnimationFrame(look);
+    };
+    addEventListener('keydown', onKey, true);
+    return all;
+  });
   for (let run = 0; run < RUNS; run++) {
-    const text = `Here it is, ${run}`;
-    await field.fill(text);
-    const shown = page.evaluate(
-      (wanted) =>
-        new Promise<number>((done) => {
-          const onKey = () => {
-            const pressed = performance.now();
-            removeEventListener('keydown', onKey, true);
-            const look = () => {
-              const isThere = document.querySelector('[data-testid="feed"]')?.textContent?.includes(wanted);
-              if (isThere) done(performance.now() - pressed);
-              else requestAnimationFrame(look);
-            };
-            requestAnimationFrame(look);
-          };
-          addEventListener('keydown', onKey, true);
-        }),
-      text,
-    );
+    await field.fill(`Here it is, ${run}`);
     await page.keyboard.press('Enter');
-    times.push(await shown);
+    await page.waitForFunction(([all, count]) => all.length > count, [times, run] as const);
   }
-  return { figure: median(times), limit: 2 * FRAME_MS, unit: 'ms' };
+  return { figure: median(await times.jsonValue()), limit: 2 * FRAME_MS, unit: 'ms' };
 }
 
 async function writeOverSlowLine({ site, page, chats: [id] }: World): Promise<Measured> {

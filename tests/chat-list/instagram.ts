@@ -1,6 +1,6 @@
 /** An Instagram account as the page sees it, held in memory. */
 import { createObservable } from '../../mobile/src/core/store';
-import type { IgAccount, IgDirectThread, IgSession } from '../../mobile/src/ig-core';
+import { type IgAccount, IgAccountStore, type IgDirectThread, unusableBackend } from '../../mobile/src/ig-core';
 import type { IgServices } from '../../mobile/src/instagram/services';
 
 const MINUTE = 60_000;
@@ -21,24 +21,30 @@ const thread = (id: string, title: string, minutesAgo: number, rest: Partial<IgD
 });
 
 const account: IgAccount = { key: 'shop1', kind: 'business', igId: '1', username: 'annas.shop', name: 'Anna', avatar: null };
-const session: IgSession = {
-  account,
-  store: {
-    threads: createObservable<readonly IgDirectThread[]>([
+const store = new IgAccountStore();
+store.applyThreads(
+  {
+    items: [
       thread('t2', 'lina.k', 95, { previewKind: 'image', preview: '', previewOutgoing: true }),
       thread('t1', 'marco_v', 12, { unread: 1 }),
-    ]),
-    unread: createObservable(1),
-    state: createObservable<'ready' | 'reconnect'>('reconnect'),
+    ],
+    cursor: null,
   },
-};
+  'latest',
+);
+store.state.set('reconnect');
+const session = { account, store, backend: unusableBackend() };
 
-export const createInstagramServices = (): IgServices => ({
-  accounts: {
-    views: createObservable<readonly IgAccount[]>([account]),
-    get: (key) => (key === account.key ? session : undefined),
-    all: () => [session],
-  },
-  syncs: new Map(),
-  enabled: () => true,
-});
+export const createInstagramServices = () =>
+  ({
+    accounts: {
+      views: createObservable<readonly IgAccount[]>([account]),
+      get: (key: string) => (key === account.key ? session : undefined),
+      all: () => [session],
+      ...Object.fromEntries(['onOpen', 'onClose', 'onRemoved'].map((name) => [name, () => () => {}])),
+      ...Object.fromEntries(['start', 'stop'].map((name) => [name, async () => {}])),
+    },
+    syncs: new Map(),
+    enabled: () => true,
+  }) as unknown as IgServices;
+export const unlinkInstagram = async () => {};

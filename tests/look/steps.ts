@@ -8,6 +8,8 @@ export interface Screen {
   /** How the site answers, before the app starts. */
   site?: (site: Control) => unknown;
   app?: AppOptions;
+  /** With Instagram beside the site. */
+  instagram?: boolean;
   /** Makes another build of the app, and yields its main script. */
   build?: () => Promise<string>;
   /** The way to the screen. */

@@ -1,3 +1,4 @@
+import { threadId } from 'node:worker_threads';
 import { t } from '../../mobile/src/i18n';
 import { withTelegram } from '../telegram/simulated';
 import { chats, enter, press, shown, source, type, type Screen, type Step } from './steps';
@@ -14,11 +15,20 @@ const typed = (text: string): Step[] => [({ page }) => page.getByLabel(t('tg_sig
 const listed: Step = ({ page }) => page.getByText('+447', { exact: false }).first().waitFor();
 const signedIn: readonly Step[] = [...phone, ...answer('+44 7700 900123'), ...typed('11111'), listed];
 
+const listOf: readonly Step[] = [...signedIn, ({ page }) => page.keyboard.press('Escape'), source('Telegram')];
+const chatWith = (title: string): Screen =>
+  look([
+    ...listOf,
+    ({ page }) => page.getByTestId('chat-list').getByText(title, { exact: true }).click(),
+    ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
+  ]);
+
+/** Several of these are drawn at once. */
 let built: ReturnType<typeof withTelegram> | undefined;
 const look = (steps: readonly Step[]): Screen => ({
   get app() {
-    // Several processes draw at once.
-    return (built ??= withTelegram(`look-telegram-${process.pid}`));
+    // Several threads draw at once.
+    return (built ??= withTelegram(`look-telegram-${threadId}`));
   },
   steps,
 });
@@ -32,5 +42,21 @@ export const telegramScreens: Record<string, Screen> = {
   'telegram-password': look([...phone, ...answer('+44 7700 900123'), ...typed('22222'), shown('tg_sign_in_forgot')]),
   'telegram-accounts': look(signedIn),
   'telegram-devices': look([...signedIn, press('tg_accounts_devices'), shown('tg_devices_this')]),
-  'telegram-list': look([...signedIn, ({ page }) => page.keyboard.press('Escape'), source('Telegram')]),
+  'telegram-list': look(listOf),
+  'telegram-chat': chatWith('Mira Reed'),
+  'telegram-group': chatWith('Hill walkers'),
+  'telegram-family': chatWith('Reeds and roots'),
+  'telegram-topics': look([
+    ...listOf,
+    ({ page }) => page.getByTestId('chat-list').getByText('Allotments', { exact: true }).click(),
+    ({ page }) => page.getByTestId('topics').getByRole('button').nth(3).waitFor(),
+  ]),
+  'telegram-topic': look([
+    ...listOf,
+    ({ page }) => page.getByTestId('chat-list').getByText('Allotments', { exact: true }).click(),
+    ({ page }) => page.getByTestId('topics').getByRole('button').nth(1).click(),
+    ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
+  ]),
+  'telegram-everything': chatWith('One of everything'),
+  'telegram-channel': chatWith('Leeds in pictures'),
 };

@@ -55,18 +55,13 @@ export class Computer {
     throw new Error(`no app was opened:\n${this.app?.output ?? ''}`);
   }
 
+  /** Starts what the system was told to open: at first what was installed, after an update what has taken its place. */
   async start(): Promise<App> {
     const installed = await this.opened();
     const { platform, site } = this.options;
     if (this.app) await this.app.start({ installed });
     else this.app = await startApp({ installed, platform, site, packaged: true, tools: TOOLS, env: this.environment });
     return this.app;
-  }
-
-  /** The app ends for its update, and the system opens what is there then. */
-  async restarted(): Promise<App> {
-    await this.app.exit();
-    return this.start();
   }
 
   /** Whether the system refuses what is new to it. */

@@ -1,4 +1,4 @@
-import { createCallServices } from '../calls';
+import { clearGroupCallStatuses, createCallServices } from '../calls';
 import { bindStores, ChatService, clearFolderStore, clearTopicStores } from '../chats';
 import { ApiClient } from '../core/api-client';
 import { BiometricStore } from '../core/biometric-store';
@@ -13,7 +13,7 @@ import {
   supportedAuthenticationTypesAsync,
 } from '../desktop/biometric';
 import { BASE_URL, userAgent } from '../desktop/constants';
-import { nativeFiles } from '../desktop/files';
+import { nativeFiles, spareUploads } from '../desktop/files';
 import {
   AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY,
   sealedItems,
@@ -23,7 +23,7 @@ import {
 import { apiTransport } from '../desktop/transport';
 import { t } from '../i18n';
 import { createInstagramServices } from '../instagram';
-import { createTelegramServices } from '../telegram';
+import { createTelegramServices, forgetUploads, uploadingPaths } from '../telegram';
 
 const buildBiometric = () =>
   new BiometricStore<SealedStoreOptions>({
@@ -45,6 +45,7 @@ const buildBiometric = () =>
 export function buildServices() {
   // Whatever an earlier run left decrypted goes before anything new can be opened.
   nativeFiles.clear();
+  spareUploads(uploadingPaths);
   const api = new ApiClient({ baseUrl: BASE_URL, userAgent: userAgent(), ...apiTransport() });
   const biometric = buildBiometric();
   const session = new Session(api, undefined, biometric);
@@ -66,11 +67,13 @@ export function buildServices() {
   session.onReset(() => {
     void calls.reset();
     void groupCalls.reset();
+    clearGroupCallStatuses();
     realtime.disconnect();
     chats.reset();
     clearTopicStores();
     clearFolderStore();
     push.forget();
+    forgetUploads();
     nativeFiles.clear();
   });
 

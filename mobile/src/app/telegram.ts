@@ -5,7 +5,7 @@ import { startTelegramLifecycle, telegramUnavailable } from '../telegram';
 import type { Services } from './services';
 
 /** Lets the Telegram accounts follow the session. The site decides whose Telegram data leaves this computer. */
-export function startTelegram({ api, session, telegram: { accounts, hub } }: Services): () => void {
+export function startTelegram({ api, session, telegram: { accounts, hub }, instagram }: Services): () => void {
   const forgetListener = session.onSignedIn(({ id }, mark) => {
     if (mark !== null) rememberOwner(ownerMarkStore, id, mark).catch(() => {});
   });
@@ -22,6 +22,7 @@ export function startTelegram({ api, session, telegram: { accounts, hub } }: Ser
         {
           store: ownerMarkStore,
           accounts,
+          elsewhere: instagram.accounts,
           ask: (owners) => api.post('/api/devices/telegram-owners', { owners }),
           stillCurrent: () => accounts.owner === owner,
         },

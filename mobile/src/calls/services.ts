@@ -1,4 +1,4 @@
-import type { ChatService } from '../chats';
+import { type ChatService, rowTitle } from '../chats';
 import type { ApiClient } from '../core/api-client';
 import type { Session } from '../core/session';
 import { Alert } from '../desktop/alert';
@@ -9,8 +9,9 @@ import { errorText } from '../i18n';
 import { CallController } from './direct/controller';
 import { CallEngine } from './direct/engine';
 import { sessionKeyGate } from './direct/key-gate';
-import { GroupCallController } from './controllers';
-import { SystemCallRouter } from './router';
+import { GroupCallController } from './group/controller';
+import { livekitRoom } from './group/room';
+import { groupCallSystem, SystemCallRouter } from './router';
 
 export interface CallServicesOptions {
   api: ApiClient;
@@ -35,7 +36,19 @@ export function createCallServices({ api, chats, session }: CallServicesOptions)
     otherCall: () => router.active('tg'),
     complain: (failure) => Alert.alert(errorText(failure)),
   });
-  const groupCalls = new GroupCallController();
+  const groupCalls = new GroupCallController({
+    api,
+    chatKey: (conversationId, epoch) => chats.chatKey(conversationId, epoch),
+    me: () => session.user()?.id ?? null,
+    title(conversationId) {
+      const row = chats.row(conversationId);
+      return row ? rowTitle(row) : 'Tessarine';
+    },
+    room: livekitRoom,
+    system: groupCallSystem(router.for('tsn')),
+    audio: desktopAudio,
+    directBusy: calls.occupied,
+  });
   router.setBusy('tsn', () => calls.own() || groupCalls.active());
   return { router, calls, groupCalls };
 }

@@ -34,14 +34,20 @@ function page() {
     onListening: on('listening'),
   };
   const chats = { refreshList: async () => void log.push('list'), handleEvent: (event: unknown) => void log.push(`chat ${event}`) };
-  const calls = { look: async () => void log.push('call'), handleEvent: (event: unknown) => void log.push(`ring ${event}`) };
+  const calls = {
+    look: async () => void log.push('call'),
+    handleEvent: (event: unknown) => void log.push(`ring ${event}`),
+    own: () => false,
+  };
+  const meeting = { on: false };
+  const groupCalls = { active: () => meeting.on };
   vi.stubGlobal('document', new EventTarget());
   vi.stubGlobal('tessarine', { ui: { setLocale: (locale: string) => log.push(locale), onLocked: on('locked') } });
-  const stop = startLifecycle({ session, realtime, chats, calls } as unknown as LifecycleServices);
+  const stop = startLifecycle({ session, realtime, chats, calls, groupCalls } as unknown as LifecycleServices);
   const phase = (next: string) => state.set((old) => ({ ...old, phase: next }));
   /** What happened since the last look. */
   const since = () => log.splice(0);
-  return { stop, phase, state, up, key, heard, since };
+  return { stop, phase, state, up, key, heard, since, meeting };
 }
 
 beforeEach(() => {
@@ -111,6 +117,17 @@ test('thirty minutes without input lock, a real key press starts them anew, the 
   key.present = true;
   phase('ready');
   heard.get('locked')!();
+  expect(state.get().phase).toBe('locked');
+});
+
+test('who listens to a meeting is there, until it ends', () => {
+  const { phase, state, meeting } = page();
+  phase('ready');
+  meeting.on = true;
+  vi.advanceTimersByTime(3 * KEY_IDLE_MS);
+  expect(state.get().phase).toBe('ready');
+  meeting.on = false;
+  vi.advanceTimersByTime(KEY_IDLE_MS);
   expect(state.get().phase).toBe('locked');
 });
 

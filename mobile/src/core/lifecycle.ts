@@ -9,11 +9,12 @@ export interface LifecycleServices {
   session: Session;
   realtime: Realtime;
   chats: { refreshList(poll?: boolean): Promise<void>; handleEvent(event: ChatEvent): void };
-  calls: { look(): Promise<void>; handleEvent(event: CallEvent): void };
+  calls: { look(): Promise<void>; handleEvent(event: CallEvent): void; own(): boolean };
+  groupCalls: { active(): boolean };
 }
 
 /** Keeps the page in touch with the site while the session is ready, also behind a hidden window: calls, notices and the badge live on it. */
-export function startLifecycle({ session, realtime, chats, calls }: LifecycleServices): () => void {
+export function startLifecycle({ session, realtime, chats, calls, groupCalls }: LifecycleServices): () => void {
   const pollers = [new Poller(() => chats.refreshList(true), POLL_MS), new Poller(() => calls.look(), POLL_MS)];
   let ready = false;
 
@@ -56,7 +57,7 @@ export function startLifecycle({ session, realtime, chats, calls }: LifecycleSer
       session.touch();
       whenReady();
     }),
-    startActivity(session),
+    startActivity(session, () => calls.own() || groupCalls.active()),
   ];
   follow();
 

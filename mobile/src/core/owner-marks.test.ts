@@ -79,6 +79,16 @@ test('the site decides over at most twenty others who have data here', async () 
   expect([asked.length, place.accounts.wiped]).toEqual([2, [3, 6]]);
 });
 
+test('a mark stays until no messenger holds data of its user', async () => {
+  const [telegram, instagram] = [accounts([2, 3]), accounts([2])];
+  const marks = store('{"2":"b","3":"c"}');
+  const ask = async () => ({ wipe: [2, 3] });
+  await wipeDepartedOwners({ store: marks, ask, accounts: telegram, elsewhere: instagram }, 1);
+  expect(await ownerMarks(marks)).toEqual([{ id: 2, mark: 'b' }]);
+  await wipeDepartedOwners({ store: marks, ask, accounts: instagram, elsewhere: { hasData: async () => false } }, 1);
+  expect(await ownerMarks(marks)).toEqual([]);
+});
+
 test('a new sign-in during the wipe keeps its mark', async () => {
   const place = { store: store('{"2":"old"}'), accounts: accounts([2]) };
   const { wipeOwner } = place.accounts;

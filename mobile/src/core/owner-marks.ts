@@ -89,6 +89,8 @@ export function toWipe(asked: readonly OwnerMark[], answer: unknown, current: nu
 interface Place {
   store: MarkStore;
   accounts: OwnerAccounts;
+  /** The other messenger's accounts: it asks with the same marks, so one stays for as long as it holds data. */
+  elsewhere?: Pick<OwnerAccounts, 'hasData'> | null;
 }
 
 /** Everybody but the current user who left a folder or a mark here. */
@@ -102,7 +104,12 @@ async function others({ store, accounts }: Place, current: number): Promise<Owne
 }
 
 /** Yields those of whom nothing is left; one that fails keeps its mark and stops no other. */
-async function wipe({ store, accounts }: Place, owners: readonly OwnerMark[], go: () => boolean, progress?: Progress): Promise<number[]> {
+async function wipe(
+  { store, accounts, elsewhere }: Place,
+  owners: readonly OwnerMark[],
+  go: () => boolean,
+  progress?: Progress,
+): Promise<number[]> {
   const gone = new Set<number>();
   const waiting = owners.values();
   let done = 0;
@@ -112,7 +119,7 @@ async function wipe({ store, accounts }: Place, owners: readonly OwnerMark[], go
       if (!go()) continue;
       try {
         await accounts.wipeOwner(id);
-        await forgetOwner(store, id, mark);
+        if (!(await elsewhere?.hasData(id))) await forgetOwner(store, id, mark);
         gone.add(id);
       } catch {
         // Its data is still there, and so is its mark: the next run tries again.

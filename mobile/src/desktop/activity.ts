@@ -10,7 +10,12 @@ const INPUTS = ['pointerdown', 'keydown', 'wheel'] as const;
 type Page = Pick<Document, 'visibilityState' | 'addEventListener' | 'removeEventListener'>;
 
 /** Locks after thirty idle minutes and at the system's own lock, and tells the shell which language its menus speak. */
-export function startActivity(session: Session, shell: Pick<DesktopBridge, 'ui'> = bridge(), page: Page = document): () => void {
+export function startActivity(
+  session: Session,
+  isTalking: () => boolean,
+  shell: Pick<DesktopBridge, 'ui'> = bridge(),
+  page: Page = document,
+): () => void {
   let touched = -Infinity;
   let idle: ReturnType<typeof setTimeout> | null = null;
   let told: Locale | null = null;
@@ -44,7 +49,13 @@ export function startActivity(session: Session, shell: Pick<DesktopBridge, 'ui'>
 
   for (const input of INPUTS) page.addEventListener(input, onInput, { capture: true, passive: true });
   page.addEventListener('visibilitychange', onVisibility);
-  const check = setInterval(() => session.lockIfExpired(), SAFETY_CHECK_MS);
+  const check = setInterval(() => {
+    session.lockIfExpired();
+    // Who listens to a meeting presses nothing, and is there all the same.
+    if (session.state.get().phase !== 'ready' || !isTalking()) return;
+    session.touch();
+    arm();
+  }, SAFETY_CHECK_MS);
   const stopLocked = shell.ui.onLocked(() => session.lockNow());
   const stopSession = session.state.subscribe(() => {
     tellLocale();

@@ -1,23 +1,43 @@
 import type { ApiClient } from '../core/api-client';
-import { createObservable } from '../core/store';
-import type { IgAccount, IgAccounts } from '../ig-core';
-
-/** Keeps an account's threads current. */
-export interface IgSync {
-  loadOlderThreads(): Promise<void>;
-}
+import { igHttp, nativeIgPlatform } from '../desktop/instagram';
+import { type ConnectDeps, IgAccounts, type IgSession, IgSync, officialBackends, tempMedia } from '../ig-core';
+import { emitNewThreads } from './notifications';
 
 export interface IgServices {
   accounts: IgAccounts;
+  /** Where a person signs in to Instagram. */
+  browser: ConnectDeps['browser'];
   /** By account key, for the open accounts. */
-  syncs: ReadonlyMap<string, IgSync>;
+  syncs: Map<string, IgSync>;
+  makeSync(session: IgSession): IgSync;
   /** Whether the organisation's site offers Instagram. */
   enabled(): boolean;
 }
 
-/** No account can be connected yet, so there is none. */
-export const createInstagramServices = (api: ApiClient): IgServices => ({
-  accounts: { views: createObservable<readonly IgAccount[]>([]), get: () => undefined, all: () => [] },
-  syncs: new Map(),
-  enabled: () => api.instagramEnabled,
-});
+const sleep = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
+
+const env = {
+  now: Date.now,
+  random: Math.random,
+  timer(run: () => void, ms: number) {
+    const timer = setTimeout(run, ms);
+    return () => clearTimeout(timer);
+  },
+};
+
+/** The site forgets who connected an account. */
+export const unlinkInstagram = (api: Pick<ApiClient, 'post'>, igId: string): Promise<unknown> =>
+  api.post(`/api/instagram/links/${igId}/delete`);
+
+export function createInstagramServices(api: ApiClient): IgServices {
+  const { plain, secret, randomId, browser } = nativeIgPlatform();
+  const backend = officialBackends({ http: igHttp, media: tempMedia(api), sleep });
+  return {
+    accounts: new IgAccounts({ plain, secret, randomId, backend }),
+    browser,
+    syncs: new Map(),
+    makeSync: (session) =>
+      new IgSync(session, session.account.kind === 'business' ? 'push' : 'poll', env, (threads) => emitNewThreads(session, threads)),
+    enabled: () => api.instagramEnabled,
+  };
+}

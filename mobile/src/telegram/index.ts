@@ -1,6 +1,7 @@
 export * from '../tg-core';
 export * from './chat-avatar';
 export * from './chat-row';
+export * from './files/storage-policy';
 export * from './hooks';
 export * from './intro';
 export * from './services';

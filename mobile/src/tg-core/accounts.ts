@@ -239,7 +239,7 @@ export class TgAccounts {
     const { key, core, client } = account;
     const me = await client.invoke({ '@type': 'getMe' });
     core.meId = me.id;
-    core.apply({ '@type': 'updateUser', user: me });
+    for (const store of [core, account.chats]) store.apply({ '@type': 'updateUser', user: me });
     let twice = false;
     const list = await this.#lists.change(owner, (old) => {
       if (this.#leaving.has(key) || !old.some((entry) => entry.key === key)) return old;

@@ -31,6 +31,8 @@ export interface RowSources {
   account: string;
   core: Pick<CoreStore, 'users' | 'meId'>;
   chats: ReadonlyMap<number, td.chat>;
+  /** The order in which the chats became known: it decides between equal ones. */
+  places: ReadonlyMap<number, number>;
   /** How each kind of chat is muted unless it says otherwise itself. */
   scopes: ReadonlyMap<td.NotificationSettingsScope['@type'], td.scopeNotificationSettings>;
 }
@@ -76,6 +78,7 @@ const draftOf = ({ draft_message: draft }: td.chat): string | null =>
 export interface BuiltRow {
   row: TgChatRow;
   order: bigint;
+  place: number;
   chat: td.chat;
   position: td.chatPosition | undefined;
   names: readonly (readonly [sender: td.MessageSender, name: string])[];
@@ -117,5 +120,5 @@ export function buildRow(chat: td.chat, position: td.chatPosition | undefined, s
     draft: draftOf(chat),
     outgoing: stateOf(chat),
   };
-  return { row, order: BigInt(order), chat, position, names };
+  return { row, order: BigInt(order), place: sources.places.get(chat.id) ?? 0, chat, position, names };
 }

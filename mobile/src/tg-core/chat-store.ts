@@ -1,5 +1,6 @@
 import { createObservable } from '../core/store';
-import { buildRow, chatKind, type BuiltRow, type RowSources, type TgChatKind, type TgChatRow } from './chat-row';
+import { ChatList } from './chat-list';
+import { buildRow, chatKind, type RowSources, type TgChatKind, type TgChatRow } from './chat-row';
 import type { CoreStore } from './core-store';
 import type * as td from './td';
 import type { TdClient, TdUpdate } from './td-client';
@@ -33,13 +34,6 @@ export interface ChatOwner {
 /** The library leaves out what a chat no longer has. */
 type Changes = { [Field in keyof td.chat]?: td.chat[Field] | undefined };
 
-interface ShownList {
-  /** What the list was read from. */
-  state: string;
-  rows: readonly TgChatRow[];
-  built: ReadonlyMap<number, BuiltRow>;
-}
-
 /** The chats of one account, as the library announces and changes them. Their order is the library's. */
 export class ChatStore {
   readonly chats = new Map<number, td.chat>();
@@ -51,33 +45,39 @@ export class ChatStore {
   readonly #owner: ChatOwner;
   readonly #sources: RowSources;
   readonly #scopes = new Map<td.NotificationSettingsScope['@type'], td.scopeNotificationSettings>();
-  readonly #shown = new Map<TgList, ShownList>();
+  readonly #places = new Map<number, number>();
+  readonly #lists = new Map<TgList, ChatList>();
   readonly #complete = new Set<TgList>();
   readonly #loads = new Map<TgList, Promise<boolean>>();
   readonly #renamed = new Set<number>();
-  #changes = 0;
-  #told = 0;
+  #isNew = false;
   #stepIsDue = false;
 
   constructor(owner: ChatOwner) {
     this.#owner = owner;
-    this.#sources = { account: owner.key, core: owner.core, chats: this.chats, scopes: this.#scopes };
+    this.#sources = { account: owner.key, core: owner.core, chats: this.chats, places: this.#places, scopes: this.#scopes };
   }
 
   apply(update: TdUpdate): void {
     switch (update['@type']) {
       case 'updateNewChat':
         this.chats.set(update.chat.id, update.chat);
-        return this.#changed();
+        if (!this.#places.has(update.chat.id)) this.#places.set(update.chat.id, this.#places.size);
+        return this.#changed(update.chat.id);
       case 'updateUser':
         this.#renamed.add(update.user.id);
+        this.#touch();
         return this.#schedule();
+      case 'updateOption':
+        return this.#touch();
       case 'updateChatPosition': {
         const { chat_id, position } = update;
         const others = this.chats.get(chat_id)?.positions.filter(({ list }) => listKey(list) !== listKey(position.list));
         return this.#change(chat_id, { positions: [...(others ?? []), ...(position.order === '0' ? [] : [position])] });
       }
       case 'updateChatTitle':
+        // It may have written in other chats.
+        this.#touch();
         return this.#change(update.chat_id, { title: update.title });
       case 'updateChatPhoto':
         return this.#change(update.chat_id, { photo: update.photo });
@@ -117,34 +117,32 @@ export class ChatStore {
   }
 
   /** The chats of a list, the topmost first. What hasn't changed is the same object as before. */
-  rows(list: TgList): readonly TgChatRow[] {
-    const old = this.#shown.get(list);
-    const state = `${this.#changes} ${this.#owner.core.revision.get()}`;
-    if (old?.state === state) return old.rows;
-    const built = new Map<number, BuiltRow>();
-    for (const chat of this.chats.values()) {
-      const position = chat.positions.find((one) => listKey(one.list) === list);
-      if (position && position.order !== '0') built.set(chat.id, buildRow(chat, position, this.#sources, old?.built.get(chat.id)));
+  rows(key: TgList): readonly TgChatRow[] {
+    let list = this.#lists.get(key);
+    if (!list) {
+      list = new ChatList(this.#sources, ({ positions }) => positions.find((position) => listKey(position.list) === key));
+      this.#lists.set(key, list);
     }
-    const rows = [...built.values()]
-      .sort((one, other) => Number(other.order > one.order) - Number(other.order < one.order))
-      .map(({ row }) => row);
-    const same = old?.rows.length === rows.length && rows.every((row, at) => row === old.rows[at]);
-    this.#shown.set(list, { state, built, rows: same ? old.rows : rows });
-    return same ? old.rows : rows;
+    return list.rows();
   }
 
   row(id: number): TgChatRow | null {
     const chat = this.chats.get(id);
     if (!chat) return null;
     const position = chat.positions.find(({ list }) => listKey(list) === 'main') ?? chat.positions[0];
-    const shown = position && this.#shown.get(listKey(position.list))?.built.get(id);
-    return buildRow(chat, position, this.#sources, shown).row;
+    const known = position && this.#lists.get(listKey(position.list))?.known(id);
+    return buildRow(chat, position, this.#sources, known).row;
   }
 
   kind(id: number): TgChatKind | null {
     const chat = this.chats.get(id);
     return chat ? chatKind(chat, this.#owner.core) : null;
+  }
+
+  /** Whether the chat's messages stand in topics. */
+  isForum(id: number): boolean {
+    const type = this.chats.get(id)?.type;
+    return type?.['@type'] === 'chatTypeSupergroup' && this.#owner.core.supergroups.get(type.supergroup_id)?.is_forum === true;
   }
 
   /** Asks for the next page; false once the list is complete. */
@@ -205,12 +203,17 @@ export class ChatStore {
     const chat = this.chats.get(id);
     if (!chat) return;
     this.chats.set(id, { ...chat, ...changes } as td.chat);
-    this.#changed();
+    this.#changed(id);
   }
 
-  #changed(): void {
-    this.#changes++;
+  #changed(chat?: number): void {
+    this.#isNew = true;
+    this.#touch(chat);
     this.#schedule();
+  }
+
+  #touch(chat?: number): void {
+    for (const list of this.#lists.values()) list.touch(chat);
   }
 
   /** A batch of updates costs the listeners one drawing. */
@@ -219,8 +222,8 @@ export class ChatStore {
     this.#stepIsDue = true;
     queueMicrotask(() => {
       this.#stepIsDue = false;
-      const shown = this.#changes !== this.#told || this.#showsOneOf(this.#renamed);
-      this.#told = this.#changes;
+      const shown = this.#isNew || this.#showsOneOf(this.#renamed);
+      this.#isNew = false;
       this.#renamed.clear();
       if (shown) this.revision.set((old) => old + 1);
     });

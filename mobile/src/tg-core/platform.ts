@@ -1,4 +1,4 @@
-import { b64Encode, randomBytes } from '../crypto/sodium';
+import { randomBytes } from '../crypto/sodium';
 import { bridge, type DesktopBridge, type StoreScope, type TelegramConfig } from '../desktop/bridge';
 import { locale } from '../i18n';
 
@@ -69,7 +69,8 @@ export function desktopTgPlatform({ apiId, apiHash, databaseRoot }: TelegramConf
     applicationVersion: `Tessarine ${shell.version}`,
     release: shell.packaged,
     languageCode: locale,
-    randomKey: () => b64Encode(randomBytes(32)),
+    // Accounts start before the encryption library is needed, and so may be ready.
+    randomKey: () => btoa(String.fromCharCode(...randomBytes(32))),
     randomId: () => Array.from(randomBytes(8), (byte) => byte.toString(16).padStart(2, '0')).join(''),
     removeDirectory: (path) => shell.files.removeDirectory(path),
     directoryExists: async (path) => (await shell.files.stat(path)) !== null,

@@ -248,8 +248,9 @@ export function BubbleMeta({ mine, time, edited, state }: BubbleMetaProps) {
 }
 
 export interface ReactionChipsProps {
-  reactions: readonly { emoji: string; count: number; mine: boolean }[];
-  onReact: (emoji: string) => void;
+  /** Those of one look, such as ways of paying, need a key of their own. */
+  reactions: readonly { key?: string; emoji: string; count: number; mine: boolean }[];
+  onReact: (emoji: string, at: number) => void;
 }
 
 export function ReactionChips({ reactions, onReact }: ReactionChipsProps) {
@@ -257,11 +258,11 @@ export function ReactionChips({ reactions, onReact }: ReactionChipsProps) {
   if (reactions.length === 0) return null;
   return (
     <View style={{ flexDirection: 'row', flexWrap: 'wrap', gap: 4, margin: '4px 0 2px' }}>
-      {reactions.map(({ emoji, count, mine }) => (
+      {reactions.map(({ emoji, key = emoji, count, mine }, at) => (
         <Pressable
-          key={emoji}
+          key={key}
           aria-pressed={mine}
-          onPress={() => onReact(emoji)}
+          onPress={() => onReact(emoji, at)}
           style={({ focused }) => ({
             padding: '2px 7px',
             border: `1px solid ${accentLine}`,

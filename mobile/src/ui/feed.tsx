@@ -41,7 +41,7 @@ export interface FeedProps<T extends Row> {
   openAt?: string | undefined;
   onOlder?: (() => void) | undefined;
   onNewer?: (() => void) | undefined;
-  /** The rows at least half on screen, oldest first. */
+  /** The rows at least half on screen, oldest first, and one that fills most of it. */
   onVisible?: ((rows: readonly T[]) => void) | undefined;
 }
 
@@ -120,7 +120,10 @@ export function Feed<T extends Row>({ ref, draw, older, newest, openAt, onOlder,
     else list.scrollToIndex(at, { align: 'center', onSettled });
   }, [filled]);
 
-  const seen = items.filter((item) => Math.min(item.end, top + height) - Math.max(item.start, top) >= item.size / 2);
+  // Of a row higher than the window never half may be on screen at once.
+  const seen = items.filter(
+    (item) => Math.min(item.end, top + height) - Math.max(item.start, top) >= Math.min(item.size / 2, height * 0.6),
+  );
   const span = seen.map(({ key }) => key).join();
   useEffect(() => {
     if (ready) onVisible?.(seen.map(({ index }) => rows[index]!));

@@ -21,7 +21,10 @@ export const calls: Group = (site, { get, post }) => {
 
   get('/api/calls/history', ({ user, query }) => {
     const { page = 1, per_page = PER_PAGE } = query({ page: optional(counted()), per_page: optional(counted(100)) });
-    const own = site.state.past_calls.filter((past) => past.user === user.id).toReversed();
+    const own = site.state.past_calls
+      .filter((past) => past.user === user.id)
+      .toReversed()
+      .sort((one, other) => other.started_at - one.started_at);
     const data = own.slice((page - 1) * per_page, page * per_page).map(({ user: _, ...entry }) => entry);
     return { data, meta: { page, last_page: Math.max(1, Math.ceil(own.length / per_page)) } };
   });

@@ -5,6 +5,7 @@ import { conversations } from './conversations';
 import { files } from './files';
 import { folders } from './folders';
 import { groupCalls } from './group-calls';
+import { instagram } from './instagram';
 import { keys } from './keys';
 import { marks } from './marks';
 import { members } from './members';
@@ -43,5 +44,6 @@ export const groups: readonly Group[] = [
   alerts,
   calls,
   groupCalls,
+  instagram,
   realtime,
 ];

@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SiteClient } from '../../../../standins/site/client';
 import { ids, PASSWORD, type SmallSite, startSmallSite } from '../../../../standins/site/fixture';
 import { SiteClient as Client } from '../../../../standins/site/client';
-import { ApiFailure } from '../../core/api-failure';
+import { apiOf } from '../../../../tests/site-api';
+import type { ApiFailure } from '../../core/api-failure';
 import { ulidToUuid } from '../call-uuid';
 import { CallController, type CallControllerOptions } from './controller';
 import type { CallEngine, CallEngineOptions } from './engine';
@@ -18,18 +19,6 @@ afterEach(async () => {
   for (const controller of open.splice(0)) await controller.reset();
   await site.close();
 });
-
-const apiOf = (client: SiteClient) => {
-  const answer = async <T>(sent: ReturnType<SiteClient['get']>): Promise<T> => {
-    const { status, body } = await sent;
-    if (status >= 400) throw new ApiFailure(status, body.error, body);
-    return body as T;
-  };
-  return {
-    get: <T>(path: string) => answer<T>(client.get(path)),
-    post: <T>(path: string, body: object = {}) => answer<T>(client.post(path, body)),
-  };
-};
 
 /** One device: its media and its engine only say what is done with them. */
 function device(me: number, client: SiteClient, given: Partial<CallControllerOptions> = {}) {

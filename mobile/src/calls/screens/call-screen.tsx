@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { services } from '../../core/services';
 import { Alert } from '../../desktop/alert';
 import { errorText, t } from '../../i18n';
@@ -10,17 +10,12 @@ import { MEDIA, RADIUS, SIZE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import type { CallState } from '../direct/state';
 import { CallControl } from './call-control';
+import { talkTime, useNow } from './clock';
 import { RTCView } from './rtc-view';
 
 const tell = (failure: unknown) => Alert.alert(errorText(failure));
 
-/** "62:05": minutes are not folded into hours. */
-export function talkTime(connectedAt: number | null, now: number): string {
-  const seconds = connectedAt === null ? 0 : Math.max(0, Math.floor((now - connectedAt) / 1000));
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
-}
-
-function statusOf({ phase, call, waitingForKey, ended, connectedAt }: CallState): string {
+function statusOf({ phase, call, waitingForKey, ended, connectedAt }: CallState, now: number): string {
   switch (phase) {
     case 'incoming':
       return t(call?.video ? 'call_incoming_video' : 'call_incoming');
@@ -31,19 +26,10 @@ function statusOf({ phase, call, waitingForKey, ended, connectedAt }: CallState)
     case 'reconnecting':
       return t('call_reconnecting');
     case 'connected':
-      return talkTime(connectedAt, Date.now());
+      return talkTime(connectedAt, now);
     default:
       return t(ended ?? 'call_ended');
   }
-}
-
-function useSeconds(running: boolean): void {
-  const [, tick] = useState(0);
-  useEffect(() => {
-    if (!running) return;
-    const timer = setInterval(() => tick((count) => count + 1), 1000);
-    return () => clearInterval(timer);
-  }, [running]);
 }
 
 export interface CallScreenProps {
@@ -59,7 +45,7 @@ export function CallScreen({ unlock, locked = false }: CallScreenProps) {
   const { calls } = services();
   const state = useStore(calls.state, (call) => call);
   const { phase, call, remoteUrl, localUrl, emoji } = state;
-  useSeconds(phase === 'connected');
+  const now = useNow(phase === 'connected');
   if (phase === 'idle' || !call) return null;
   const picture = state.remoteVideo ? remoteUrl : null;
   return (
@@ -113,7 +99,7 @@ export function CallScreen({ unlock, locked = false }: CallScreenProps) {
           aria-live={phase === 'connected' ? 'off' : 'polite'}
           style={{ fontSize: 14, color: MEDIA.textSecondary, fontVariantNumeric: 'tabular-nums' }}
         >
-          {statusOf(state)}
+          {statusOf(state, now)}
         </Text>
         {emoji.length > 0 && (
           <Text title={t('call_emoji_hint')} style={{ fontSize: 28, lineHeight: '36px' }}>

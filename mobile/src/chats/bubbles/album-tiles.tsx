@@ -6,7 +6,7 @@ import { useTheme } from '../../ui/theme';
 import { MEDIA } from '../../ui/tokens';
 import type { MessageRow } from '../messages/records';
 import { Opener } from './attachment';
-import { SentPicture } from './sent-picture';
+import { SentPicture } from '../../ui/sent-picture';
 
 const WIDTH = 240;
 const GAP = 4;

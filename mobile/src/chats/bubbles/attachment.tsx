@@ -6,7 +6,7 @@ import { Pressable, Text, View, type PressableProps } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
 import { RADIUS, TYPE } from '../../ui/tokens';
 import type { MessageRow } from '../messages/records';
-import { SentPicture } from './sent-picture';
+import { SentPicture } from '../../ui/sent-picture';
 
 const PICTURE_WIDTH = 240;
 /** A picture is drawn no narrower and no flatter than this, whatever its sender claims. */

@@ -5,7 +5,7 @@ import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { extractLinks, validPreview } from '../messages/links';
 import type { LinkPreview } from '../messages/payload';
-import { SentPicture } from './sent-picture';
+import { SentPicture } from '../../ui/sent-picture';
 
 /** The preview to show under a text: only of a link that still stands in it. */
 export function bubblePreview({ text, preview }: Pick<TextPayload, 'text' | 'preview'>): LinkPreview | null {

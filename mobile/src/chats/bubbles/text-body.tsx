@@ -1,6 +1,7 @@
-import { memo, useMemo, useState, type CSSProperties, type KeyboardEvent } from 'react';
+import { memo, useMemo, useState, type CSSProperties } from 'react';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
+import { CODE_FONT, hiddenText, MESSAGE_TEXT, pressable } from '../../ui/message-text';
 import { confirmOpenLink } from '../../ui/open-link';
 import { useTheme, type Palette } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
@@ -12,15 +13,6 @@ export interface TextBodyProps {
   members: readonly TextMember[];
   me: number;
 }
-
-const body: CSSProperties = {
-  fontSize: TYPE.message,
-  lineHeight: `${TYPE.messageLine}px`,
-  whiteSpace: 'pre-wrap',
-  overflowWrap: 'anywhere',
-  userSelect: 'text',
-  cursor: 'text',
-};
 
 /** Laid out only near the screen. It takes the bubble's full width, which so doesn't depend on the lines in view. */
 const whenInView: CSSProperties = {
@@ -58,7 +50,7 @@ export const TextBody = memo(function TextBody({ text, members, me }: TextBodyPr
               userSelect: 'none',
             }}
           >
-            {'▒'.repeat([...span.text].length)}
+            {hiddenText(span.text)}
           </span>
         );
       }
@@ -78,7 +70,7 @@ export const TextBody = memo(function TextBody({ text, members, me }: TextBodyPr
       );
     });
   return (
-    <div dir="auto" style={{ ...body, color: colors.text }}>
+    <div dir="auto" style={{ ...MESSAGE_TEXT, color: colors.text }}>
       {blocks.slice(0, -1).map((spans, at) => (
         <div key={at} style={whenInView}>
           {draw(spans)}
@@ -89,17 +81,6 @@ export const TextBody = memo(function TextBody({ text, members, me }: TextBodyPr
   );
 });
 
-const pressable = (role: 'link' | 'button', onPress: () => void) => ({
-  role,
-  tabIndex: 0,
-  onClick: onPress,
-  onKeyDown: (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' && !(role === 'button' && event.key === ' ')) return;
-    event.preventDefault();
-    onPress();
-  },
-});
-
 /** Nothing for plain text, which needs no element of its own. */
 function styleOf(span: FormatSpan, colors: Palette): CSSProperties | undefined {
   const { bold, italic, strike, code, pre, link, mention } = span;
@@ -108,7 +89,7 @@ function styleOf(span: FormatSpan, colors: Palette): CSSProperties | undefined {
     ...(bold && { fontWeight: 700 }),
     ...(italic && { fontStyle: 'italic' }),
     ...((strike || link) && { textDecoration: [strike && 'line-through', link && 'underline'].filter(Boolean).join(' ') }),
-    ...((code || pre) && { backgroundColor: colors.surface, fontFamily: 'Menlo, Consolas, monospace', fontSize: 14 }),
+    ...((code || pre) && { backgroundColor: colors.surface, fontFamily: CODE_FONT, fontSize: 14 }),
     ...(code && { padding: '1px 4px', borderRadius: 4 }),
     ...(pre && { display: 'block', margin: '4px 0', padding: '6px 8px', borderRadius: 6 }),
     ...((link || mention) && { color: colors.accentText }),

@@ -1,17 +1,20 @@
 import type { MessageFeed } from '../conversation/feed';
 import type { MessageRow } from '../messages/records';
-import { type Entry, isBubble, type Spot, spotKey } from './entry';
+import { type Content, type Entry, isBubble, type Spot, spotKey } from './entry';
 import type { Outbox } from './outbox';
 import { payloadOf } from './requests';
 
-const rows = new WeakMap<Entry, MessageRow>();
+/** Drawn again only when it looks different. */
+const rows = new WeakMap<Content, MessageRow>();
+const feeds = new WeakMap<MessageFeed, MessageFeed>();
 
-/** The entry as the feed draws it. */
-function rowOf(entry: Entry, me: number): MessageRow | null {
+/** The entry as the feed draws it. A clock that is behind must not open an earlier day under the newest one. */
+function rowOf(entry: Entry, me: number, newest: number): MessageRow | null {
   const { content, key, place, step, writtenAt } = entry;
   if (!isBubble(content)) return null;
-  const known = rows.get(entry);
-  if (known) return known;
+  const onItsWay = step === 'sent' ? 'sent' : 'pending';
+  const known = rows.get(content);
+  if (known?.id === key && known.onItsWay === onItsWay) return known;
   const payload = payloadOf(content, entry);
   const row: MessageRow = {
     id: key,
@@ -21,7 +24,7 @@ function rowOf(entry: Entry, me: number): MessageRow | null {
     epoch: 0,
     ciphertext: null,
     nonce: null,
-    created_at: writtenAt,
+    created_at: Math.max(writtenAt, newest),
     edited: false,
     edited_at: null,
     expires_at: null,
@@ -34,9 +37,9 @@ function rowOf(entry: Entry, me: number): MessageRow | null {
     secret: null,
     recipients: [],
     payload,
-    onItsWay: step === 'sent' ? 'sent' : 'pending',
+    onItsWay,
   };
-  rows.set(entry, row);
+  rows.set(content, row);
   return row;
 }
 
@@ -53,8 +56,12 @@ export function withOutgoing(
   if (here.length === 0) return feed;
   const there = new Set(feed.messages.slice(-100).map(keyOf));
   const newest = feed.messages.at(-1)?.created_at ?? 0;
-  const outgoing = here.flatMap((entry) => (there.has(entry.key) ? [] : (rowOf(entry, me) ?? [])));
-  // A clock that is behind must not open an earlier day under a later one.
-  const messages = outgoing.map((row) => (row.created_at < newest ? { ...row, created_at: newest } : row));
-  return outgoing.length === 0 ? feed : { ...feed, messages: [...feed.messages, ...messages] };
+  const outgoing = here.flatMap((entry) => (there.has(entry.key) ? [] : (rowOf(entry, me, newest) ?? [])));
+  if (outgoing.length === 0) return feed;
+  const messages = [...feed.messages, ...outgoing];
+  const before = feeds.get(feed);
+  if (before?.messages.length === messages.length && before.messages.every((row, at) => row === messages[at])) return before;
+  const joined = { ...feed, messages };
+  feeds.set(feed, joined);
+  return joined;
 }

@@ -5,7 +5,7 @@ import { Pressable, Text, View } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
 import { MEDIA } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
-import { SentPicture } from '../bubbles/sent-picture';
+import { SentPicture } from '../../ui/sent-picture';
 import { durationLabel, inlinePlayable } from './rules';
 import { UnplayableBody, type RecordingBodyProps } from './unplayable-body';
 

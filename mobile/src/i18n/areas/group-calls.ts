@@ -18,7 +18,6 @@ export const en = {
   error_group_calls_off: 'Group calls are off on this server.',
   error_call_full: 'The call is full.',
   error_group_only: 'Group calls are for groups.',
-  error_calls_unavailable: 'Calls are not available in this version.',
   error_no_camera: 'The camera could not be turned on.',
 } as const;
 
@@ -40,6 +39,5 @@ export const uk: Translation<typeof en> = {
   error_group_calls_off: 'На цьому сервері групові дзвінки вимкнено.',
   error_call_full: 'У дзвінку вже немає місць.',
   error_group_only: 'Групові дзвінки є лише в групах.',
-  error_calls_unavailable: 'У цій версії дзвінки недоступні.',
   error_no_camera: 'Не вдалося ввімкнути камеру.',
 };

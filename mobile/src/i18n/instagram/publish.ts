@@ -22,6 +22,7 @@ export const en = {
   ig_publish_reel_length: 'A reel is 3 seconds to 15 minutes long.',
   ig_publish_story_length: 'A story video is at most 60 seconds long.',
   ig_publish_caption_long: 'A caption is at most 2200 characters.',
+  ig_publish_refused: 'Instagram could not prepare this post: :reason',
   ig_publish_too_large: 'This video is over 300 MB.',
   ig_publish_temp_note: 'Pictures stay on Tessarine’s server for at most an hour, until Instagram has fetched them.',
 } as const;
@@ -48,6 +49,7 @@ export const uk: Translation<typeof en> = {
   ig_publish_reel_length: 'Відео Reels триває від 3 секунд до 15 хвилин.',
   ig_publish_story_length: 'Відео в історії триває до 60 секунд.',
   ig_publish_caption_long: 'Підпис може мати до 2200 символів.',
+  ig_publish_refused: 'Instagram не зміг підготувати цей допис: :reason',
   ig_publish_too_large: 'Це відео більше за 300 МБ.',
   ig_publish_temp_note: 'Зображення лежать на сервері Tessarine щонайбільше годину, доки Instagram їх не забере.',
 };

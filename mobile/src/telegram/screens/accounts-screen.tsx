@@ -3,6 +3,7 @@ import { useLocale } from '../../i18n/use-locale';
 import { MAX_ACCOUNTS, type TgAccounts, type TgAccountView } from '../../tg-core';
 import { confirm } from '../../ui/confirm';
 import { Pressable, Text, View } from '../../ui/kit';
+import { nav } from '../../ui/nav';
 import { Button, ErrorLine, Hint, Screen, useAction } from '../../ui/screen-kit';
 import { useNavigation } from '../../ui/stack';
 import { rowStyle, useTheme } from '../../ui/theme';
@@ -111,6 +112,9 @@ function AccountCard({ view: { key, name, phone, step }, accounts, onRemove }: A
       </Pressable>
       {ready && (
         <Button kind="secondary" title={t('tg_accounts_devices')} onPress={() => navigation.navigate('TgDevices', { account: key })} />
+      )}
+      {ready && nav.shows('TgSettings') && (
+        <Button kind="secondary" title={t('tg_settings_title')} onPress={() => navigation.navigate('TgSettings', { account: key })} />
       )}
       <Button kind="danger" title={t('tg_accounts_remove')} onPress={remove} />
     </View>

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { otherOwnersWithData, ownerMarkStore, wipeOtherOwners } from '../../core/owner-marks';
+import { services } from '../../core/services';
 import { t } from '../../i18n';
 import type { TgAccounts } from '../../tg-core';
 import { confirm } from '../../ui/confirm';
@@ -8,7 +9,7 @@ import { Button, ErrorLine, Hint, useAction } from '../../ui/screen-kit';
 import { useTheme } from '../../ui/theme';
 import { RADIUS } from '../../ui/tokens';
 
-const placeOf = (accounts: TgAccounts) => ({ store: ownerMarkStore, accounts });
+const placeOf = (accounts: TgAccounts) => ({ store: ownerMarkStore, accounts, elsewhere: services().instagram.accounts });
 
 async function countOthers(accounts: TgAccounts): Promise<number> {
   const { owner } = accounts;

@@ -17,7 +17,7 @@ import { desktopNav, dispatchUnhandled } from './pane';
 import { PanelHost } from './panel';
 import { screenNamed, screensOf } from './registry';
 import { openChatOf } from './routes';
-import { comeBack, resetShell, setOpenChat, setScreens, shell } from './shell-store';
+import { comeBack, resetShell, setOpenChat, setScreens, shell, stepAside } from './shell-store';
 import { SettingsHost } from './settings/settings-modal';
 import { isMac } from './shortcuts';
 import { SidebarColumn } from './sidebar/sidebar-column';
@@ -32,6 +32,8 @@ function wireWindow(onNavigationReady: () => void): () => void {
       const routes = navigationRef.routes();
       comeBack(routes.map(({ key }) => key));
       setOpenChat(openChatOf(routes));
+      const top = routes.at(-1);
+      if (top?.name === 'GroupCall') stepAside(top.key);
     }),
     shell.subscribe(() => infoShown.set(shell.get().panel !== null)),
     bindNav(desktopNav(navigationRef)),

@@ -42,8 +42,9 @@ export function toOpenChat({ name, params = {} }: RouteRef): OpenChatRoute | nul
 export function openChatOf(routes: readonly Route[]): OpenChatRoute | null {
   const route = routes.findLast(({ name }) => chatKey(name) !== null);
   if (route) return toOpenChat(route);
-  const topics = routes.findLast(({ name }) => name === 'Topics');
-  return topics ? toOpenChat({ name: 'Chat', params: { id: topics.params.id } }) : null;
+  const topics = routes.findLast(({ name }) => name === 'Topics' || name === 'TgTopics');
+  if (!topics) return null;
+  return toOpenChat(topics.name === 'Topics' ? { name: 'Chat', params: { id: topics.params.id } } : { ...topics, name: 'TgChat' });
 }
 
 /** The chat without its topic or thread, as the key of its row in the list. */

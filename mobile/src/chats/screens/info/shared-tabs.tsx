@@ -12,7 +12,7 @@ import { Spinner } from '../../../ui/spinner';
 import { focusRing, useTheme, webTransition } from '../../../ui/theme';
 import { MOTION, TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
-import { SentPicture } from '../../bubbles/sent-picture';
+import { SentPicture } from '../../../ui/sent-picture';
 import { hostOf } from '../../messages/links';
 import { mediaItemOf } from '../../files/media-items';
 import type { MessageRow } from '../../messages/records';

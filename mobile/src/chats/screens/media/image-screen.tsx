@@ -2,8 +2,8 @@ import { useMemo, useState } from 'react';
 import { errorText } from '../../../i18n';
 import { useScreenOptions, type ScreenProps } from '../../../ui/stack';
 import { View } from '../../../ui/kit';
+import { MediaFile, MediaNotice } from '../../../ui/media-file';
 import { MEDIA } from '../../../ui/tokens';
-import { MediaFile, MediaNotice } from './media-page';
 import { ShareButton } from './share-button';
 
 /** One local picture. Its file stays the caller's. */

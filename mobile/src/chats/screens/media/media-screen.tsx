@@ -6,11 +6,12 @@ import { useIsFocused, useScreenOptions, type ScreenProps } from '../../../ui/st
 import { Icon } from '../../../ui/icon';
 import { Pressable, View } from '../../../ui/kit';
 import { focusRing } from '../../../ui/theme';
+import { MediaFile, MediaNotice } from '../../../ui/media-file';
 import { MEDIA } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import { openFile } from '../../sending/attachments';
 import type { MediaItem } from '../../files/media-items';
-import { MediaFile, MediaNotice, MediaWaiting } from './media-page';
+import { MediaWaiting } from './media-page';
 import { ShareButton } from './share-button';
 import { Viewer } from './viewer';
 

@@ -47,6 +47,7 @@ export function MeFooter({ mode }: { mode: 'full' | 'rail' }) {
       </View>
       <View style={{ flex: 'none', flexDirection: 'row' }}>
         <BarButton icon="users" label={t('shell_open_contacts')} onPress={() => setView('contacts')} />
+        <BarButton icon="phone" label={t('shell_open_calls')} onPress={() => setView('calls')} />
         <BarButton icon="settings" label={t('shell_open_settings')} onPress={openSettings} />
       </View>
     </View>

@@ -1,6 +1,8 @@
 import { useEffect, useRef, useState, type ComponentType } from 'react';
+import { CallsScreen } from '../../../calls/screens';
 import { t, type TextKey } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
+import { useStoragePolicy } from '../../../telegram';
 import { Text, View } from '../../kit';
 import { useTheme } from '../../theme';
 import { SIZE, TYPE } from '../../tokens';
@@ -22,11 +24,13 @@ export interface SidebarProps {
 /** What the full sidebar can show in place of the chats. */
 const VIEWS: Partial<Record<SidebarView, { title: TextKey; Screen: ComponentType }>> = {
   contacts: { title: 'tabs_contacts', Screen: ContactsScreen },
+  calls: { title: 'tabs_calls', Screen: CallsScreen },
 };
 
 /** The window's left column. */
 export function Sidebar({ mode, publishes }: SidebarProps) {
   useLocale();
+  useStoragePolicy();
   const view = useStore(shell, (state) => state.view);
   const [query, setQuery] = useState('');
   const other = mode === 'full' ? VIEWS[view] : undefined;

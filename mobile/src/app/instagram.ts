@@ -1,0 +1,33 @@
+import { ownerMarkStore, wipeDepartedOwners } from '../core/owner-marks';
+import { windowShown } from '../desktop/window-shown';
+import { attachInstagramNotifications, startInstagramLifecycle, unlinkInstagram } from '../instagram';
+import type { Services } from './services';
+
+/** Lets the Instagram accounts follow the session. The site decides whose Instagram data leaves this computer. */
+export function startInstagram({ api, session, realtime, instagram, telegram }: Services): () => void {
+  const stopNotices = attachInstagramNotifications(instagram);
+  const stopLife = startInstagramLifecycle({
+    session,
+    realtime,
+    windowShown,
+    accounts: instagram.accounts,
+    syncs: instagram.syncs,
+    makeSync: instagram.makeSync,
+    unlink: (igId) => unlinkInstagram(api, igId),
+    wipeDeparted: (user) =>
+      wipeDepartedOwners(
+        {
+          store: ownerMarkStore,
+          accounts: instagram.accounts,
+          elsewhere: telegram.accounts,
+          ask: (owners) => api.post('/api/devices/telegram-owners', { owners }),
+          stillCurrent: () => instagram.accounts.owner === user,
+        },
+        user,
+      ),
+  });
+  return () => {
+    stopNotices();
+    stopLife();
+  };
+}

@@ -1,0 +1,143 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ids, type SmallSite, startSmallSite } from '../../../../standins/site/fixture';
+import { apiOf } from '../../../../tests/site-api';
+import { GroupCallController, type GroupCallControllerOptions } from './controller';
+import { type GroupCallRoom, userOf } from './room';
+import { HAND_LOWER_AFTER_MS, SpeakingTimer } from './speaking-timer';
+
+let site: SmallSite;
+beforeEach(async () => {
+  site = await startSmallSite();
+});
+afterEach(() => site.close());
+
+/** Anna's device in a room that only says what is done with it. */
+function device(given: Partial<GroupCallControllerOptions> = {}) {
+  const log: string[] = [];
+  let keys: Uint8Array[] = [];
+  let listener!: Parameters<GroupCallRoom['on']>[0];
+  const controller = new GroupCallController({
+    api: apiOf(site.anna),
+    chatKey: async () => new Uint8Array(32).fill(9),
+    me: () => 1,
+    title: () => 'Everybody',
+    async room(key) {
+      keys = [key, key.slice()];
+      return {
+        connect: async () => void log.push('connect'),
+        disconnect: async () => void log.push('disconnect'),
+        setMicrophone: async (on, noise) => void log.push(`microphone ${on} ${noise}`),
+        setCamera: () => Promise.reject(new Error('no camera')),
+        participants: () => [],
+        localSpeaking: () => false,
+        on: (given) => (listener = given),
+      };
+    },
+    system: {
+      started: async () => {},
+      connected() {},
+      ended: () => void log.push('ended'),
+      muted() {},
+      toForeground() {},
+      on: () => () => {},
+    },
+    audio: { start() {}, speaker() {}, stop() {} },
+    directBusy: () => false,
+    ...given,
+  });
+  return {
+    controller,
+    log,
+    keys: () => keys,
+    drop: (duplicate: boolean) => listener.disconnected(duplicate),
+    state: () => controller.state.get(),
+  };
+}
+const members = () => [...site.state.group_calls.values()].flatMap((call) => [...call.members.keys()]);
+const joins = () => site.control.log().filter(({ method, path }) => method === 'POST' && path.endsWith('/group-call')).length;
+
+test('a call is joined once, and left for good', async () => {
+  const anna = device();
+  const joining = anna.controller.join(ids.group, true);
+  await anna.controller.join(ids.group, false);
+  expect(anna.state()).toMatchObject({ phase: 'joining', title: 'Everybody' });
+  await expect(anna.controller.join(ids.direct, false)).rejects.toMatchObject({ code: 'already_in_call' });
+  await joining;
+  // The room has its copy by then; this one is gone.
+  const [key, copied] = anna.keys();
+  expect([key!.every((byte) => byte === 0), copied!.some((byte) => byte !== 0)]).toEqual([true, true]);
+  expect([joins(), members(), anna.state()]).toEqual([
+    1,
+    [1],
+    expect.objectContaining({ phase: 'in_call', mic: true, camera: false, error: 'no_camera' }),
+  ]);
+  await anna.controller.setNoise(false);
+  await anna.controller.setHand(true);
+  expect(anna.controller.myHand()).toBe(true);
+  await anna.controller.leave();
+  expect([members(), anna.state()]).toEqual([[], expect.objectContaining({ phase: 'idle', call: null, noise: false })]);
+  await anna.controller.join(ids.group, false);
+  expect(anna.log).toEqual([
+    'connect',
+    'microphone true true',
+    'microphone true false',
+    'ended',
+    'disconnect',
+    'connect',
+    'microphone true false',
+  ]);
+});
+
+test('each way out of a call tells the site what is true', async () => {
+  const cases: [string, (anna: ReturnType<typeof device>) => unknown, number[]][] = [
+    // On the other device she is still a member.
+    ['joined elsewhere', (anna) => anna.drop(true), [1]],
+    ['thrown out by the media server', (anna) => anna.drop(false), []],
+    ['the session ends', (anna) => anna.controller.reset(), []],
+  ];
+  for (const [name, end, left] of cases) {
+    const anna = device();
+    await anna.controller.join(ids.group, false);
+    await end(anna);
+    await vi.waitFor(() => expect([name, members(), anna.state().phase]).toEqual([name, left, 'idle']));
+  }
+  // The call went on without her, and has ended by the time she looks.
+  const anna = device();
+  await anna.controller.join(ids.group, false);
+  site.control.moveClock(61);
+  anna.controller.handleChatEvent({ what: 'call', conversation_id: ids.group, message_id: null, actor_id: null });
+  await vi.waitFor(() => expect(anna.state().phase).toBe('idle'));
+});
+
+test('a join that cannot end well leaves nobody behind', async () => {
+  await expect(device({ chatKey: async () => null }).controller.join(ids.group, false)).rejects.toMatchObject({ code: 'waiting_keys' });
+  await expect(device({ room: () => Promise.reject(new Error('no worker')) }).controller.join(ids.group, false)).rejects.toThrow(
+    'no worker',
+  );
+  await expect(device({ directBusy: () => true }).controller.join(ids.group, false)).rejects.toMatchObject({ code: 'already_in_call' });
+  expect(members()).toEqual([]);
+  const anna = device();
+  site.control.rule({ path: '/group-call$', method: 'POST', hold: 'join' });
+  const joining = anna.controller.join(ids.group, false);
+  await site.control.held('join');
+  await anna.controller.leave();
+  const again = anna.controller.join(ids.group, false);
+  site.control.release('join');
+  await expect(joining).rejects.toMatchObject({ code: 'call_gone' });
+  await again;
+  expect([members(), anna.state().phase, joins()]).toEqual([[1], 'in_call', 4]);
+});
+
+test('a raised hand goes down after speech without a pause', () => {
+  const timer = new SpeakingTimer();
+  const samples: [number, boolean, boolean][] = [
+    [0, true, false],
+    [HAND_LOWER_AFTER_MS - 250, true, false],
+    [HAND_LOWER_AFTER_MS, false, false],
+    [HAND_LOWER_AFTER_MS + 250, true, false],
+    [2 * HAND_LOWER_AFTER_MS, true, false],
+    [2 * HAND_LOWER_AFTER_MS + 250, true, true],
+  ];
+  for (const [at, speaking, lowers] of samples) expect([at, timer.update(speaking, at)]).toEqual([at, lowers]);
+  expect(['u42', 'u4x', 'x42', 'u'].map(userOf)).toEqual([42, 0, 0, 0]);
+});

@@ -1,0 +1,308 @@
+import type { ApiClient } from '../../core/api-client';
+import { ApiFailure } from '../../core/api-failure';
+import type { ChatEvent } from '../../core/realtime';
+import { createStore, type Store } from '../../core/store';
+import type { desktopAudio } from '../../desktop/audio';
+import { ulidToUuid } from '../call-uuid';
+import { groupCallKey } from '../direct/keys';
+import type { ServerGroupCall } from '../group-call-status';
+import type { GroupSystemCalls } from '../router';
+import type { GroupCallRoom, ParticipantView } from './room';
+import { SpeakingTimer } from './speaking-timer';
+
+export interface GroupCallState {
+  readonly phase: 'idle' | 'joining' | 'in_call';
+  readonly call: ServerGroupCall | null;
+  readonly title: string;
+  /** This device's own first. */
+  readonly participants: readonly ParticipantView[];
+  readonly mic: boolean;
+  readonly camera: boolean;
+  readonly speaker: boolean;
+  /** Noise suppression: the one choice that outlives a call. */
+  readonly noise: boolean;
+  /** The device that could not be turned on. */
+  readonly error: 'no_microphone' | 'no_camera' | null;
+}
+
+export const IDLE_GROUP_CALL: GroupCallState = {
+  phase: 'idle',
+  call: null,
+  title: '',
+  participants: [],
+  mic: false,
+  camera: false,
+  speaker: true,
+  noise: true,
+  error: null,
+};
+
+export interface GroupCallControllerOptions {
+  api: Pick<ApiClient, 'get' | 'post'>;
+  chatKey(conversationId: string, epoch: number): Promise<Uint8Array | null>;
+  me(): number | null;
+  title(conversationId: string): string;
+  /** Copies the key before it answers. */
+  room(key: Uint8Array): Promise<GroupCallRoom>;
+  system: GroupSystemCalls;
+  audio: Pick<typeof desktopAudio, 'start' | 'speaker' | 'stop'>;
+  /** The user talks to somebody else. */
+  directBusy(): boolean;
+  now?(): number;
+}
+
+interface Join {
+  call: ServerGroupCall;
+  url: string;
+  token: string;
+}
+
+const STAY_MS = 20_000;
+const TICK_MS = 250;
+
+const pathOf = (id: string, act: string) => `/api/group-calls/${encodeURIComponent(id)}/${act}`;
+const statusPath = (conversationId: string) => `/api/conversations/${encodeURIComponent(conversationId)}/group-call`;
+const gone = () => new ApiFailure(0, 'call_gone');
+const works = (task: Promise<unknown>): Promise<boolean> =>
+  task.then(
+    () => true,
+    () => false,
+  );
+
+/** The one group call that the user can be in. */
+export class GroupCallController {
+  readonly state: Store<GroupCallState> = createStore(IDLE_GROUP_CALL);
+  readonly #options: GroupCallControllerOptions;
+  #room: GroupCallRoom | null = null;
+  #uuid: string | null = null;
+  #conversation: string | null = null;
+  /** Every call so far, by the name under which the system may still speak of it. */
+  readonly #used = new Set<string>();
+  #timers: ReturnType<typeof setInterval>[] = [];
+  readonly #speech = new SpeakingTimer();
+  #askingForHand = false;
+  /** Rooms that another device of the same user has taken over: the user is still in the call. */
+  readonly #takenOver = new WeakSet<GroupCallRoom>();
+  /** Raised by each join and each end: what an older one still waits for counts no more. */
+  #generation = 0;
+  #joining: Promise<void> = Promise.resolve();
+
+  constructor(options: GroupCallControllerOptions) {
+    this.#options = options;
+    options.system.on({
+      end: (uuid) => void (uuid === this.#uuid && this.leave()),
+      mute: (uuid, muted) => {
+        if (uuid === this.#uuid && this.state.get().mic === muted) this.setMicrophone(!muted, false).catch(() => {});
+      },
+    });
+  }
+
+  active = (): boolean => this.state.get().phase !== 'idle';
+  owns = (uuid: string): boolean => this.#used.has(uuid);
+
+  myHand(): boolean {
+    const me = this.#options.me();
+    return this.state.get().call?.members.find(({ id }) => id === me)?.hand === true;
+  }
+
+  /** Joins the group's call, or starts one. */
+  async join(conversationId: string, video: boolean): Promise<void> {
+    if (this.active() && this.#conversation === conversationId) return;
+    if (this.active() || this.#options.directBusy()) throw new ApiFailure(409, 'already_in_call');
+    const generation = ++this.#generation;
+    this.#conversation = conversationId;
+    const { noise } = this.state.get();
+    this.state.set({ ...IDLE_GROUP_CALL, phase: 'joining', title: this.#options.title(conversationId), noise });
+    // A join that was given up still has to leave.
+    const joined = this.#joining.then(() => this.#join(conversationId, video, generation));
+    this.#joining = joined.catch(() => {});
+    await joined;
+  }
+
+  async #join(conversationId: string, video: boolean, generation: number): Promise<void> {
+    const { api, chatKey } = this.#options;
+    const check = () => {
+      if (generation !== this.#generation) throw gone();
+    };
+    let join: Join | null = null;
+    let room: GroupCallRoom | null = null;
+    try {
+      check();
+      join = await api.post<Join>(statusPath(conversationId));
+      check();
+      const { call, url, token } = join;
+      const shared = await chatKey(conversationId, call.epoch);
+      check();
+      if (!shared) throw new ApiFailure(409, 'waiting_keys');
+      room = await this.#openRoom(await groupCallKey(shared, call.id));
+      check();
+      await room.connect(url, token);
+      check();
+      await this.#enter(room, call, video, check);
+    } catch (failure) {
+      if (generation === this.#generation) this.#tearDown();
+      if (room) await works(room.disconnect());
+      if (join && !(room && this.#takenOver.has(room))) await works(api.post(pathOf(join.call.id, 'leave')));
+      throw failure;
+    }
+  }
+
+  async #openRoom(key: Uint8Array): Promise<GroupCallRoom> {
+    const room = await this.#options.room(key).finally(() => key.fill(0));
+    const current = () => room === this.#room;
+    room.on({
+      changed: () => current() && this.#readParticipants(),
+      disconnected: (duplicate) => {
+        if (duplicate) this.#takenOver.add(room);
+        if (!current()) return;
+        if (duplicate) this.#tearDown();
+        else void this.leave();
+      },
+    });
+    return room;
+  }
+
+  async #enter(room: GroupCallRoom, call: ServerGroupCall, video: boolean, check: () => void): Promise<void> {
+    const { system, audio } = this.#options;
+    const { title, noise } = this.state.get();
+    this.#room = room;
+    const uuid = (this.#uuid = ulidToUuid(call.id));
+    this.#used.add(uuid);
+    system.toForeground();
+    const mic = await works(room.setMicrophone(true, noise));
+    check();
+    const camera = video && (await works(room.setCamera(true)));
+    check();
+    await system.started(uuid, title, video);
+    if (this.#room !== room) system.ended(uuid);
+    check();
+    system.connected(uuid);
+    audio.start();
+    audio.speaker(true);
+    const error = !mic ? 'no_microphone' : video && !camera ? 'no_camera' : null;
+    this.#change({ phase: 'in_call', call, mic, camera, error });
+    this.#readParticipants();
+    this.#timers = [setInterval(() => void this.#stay(), STAY_MS), setInterval(() => this.#tick(), TICK_MS)];
+    // Somebody may have come or gone since the answer to the join.
+    this.refreshMembers(call.conversation_id).catch(() => {});
+  }
+
+  async leave(): Promise<void> {
+    const { call, phase } = this.state.get();
+    this.#tearDown();
+    // A join under way says so itself when it stops.
+    if (call && phase === 'in_call') await works(this.#options.api.post(pathOf(call.id, 'leave')));
+  }
+
+  reset = (): Promise<void> => this.leave();
+
+  #tearDown(): void {
+    this.#generation++;
+    for (const timer of this.#timers.splice(0)) clearInterval(timer);
+    this.#speech.reset();
+    const [room, uuid] = [this.#room, this.#uuid];
+    this.#room = null;
+    this.#uuid = null;
+    this.#conversation = null;
+    this.state.set(({ noise }) => ({ ...IDLE_GROUP_CALL, noise }));
+    if (uuid) {
+      this.#options.system.ended(uuid);
+      this.#options.audio.stop();
+    }
+    room?.disconnect().catch(() => {});
+  }
+
+  #change(part: Partial<GroupCallState>): void {
+    this.state.set((old) => ({ ...old, ...part }));
+  }
+
+  #readParticipants(): void {
+    if (this.#room) this.#change({ participants: this.#room.participants() });
+  }
+
+  /** Tells the site that the user is still there, and hears when it has let them go. */
+  async #stay(): Promise<void> {
+    const { call } = this.state.get();
+    if (!call) return;
+    const generation = this.#generation;
+    const answer = await this.#options.api.post<{ in_call: boolean }>(pathOf(call.id, 'stay')).catch(() => null);
+    if (answer?.in_call === false && generation === this.#generation) this.#tearDown();
+  }
+
+  /** A raised hand goes down once its owner has had their say. */
+  #tick(): void {
+    const room = this.#room;
+    if (!room || !this.myHand()) return;
+    const now = this.#options.now?.() ?? Date.now();
+    if (this.#speech.update(room.localSpeaking(), now)) this.setHand(false).catch(() => {});
+  }
+
+  async refreshMembers(conversationId: string): Promise<void> {
+    const asked = this.state.get().call;
+    if (asked?.conversation_id !== conversationId) return;
+    const { call } = await this.#options.api.get<{ call: ServerGroupCall | null }>(statusPath(conversationId), { poll: true });
+    if (this.state.get().call?.id !== asked.id) return;
+    if (call?.id === asked.id) this.#change({ call });
+    else this.#tearDown();
+  }
+
+  handleChatEvent({ what, conversation_id }: ChatEvent): void {
+    if (what === 'call') this.refreshMembers(conversation_id).catch(() => {});
+  }
+
+  async setMicrophone(on: boolean, tellSystem = true): Promise<void> {
+    const room = this.#room;
+    if (!room) return;
+    await room.setMicrophone(on, this.state.get().noise);
+    if (room !== this.#room) return;
+    if (tellSystem && this.#uuid) this.#options.system.muted(this.#uuid, !on);
+    this.#change({ mic: on, ...this.#without('no_microphone', on) });
+    this.#readParticipants();
+  }
+
+  async setCamera(on: boolean): Promise<void> {
+    const room = this.#room;
+    if (!room) return;
+    if (on) this.#options.system.toForeground();
+    const worked = await works(room.setCamera(on));
+    if (room !== this.#room) return;
+    if (worked) this.#change({ camera: on, ...this.#without('no_camera', true) });
+    else this.#change({ camera: false, ...(on && { error: 'no_camera' }) });
+    this.#readParticipants();
+  }
+
+  /** The complaint about a device goes when the device works. */
+  #without(error: GroupCallState['error'], works: boolean): Partial<GroupCallState> {
+    return works && this.state.get().error === error ? { error: null } : {};
+  }
+
+  /** A computer has no front and back. */
+  async switchCamera(): Promise<void> {}
+
+  setSpeaker(on: boolean): void {
+    this.#options.audio.speaker(on);
+    this.#change({ speaker: on });
+  }
+
+  async setNoise(on: boolean): Promise<void> {
+    this.#change({ noise: on });
+    if (this.state.get().mic) await this.setMicrophone(true);
+  }
+
+  async setHand(up: boolean): Promise<void> {
+    const { call } = this.state.get();
+    const me = this.#options.me();
+    if (!call || this.#askingForHand) return;
+    this.#askingForHand = true;
+    this.#speech.reset();
+    try {
+      await this.#options.api.post(pathOf(call.id, 'hand'), { up });
+      const now = this.state.get().call;
+      if (now?.id !== call.id) return;
+      this.#change({ call: { ...now, members: now.members.map((member) => (member.id === me ? { ...member, hand: up } : member)) } });
+      this.refreshMembers(call.conversation_id).catch(() => {});
+    } finally {
+      this.#askingForHand = false;
+    }
+  }
+}

@@ -1,0 +1,2 @@
+// Encrypts and decrypts the media of group calls, beside the page's own thread.
+import 'livekit-client/e2ee-worker';

@@ -1,0 +1,160 @@
+import { useEffect, useMemo, useState } from 'react';
+import { rowTitle } from '../../chats';
+import { services } from '../../core/services';
+import { Alert } from '../../desktop/alert';
+import { errorText, t } from '../../i18n';
+import { useLocale } from '../../i18n/use-locale';
+import { SourceMark, useAccountViews } from '../../telegram';
+import { Avatar } from '../../ui/avatar';
+import { Icon } from '../../ui/icon';
+import { Pressable, Text, View } from '../../ui/kit';
+import { nav } from '../../ui/nav';
+import { PersonRow } from '../../ui/person-row';
+import { useRowWindow } from '../../ui/row-window';
+import { OursMark } from '../../ui/rows';
+import { Button, Hint } from '../../ui/screen-kit';
+import { Spinner } from '../../ui/spinner';
+import { focusRing, useTheme } from '../../ui/theme';
+import { TYPE } from '../../ui/tokens';
+import { useStore } from '../../ui/use-store';
+import { CallHistory } from '../history/history';
+import { telegramCalls, telegramTitle } from '../history/telegram';
+import { tellOfPhone } from './telegram/call-buttons';
+import { callView, type CallHistoryRow, type CallRowView, type CallTitles } from '../history/rows';
+
+const ROW = 64;
+
+const titles: CallTitles = {
+  ours(chatId) {
+    const row = services().chats.row(chatId);
+    return row ? rowTitle(row) : null;
+  },
+  telegram: (call) => telegramTitle(services().telegram.accounts?.get(call.account), call) || t('calls_unknown_chat'),
+};
+
+/** Every past call of the user. */
+export function CallsScreen() {
+  useLocale();
+  const { muted } = useTheme();
+  const { api, chats } = services();
+  const [history] = useState(() => new CallHistory(api));
+  const { rows, first } = useStore(history.state, (state) => state);
+  // The titles come from the chat list, which may still be on its way.
+  useStore(chats.list, ({ loaded }) => loaded);
+  useEffect(() => void history.more(), [history]);
+  useTelegramCalls(history);
+  const heights = useMemo(() => rows.map(() => ROW), [rows]);
+  const { box, body, starts, total, shown, nearEnd, onScroll } = useRowWindow(heights);
+  useEffect(() => {
+    if (nearEnd && first === 'loaded') void history.more();
+  }, [nearEnd, rows.length]);
+  return (
+    <View ref={box} onScroll={onScroll} data-testid="calls" style={{ flex: 1, overflowY: 'auto' }}>
+      {first === 'failed' && (
+        <View role="alert" style={{ flex: 'none', alignItems: 'center', gap: 8, padding: 16 }}>
+          <Hint>{t('error_network')}</Hint>
+          <Button kind="link" title={t('retry')} onPress={() => void history.more()} />
+        </View>
+      )}
+      {rows.length === 0 && first !== 'failed' && (
+        <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center', padding: 24 }}>
+          {first === 'loaded' ? <Hint>{t('calls_empty')}</Hint> : <Spinner color={muted} />}
+        </View>
+      )}
+      <View ref={body} style={{ flex: 'none', height: total }}>
+        {shown.map((at) => (
+          <div key={rows[at]!.key} style={{ position: 'absolute', insetInline: 0, top: starts[at] }}>
+            <CallRow row={rows[at]!} />
+          </div>
+        ))}
+      </View>
+    </View>
+  );
+}
+
+/** Keeps the calls of the Telegram accounts that are signed in. */
+function useTelegramCalls(history: CallHistory): void {
+  const keys = useAccountViews().flatMap(({ key, step }) => (step === 'ready' ? key : []));
+  useEffect(() => {
+    let wanted = true;
+    history.keepTelegram(keys);
+    for (const account of services().telegram.accounts?.ready() ?? []) {
+      telegramCalls(account).then(
+        ({ calls }) => wanted && history.setTelegram(account.key, calls),
+        () => {},
+      );
+    }
+    return () => void (wanted = false);
+  }, [history, keys.join()]);
+}
+
+function open({ source, call }: CallHistoryRow, groupCall = false): void {
+  if (source === 'tg') nav.openChat({ kind: 'tg', account: call.account, chat: call.chatId });
+  else nav.openChat({ kind: 'tsn', id: call.chat_id, ...(groupCall && { groupCall }) });
+}
+
+function callBack(row: CallHistoryRow, { title, callBack: way }: CallRowView): void {
+  if (row.source === 'tg') tellOfPhone();
+  else if (way === 'ours-group') open(row, true);
+  else
+    services()
+      .calls.start(row.call.chat_id, row.call.kind === 'video', title)
+      .catch((failure: unknown) => Alert.alert(errorText(failure)));
+}
+
+function CallRow({ row }: { row: CallHistoryRow }) {
+  const { danger, muted, text, accentText, accent } = useTheme();
+  const view = callView(row, titles);
+  const colour = view.missed ? danger : muted;
+  const isVideo = row.source === 'tsn' && row.call.kind === 'video';
+  const isHint = view.callBack === 'telegram-desktop';
+  return (
+    <PersonRow
+      title={view.title}
+      titleColor={view.missed ? danger : text}
+      onPress={view.callBack ? () => open(row) : undefined}
+      avatar={
+        <Avatar
+          photo={null}
+          name={view.title}
+          seed={row.source === 'tsn' ? row.call.chat_id : `${row.call.account}:${row.call.chatId}`}
+          size={44}
+          mark={row.source === 'tsn' ? <OursMark size={18} /> : <SourceMark variant="badge" size={18} />}
+        />
+      }
+      sub={
+        <View style={{ flexDirection: 'row', alignItems: 'center', gap: 5 }}>
+          <Icon name={view.icon} size={14} color={colour} />
+          {/* In Ukrainian the time would fall off the end of a single line. */}
+          <Text lines={2} style={{ fontSize: TYPE.small, lineHeight: '15px', color: muted }}>
+            {view.line}
+          </Text>
+        </View>
+      }
+      trailing={
+        view.callBack && (
+          // The row beneath opens the chat.
+          <span onClick={(event) => event.stopPropagation()}>
+            <Pressable
+              aria-label={t('calls_call_back')}
+              aria-disabled={isHint || undefined}
+              title={isHint ? t('tg_desktop_calls_hint') : t('calls_call_back')}
+              onPress={() => callBack(row, view)}
+              style={({ focused }) => ({
+                ...focusRing(focused, accent),
+                alignItems: 'center',
+                justifyContent: 'center',
+                width: 44,
+                height: 44,
+                borderRadius: 10,
+                opacity: isHint ? 0.45 : 1,
+              })}
+            >
+              <Icon name={isVideo ? 'video' : 'phone'} color={accentText} />
+            </Pressable>
+          </span>
+        )
+      }
+    />
+  );
+}

@@ -1,0 +1,52 @@
+import type { CSSProperties } from 'react';
+import { createPortal } from 'react-dom';
+import { t } from '../../../i18n';
+import { useLocale } from '../../../i18n/use-locale';
+import { tgIncomingCall } from '../../../tg-core';
+import { Text, View } from '../../../ui/kit';
+import { Button } from '../../../ui/screen-kit';
+import { useTheme } from '../../../ui/theme';
+import { RADIUS } from '../../../ui/tokens';
+import { useStore } from '../../../ui/use-store';
+
+/** The title bar would take every press on what lies over it. */
+const overTitleBar = { WebkitAppRegion: 'no-drag' } as CSSProperties;
+
+/** The banner of a Telegram call that rings, above everything in the window. What lies beside it stays in use. */
+export function TgCallOverlay() {
+  useLocale();
+  const { surface, border, text, muted, shadow } = useTheme();
+  const call = useStore(tgIncomingCall, (ringing) => ringing);
+  if (!call) return null;
+  return createPortal(
+    <View
+      data-above=""
+      style={{ position: 'fixed', insetInline: 0, top: 0, zIndex: 200, alignItems: 'center', padding: 12, pointerEvents: 'none' }}
+    >
+      <View
+        role="alert"
+        data-testid="telegram-call"
+        style={{
+          ...overTitleBar,
+          pointerEvents: 'auto',
+          gap: 8,
+          width: '100%',
+          maxWidth: 480,
+          padding: 16,
+          border: `1px solid ${border}`,
+          borderRadius: RADIUS.card,
+          backgroundColor: surface,
+          boxShadow: `0 8px 32px ${shadow}`,
+        }}
+      >
+        <Text style={{ fontSize: 15, fontWeight: 700, color: text }}>{t('tg_desktop_call_incoming', { name: call.name })}</Text>
+        <Text style={{ fontSize: 13, lineHeight: '18px', color: muted }}>{t('tg_desktop_calls_hint')}</Text>
+        <View style={{ flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'flex-end', gap: 8 }}>
+          <Button kind="secondary" title={t('tg_desktop_call_decline')} onPress={() => void call.decline().catch(() => {})} />
+          <Button title={t('tg_desktop_call_on_phone')} onPress={call.onPhone} />
+        </View>
+      </View>
+    </View>,
+    document.body,
+  );
+}

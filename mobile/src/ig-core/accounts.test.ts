@@ -1,0 +1,168 @@
+import { expect, test } from 'vitest';
+import { IgAccounts, type IgItems } from './accounts';
+import type { BackendStorage } from './backend';
+import { unusableBackend } from './backend';
+import { finishConnect } from './connect';
+import { IgAccountLimitError, IgDuplicateAccountError } from './errors';
+import { credentialFrom } from './token-keeper';
+
+const profile = (igId: string, username = `shop${igId}`) => ({ igId, username, name: username, avatar: null });
+
+/** A device whose store can fail, and what each open session could write to it. */
+function device() {
+  const stored = new Map<string, string>();
+  /** Matches what can't be read, written or removed now. */
+  let broken: RegExp | null = null;
+  let ids = 0;
+  const items = (scope: string): IgItems => {
+    const check = (act: string, key: string) => {
+      if (broken?.test(`${act} ${scope} ${key}`)) throw new Error('The key store does not answer.');
+    };
+    return {
+      get: async (key) => (check('get', key), stored.get(`${scope} ${key}`) ?? null),
+      set: async (key, value) => (check('set', key), void stored.set(`${scope} ${key}`, value)),
+      remove: async (key) => (check('remove', key), void stored.delete(`${scope} ${key}`)),
+    };
+  };
+  const opened: { key: string; credential: string; storage: BackendStorage }[] = [];
+  const start = () =>
+    new IgAccounts({
+      plain: items('plain'),
+      secret: items('secret'),
+      randomId: () => `key${++ids}`,
+      backend: ({ key }, credential, storage) => (opened.push({ key, credential, storage }), unusableBackend()),
+    });
+  return { stored, opened, start, break: (what: RegExp | null) => void (broken = what), now: () => Object.fromEntries(stored) };
+}
+const keysOf = (accounts: IgAccounts) => accounts.all().map(({ account }) => account.key);
+
+test('accounts stay through a restart, each with its owner, three at most', async () => {
+  const { start, stored, opened } = device();
+  const first = start();
+  await expect(first.add(7, 'business', profile('1'), 'a')).rejects.toThrow();
+  await first.start(7);
+  for (const igId of ['1', '2', '3']) await first.add(7, 'business', profile(igId), `token ${igId}`);
+  await expect(first.add(7, 'business', profile('4'), 'x')).rejects.toThrow(IgAccountLimitError);
+  await expect(first.add(7, 'business', profile('2'), 'x')).rejects.toThrow(IgDuplicateAccountError);
+  await first.start(8);
+  expect([keysOf(first), first.views.get()]).toEqual([[], []]);
+  await first.add(8, 'business', profile('1'), 'other');
+
+  const again = start();
+  await again.start(7);
+  expect(again.all().map(({ account }) => account.username)).toEqual(['shop1', 'shop2', 'shop3']);
+  expect(opened.slice(-3).map(({ credential }) => credential)).toEqual(['token 1', 'token 2', 'token 3']);
+  expect(await again.storedOwners()).toEqual([7, 8]);
+  expect([...stored.keys()].filter((key) => key.includes('.cred.')).length).toBe(4);
+});
+
+test('a damaged list gives what can be used of it', async () => {
+  const { start, stored } = device();
+  const good = (key: string) => ({ key, kind: 'business', igId: '1' });
+  const bad = [{ ...good('ab'), kind: 'shop' }, { ...good('cd'), igId: '1x' }, good('e'), null, 5];
+  stored.set('plain tessarine.ig.accounts.7', JSON.stringify([...bad, good('k1'), good('k2'), good('k3'), good('k4')]));
+  for (const key of ['k1', 'k2', 'k4']) stored.set(`secret tessarine.ig.cred.${key}`, 'token');
+  stored.set('plain tessarine.ig.owners', '[1,0,-3,2.5,"7",9]');
+  const accounts = start();
+  await accounts.start(7);
+  // What has no sign-in left can't be used: it is forgotten.
+  expect(keysOf(accounts)).toEqual(['k1', 'k2']);
+  expect(JSON.parse(stored.get('plain tessarine.ig.accounts.7')!).length).toBe(2);
+  expect(await accounts.storedOwners()).toEqual([1, 9]);
+});
+
+test('what cannot be read is neither deleted nor written over', async () => {
+  const { start, stored, opened, now, ...store } = device();
+  const before = start();
+  await before.start(7);
+  await before.add(7, 'business', profile('1'), 'one');
+  await before.add(7, 'business', profile('2'), 'two');
+  const whole = now();
+
+  const accounts = start();
+  store.break(/^get plain/);
+  await expect(accounts.start(7)).rejects.toThrow();
+  await expect(accounts.add(7, 'business', profile('3'), 'three')).rejects.toThrow();
+  await expect(accounts.remove('key1')).rejects.toThrow();
+  expect([now(), keysOf(accounts)]).toEqual([whole, []]);
+
+  // The list can be read now, one sign-in can't: the account stays, and needs connecting again.
+  store.break(/^get secret .*key2/);
+  await accounts.start(7);
+  expect([now(), keysOf(accounts), opened.at(-1)!.credential]).toEqual([whole, ['key1', 'key2'], '']);
+  store.break(null);
+  await accounts.start(7);
+  expect([now(), opened.at(-1)!.credential]).toEqual([whole, 'two']);
+
+  // A removal that fails can be tried again.
+  store.break(/^remove secret/);
+  await expect(accounts.remove('key1')).rejects.toThrow();
+  expect([now(), keysOf(accounts)]).toEqual([whole, ['key1', 'key2']]);
+  store.break(/^set secret/);
+  await expect(accounts.add(7, 'business', profile('3'), 'three')).rejects.toThrow();
+  expect(now()).toEqual(whole);
+  store.break(null);
+  await accounts.remove('key1');
+  expect([keysOf(accounts), stored.has('secret tessarine.ig.cred.key1')]).toEqual([['key2'], false]);
+});
+
+test('the data of somebody who left goes as a whole, or the wipe fails and is tried again', async () => {
+  const { start, now, ...store } = device();
+  const accounts = start();
+  for (const user of [7, 8]) {
+    await accounts.start(user);
+    await accounts.add(user, 'business', profile('1'), `of ${user}`);
+  }
+  const whole = now();
+  await accounts.wipeOwner(8);
+  expect(now()).toEqual(whole);
+  for (const broken of [/^get plain .*accounts/, /^get plain .*owners/, /^remove secret/]) {
+    store.break(broken);
+    await expect(accounts.wipeOwner(7)).rejects.toThrow();
+    expect(await accounts.hasData(7)).toBe(true);
+  }
+  store.break(null);
+  await accounts.wipeOwner(7);
+  expect(Object.keys(now()).toSorted()).toEqual([
+    'plain tessarine.ig.accounts.8',
+    'plain tessarine.ig.owners',
+    'secret tessarine.ig.cred.key2',
+  ]);
+  expect([await accounts.hasData(7), await accounts.storedOwners()]).toEqual([false, [8]]);
+});
+
+test('a session that was replaced or removed writes nothing more', async () => {
+  const { start, stored, opened } = device();
+  const accounts = start();
+  await accounts.start(7);
+  await accounts.add(7, 'business', profile('1'), 'first');
+  await accounts.reconnect(7, profile('1', 'renamed'), 'second');
+  const [old, present] = opened;
+  await old!.storage.saveCredential('renewed too late');
+  await old!.storage.seen.set('{}');
+  expect(stored.get('secret tessarine.ig.cred.key1')).toBe('second');
+  expect(accounts.get('key1')?.account.username).toBe('renamed');
+  await present!.storage.saveCredential('renewed');
+  expect(stored.get('secret tessarine.ig.cred.key1')).toBe('renewed');
+  await accounts.remove('key1');
+  await present!.storage.saveCredential('back from the dead');
+  await present!.storage.seen.set('{}');
+  expect([...stored.keys()]).toEqual(['plain tessarine.ig.owners', 'plain tessarine.ig.accounts.7']);
+});
+
+test('a connection is kept for the person who began it, and for nobody else', async () => {
+  const { start, now } = device();
+  const accounts = start();
+  const unlinked: string[] = [];
+  const unlink = async (igId: string) => void unlinked.push(igId);
+  const grant = (igId: string) => ({ profile: profile(igId), credential: credentialFrom('t', 60, 0) });
+  await accounts.start(7);
+  for (const igId of ['1', '2', '3', '1']) expect(await finishConnect(accounts, 7, grant(igId), unlink)).toEqual({ ok: true });
+  expect(keysOf(accounts).length).toBe(3);
+  expect(await finishConnect(accounts, 7, grant('4'), unlink)).toEqual({ ok: false, reason: 'device_limit' });
+  expect(unlinked).toEqual(['4']);
+  await accounts.start(8);
+  const whole = now();
+  await expect(finishConnect(accounts, 7, grant('5'), unlink)).rejects.toThrow();
+  expect(now()).toEqual(whole);
+});

@@ -1,0 +1,321 @@
+import { createObservable, type Observable } from '../core/store';
+import type { IgBackend, IgBackendFactory } from './backend';
+import { IgAccountStore } from './account-store';
+import { IgAccountLimitError, IgDuplicateAccountError } from './errors';
+import { parseJson } from './graph';
+import type { IgAccount, IgAccountKind, IgProfile } from './records';
+
+/** The most Instagram accounts of one person. */
+export const MAX_IG_ACCOUNTS = 3;
+
+/** An open account. */
+export interface IgSession {
+  account: IgAccount;
+  backend: IgBackend;
+  store: IgAccountStore;
+}
+
+/** One part of the device's store. Null means that nothing is kept; a value that can't be read is a failure. */
+export interface IgItems {
+  get(key: string): Promise<string | null>;
+  set(key: string, value: string): Promise<void>;
+  remove(key: string): Promise<void>;
+}
+
+export interface IgAccountsDeps {
+  plain: IgItems;
+  secret: IgItems;
+  randomId(): string;
+  backend: IgBackendFactory;
+}
+
+export const igListKey = (user: number): string => `tessarine.ig.accounts.${user}`;
+export const igCredentialKey = (account: string): string => `tessarine.ig.cred.${account}`;
+export const igSeenKey = (account: string): string => `tessarine.ig.seen.${account}`;
+/** Who has added an account on this device. */
+export const IG_OWNERS_KEY = 'tessarine.ig.owners';
+
+function parseAccounts(text: string | null): IgAccount[] {
+  const parsed = parseJson(text ?? '');
+  if (!Array.isArray(parsed)) return [];
+  return parsed
+    .map((entry) => Object(entry) as Record<string, unknown>)
+    .filter(({ key, kind, igId }) => /^[a-z0-9]{2,32}$/i.test(String(key)) && /^(business|personal)$/.test(String(kind)) && isIgId(igId))
+    .slice(0, MAX_IG_ACCOUNTS)
+    .map(({ key, kind, igId, username, name, avatar }) => ({
+      key: String(key),
+      kind: kind as IgAccountKind,
+      igId: String(igId),
+      username: String(username ?? ''),
+      name: String(name ?? ''),
+      avatar: typeof avatar === 'string' ? avatar : null,
+    }));
+}
+
+export const isIgId = (value: unknown): value is string => typeof value === 'string' && /^\d{1,32}$/.test(value);
+
+function parseOwners(text: string | null): number[] {
+  const parsed = parseJson(text ?? '');
+  return Array.isArray(parsed) ? parsed.filter((id): id is number => Number.isInteger(id) && id > 0) : [];
+}
+
+type Listeners<T> = Set<(value: T) => void>;
+function listen<T>(listeners: Listeners<T>, listener: (value: T) => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+function tell<T>(listeners: Listeners<T>, value: T): void {
+  for (const listener of listeners) listener(value);
+}
+
+/** What an open session still may write to the device. */
+interface Gate {
+  shut: boolean;
+}
+
+/**
+ * The Instagram accounts of whoever is signed in. Every change waits for the one before it. Nothing is deleted or written on the
+ * strength of a read that failed: the change fails, and can be tried again.
+ */
+export class IgAccounts {
+  /** In the order in which they were added. */
+  readonly views: Observable<readonly IgAccount[]> = createObservable<readonly IgAccount[]>([]);
+  readonly #deps: IgAccountsDeps;
+  readonly #sessions = new Map<string, IgSession>();
+  readonly #gates = new Map<string, Gate>();
+  /** Open without their sign-in, since it could not be read. */
+  readonly #unread = new Set<string>();
+  readonly #opened: Listeners<IgSession> = new Set();
+  readonly #closed: Listeners<IgSession> = new Set();
+  readonly #removed: Listeners<IgAccount> = new Set();
+  #owner: number | null = null;
+  /** Null until the owner's list could be read. */
+  #stored: readonly IgAccount[] | null = null;
+  #last: Promise<unknown> = Promise.resolve();
+
+  constructor(deps: IgAccountsDeps) {
+    this.#deps = deps;
+  }
+
+  /** Whose accounts are open. */
+  get owner(): number | null {
+    return this.#owner;
+  }
+  get = (key: string): IgSession | undefined => this.#sessions.get(key);
+  all = (): IgSession[] => (this.#stored ?? []).flatMap(({ key }) => this.#sessions.get(key) ?? []);
+  byIgId = (igId: string): IgSession | undefined => this.all().find(({ account }) => account.igId === igId);
+  onOpen = (listener: (session: IgSession) => void): (() => void) => listen(this.#opened, listener);
+  onClose = (listener: (session: IgSession) => void): (() => void) => listen(this.#closed, listener);
+  onRemoved = (listener: (account: IgAccount) => void): (() => void) => listen(this.#removed, listener);
+
+  /** Opens a user's accounts. Called again, it opens those that could not be read before. */
+  start(user: number): Promise<void> {
+    return this.#serial(async () => {
+      if (this.#owner !== user) this.#end();
+      this.#owner = user;
+      await this.#load();
+    });
+  }
+
+  stop(): Promise<void> {
+    return this.#serial(async () => this.#end());
+  }
+
+  /** `owner` is who began the connection: it is never kept for anybody else. */
+  add(owner: number, kind: IgAccountKind, profile: IgProfile, credential: string): Promise<IgSession> {
+    return this.#serial(async () => {
+      const stored = await this.#listOf(owner);
+      if (stored.some(({ igId }) => igId === profile.igId)) throw new IgDuplicateAccountError();
+      if (stored.length >= MAX_IG_ACCOUNTS) throw new IgAccountLimitError();
+      const { plain, secret, randomId } = this.#deps;
+      const owners = parseOwners(await plain.get(IG_OWNERS_KEY));
+      if (!owners.includes(owner)) await plain.set(IG_OWNERS_KEY, JSON.stringify([...owners, owner]));
+      const account: IgAccount = { key: randomId(), kind, ...pickProfile(profile) };
+      // The list comes first: a sign-in that no list names would be found by no wipe.
+      await this.#save(owner, [...stored, account]);
+      try {
+        await secret.set(igCredentialKey(account.key), credential);
+      } catch (error) {
+        // Where this fails too, the next start drops the entry.
+        await this.#save(owner, stored).catch(() => {});
+        throw error;
+      }
+      this.#stored = [...stored, account];
+      return this.#reopen(account, credential);
+    });
+  }
+
+  /** Gives a business account that is kept already a new sign-in; null when there is none with this id. */
+  reconnect(owner: number, profile: IgProfile, credential: string): Promise<IgSession | null> {
+    return this.#serial(async () => {
+      const stored = await this.#listOf(owner);
+      const old = stored.find(({ igId, kind }) => igId === profile.igId && kind === 'business');
+      if (!old) return null;
+      const account: IgAccount = { ...old, ...pickProfile(profile) };
+      const next = stored.map((other) => (other === old ? account : other));
+      await this.#shut(old.key, async () => {
+        await this.#deps.secret.set(igCredentialKey(old.key), credential);
+        await this.#save(owner, next);
+      });
+      this.#stored = next;
+      return this.#reopen(account, credential);
+    });
+  }
+
+  /** Takes an account off this device. */
+  remove(key: string): Promise<void> {
+    return this.#serial(async () => {
+      if (this.#owner === null) return;
+      const stored = await this.#listOf(this.#owner);
+      const account = stored.find((other) => other.key === key);
+      if (!account) return;
+      const next = stored.filter((other) => other !== account);
+      const owner = this.#owner;
+      await this.#shut(key, async () => {
+        await this.#forget(key);
+        await this.#save(owner, next);
+      });
+      this.#stored = next;
+      this.#close(key);
+      this.#publish();
+      tell(this.#removed, account);
+    });
+  }
+
+  /** Fails while the list can't be read. */
+  storedOwners = async (): Promise<number[]> => parseOwners(await this.#deps.plain.get(IG_OWNERS_KEY));
+
+  hasData = async (user: number): Promise<boolean> => {
+    try {
+      return parseAccounts(await this.#deps.plain.get(igListKey(user))).length > 0;
+    } catch {
+      return true;
+    }
+  };
+
+  /** Deletes everything that another user has left here. */
+  wipeOwner(user: number): Promise<void> {
+    return this.#serial(async () => {
+      if (user === this.#owner) return;
+      const { plain } = this.#deps;
+      const owners = parseOwners(await plain.get(IG_OWNERS_KEY));
+      // The list goes last: it alone tells which sign-ins are still to be deleted.
+      for (const { key } of parseAccounts(await plain.get(igListKey(user)))) await this.#forget(key);
+      await plain.remove(igListKey(user));
+      if (owners.includes(user)) await plain.set(IG_OWNERS_KEY, JSON.stringify(owners.filter((other) => other !== user)));
+    });
+  }
+
+  #serial<T>(step: () => Promise<T>): Promise<T> {
+    const turn = this.#last.then(step);
+    this.#last = turn.catch(() => {});
+    return turn;
+  }
+
+  /** The stored accounts, for a change that `owner` wants. */
+  async #listOf(owner: number): Promise<readonly IgAccount[]> {
+    if (this.#owner !== owner) throw new Error('Somebody else is signed in now.');
+    return this.#stored ?? this.#load();
+  }
+
+  async #load(): Promise<readonly IgAccount[]> {
+    if (this.#stored && this.#unread.size === 0) return this.#stored;
+    const { plain, secret } = this.#deps;
+    const owner = this.#owner!;
+    const listed = this.#stored ?? parseAccounts(await plain.get(igListKey(owner)));
+    const kept: IgAccount[] = [];
+    for (const account of listed) {
+      const { key } = account;
+      if (this.#sessions.has(key) && !this.#unread.has(key)) {
+        kept.push(account);
+        continue;
+      }
+      const credential = await secret.get(igCredentialKey(key)).catch(() => undefined);
+      if (credential === null) {
+        this.#close(key);
+        await plain.remove(igSeenKey(key)).catch(() => {});
+        continue;
+      }
+      kept.push(account);
+      if (credential === undefined && this.#sessions.has(key)) continue;
+      this.#close(key);
+      this.#open(account, credential ?? '');
+      if (credential === undefined) this.#unread.add(key);
+    }
+    // Where this fails, the next start drops them again.
+    if (kept.length < listed.length) await this.#save(owner, kept).catch(() => {});
+    this.#stored = kept;
+    this.#publish();
+    return kept;
+  }
+
+  #end(): void {
+    for (const key of this.#sessions.keys()) this.#close(key);
+    this.#stored = null;
+    this.#owner = null;
+    this.#publish();
+  }
+
+  #reopen(account: IgAccount, credential: string): IgSession {
+    this.#close(account.key);
+    const session = this.#open(account, credential);
+    this.#publish();
+    return session;
+  }
+
+  #open(account: IgAccount, credential: string): IgSession {
+    const { key } = account;
+    const gate: Gate = { shut: false };
+    const { plain, secret, backend } = this.#deps;
+    const write = (items: IgItems, name: string) => async (text: string) => {
+      if (!gate.shut) await items.set(name, text);
+    };
+    const storage = {
+      saveCredential: write(secret, igCredentialKey(key)),
+      seen: { get: () => plain.get(igSeenKey(key)), set: write(plain, igSeenKey(key)) },
+    };
+    const session: IgSession = { account, backend: backend(account, credential, storage), store: new IgAccountStore() };
+    this.#sessions.set(key, session);
+    this.#gates.set(key, gate);
+    tell(this.#opened, session);
+    return session;
+  }
+
+  #close(key: string): void {
+    const session = this.#sessions.get(key);
+    if (!session) return;
+    this.#gates.get(key)!.shut = true;
+    tell(this.#closed, session);
+    session.store.clear();
+    this.#sessions.delete(key);
+    this.#gates.delete(key);
+    this.#unread.delete(key);
+  }
+
+  /** Keeps the open session from bringing back what a change deletes or replaces, unless the change fails. */
+  async #shut(key: string, change: () => Promise<void>): Promise<void> {
+    const gate = this.#gates.get(key);
+    if (gate) gate.shut = true;
+    try {
+      await change();
+    } catch (error) {
+      if (gate) gate.shut = false;
+      throw error;
+    }
+  }
+
+  async #forget(key: string): Promise<void> {
+    await this.#deps.secret.remove(igCredentialKey(key));
+    await this.#deps.plain.remove(igSeenKey(key));
+  }
+
+  async #save(user: number, accounts: readonly IgAccount[]): Promise<void> {
+    await this.#deps.plain.set(igListKey(user), JSON.stringify(accounts));
+  }
+
+  #publish(): void {
+    this.views.set([...(this.#stored ?? [])]);
+  }
+}
+
+const pickProfile = ({ igId, username, name, avatar }: IgProfile): IgProfile => ({ igId, username, name, avatar });

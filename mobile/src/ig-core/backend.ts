@@ -1,0 +1,56 @@
+import { IgAuthError } from './errors';
+import type { IgPublishProgress, IgPublishRequest } from './publisher';
+import type { IgAccountKind, IgComment, IgDirectMessage, IgDirectThread, IgMedia, IgOutgoing, IgPage, IgProfile } from './records';
+import type { IgReplyWindow } from './reply-window';
+
+/** Everything that one account can ask of Instagram. A cursor of null asks for the newest page. */
+export interface IgBackend {
+  profile(): Promise<IgProfile>;
+  threads(cursor: string | null): Promise<IgPage<IgDirectThread>>;
+  messages(thread: IgDirectThread, cursor: string | null): Promise<IgPage<IgDirectMessage>>;
+  /** Null when Instagram took the message without naming it. */
+  send(thread: IgDirectThread, outgoing: IgOutgoing, window: IgReplyWindow): Promise<IgDirectMessage | null>;
+  /** Takes the account's reaction back when `emoji` is null. */
+  react(thread: IgDirectThread, messageId: string, emoji: string | null): Promise<void>;
+  markSeen(thread: IgDirectThread): Promise<void>;
+  ownMedia(cursor: string | null): Promise<IgPage<IgMedia>>;
+  comments(mediaId: string): Promise<IgPage<IgComment>>;
+  replyToComment(comment: IgComment, text: string): Promise<void>;
+  setCommentHidden(comment: IgComment, hidden: boolean): Promise<void>;
+  deleteComment(comment: IgComment): Promise<void>;
+  replyPrivately(comment: IgComment, text: string): Promise<void>;
+  publish(request: IgPublishRequest, onProgress?: (progress: IgPublishProgress) => void, unsure?: string): Promise<void>;
+}
+
+/** For an account that can only be connected again. */
+export function unusableBackend(): IgBackend {
+  const refuse = () => Promise.reject(new IgAuthError());
+  return {
+    profile: refuse,
+    threads: refuse,
+    messages: refuse,
+    send: refuse,
+    react: refuse,
+    markSeen: refuse,
+    ownMedia: refuse,
+    comments: refuse,
+    replyToComment: refuse,
+    setCommentHidden: refuse,
+    deleteComment: refuse,
+    replyPrivately: refuse,
+    publish: refuse,
+  };
+}
+
+/** What `IgAccounts` makes a backend with. */
+export interface BackendStorage {
+  /** Takes a renewed sign-in. */
+  saveCredential(credential: string): Promise<void>;
+  seen: { get(): Promise<string | null>; set(text: string): Promise<void> };
+}
+
+export type IgBackendFactory = (
+  account: { key: string; kind: IgAccountKind; igId: string },
+  credential: string,
+  storage: BackendStorage,
+) => IgBackend;

@@ -1,0 +1,96 @@
+import { IgAuthError, IgError, IgNetworkError, IgRateLimitError, IgWindowClosedError } from './errors';
+
+/** The shell's proxy accepts exactly these hosts. */
+export const GRAPH_HOST = 'https://graph.instagram.com';
+export const UPLOAD_HOST = 'https://rupload.facebook.com';
+export const GRAPH_VERSION = 'v23.0';
+const GRAPH = `${GRAPH_HOST}/${GRAPH_VERSION}`;
+
+export interface IgHttpRequest {
+  method: 'GET' | 'POST' | 'DELETE';
+  url: string;
+  headers?: Record<string, string>;
+  body?: string | Uint8Array;
+  responseType?: 'text' | 'arraybuffer';
+}
+
+export interface IgHttpAnswer {
+  status: number;
+  headers: Record<string, string>;
+  body: string | ArrayBuffer | Uint8Array;
+}
+
+export interface IgHttp {
+  /** Fails when the shell refuses or no answer comes. */
+  request(request: IgHttpRequest): Promise<IgHttpAnswer>;
+}
+
+export type Parameters = Record<string, string | number | boolean | null | undefined>;
+export type Json = Record<string, unknown>;
+
+const SLOW_DOWN_CODES: readonly unknown[] = [4, 17, 32, 613];
+const WINDOW_CLOSED: readonly unknown[] = [2534022, 2018278];
+const SLOW_DOWN_MS = 600_000;
+
+/** Parameters without a value are left out; the rest keep their order. */
+export function query(parameters: Parameters): string {
+  const pairs = Object.entries(parameters).flatMap(([name, value]) =>
+    value === null || value === undefined ? [] : `${encodeURIComponent(name)}=${encodeURIComponent(String(value))}`,
+  );
+  return pairs.length > 0 ? `?${pairs.join('&')}` : '';
+}
+
+export function parseJson(body: IgHttpAnswer['body']): unknown {
+  if (typeof body !== 'string' || body === '') return null;
+  try {
+    return JSON.parse(body);
+  } catch {
+    return null;
+  }
+}
+
+/** Turns a refusal into the kind of error that it means. */
+export function graphError(status: number, answer: unknown, retryAfter: string | null = null): IgError {
+  const error = ((answer as Json | null)?.['error'] ?? {}) as Json;
+  const code = typeof error['code'] === 'number' ? error['code'] : null;
+  const message = String(error['message'] ?? `Instagram answered ${status}`);
+  if (code === 190 || status === 401) return new IgAuthError(message, status, code);
+  if (SLOW_DOWN_CODES.includes(code) || status === 429) {
+    const seconds = Number(retryAfter);
+    return new IgRateLimitError(seconds > 0 && Number.isFinite(seconds) ? seconds * 1000 : SLOW_DOWN_MS, message, status, code);
+  }
+  if (WINDOW_CLOSED.includes(error['error_subcode']) || /outside of allowed window/i.test(message))
+    return new IgWindowClosedError(message, status, code);
+  return new IgError(message, status, code);
+}
+
+/** Every request to the Graph API but for the upload of videos and the renewal of tokens. Nothing is tried twice here. */
+export class GraphClient {
+  readonly #http: IgHttp;
+  readonly #token: () => Promise<string>;
+
+  constructor(http: IgHttp, token: () => Promise<string>) {
+    this.#http = http;
+    this.#token = token;
+  }
+
+  get = (path: string, parameters?: Parameters): Promise<Json> => this.#call('GET', path, parameters);
+  post = (path: string, parameters?: Parameters, body?: Json): Promise<Json> => this.#call('POST', path, parameters, body);
+  delete = (path: string): Promise<Json> => this.#call('DELETE', path);
+
+  async #call(method: 'GET' | 'POST' | 'DELETE', path: string, parameters: Parameters = {}, body?: Json): Promise<Json> {
+    const access_token = await this.#token();
+    const url = `${GRAPH}${path}${query({ ...parameters, access_token })}`;
+    const json = body && { headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) };
+    const answer = await this.#http.request({ method, url, ...json, responseType: 'text' }).catch(() => {
+      // The shell's words may hold the address, and so the token.
+      throw new IgNetworkError();
+    });
+    const parsed = parseJson(answer.body);
+    if (answer.status < 200 || answer.status > 299) throw graphError(answer.status, parsed, answer.headers['retry-after'] ?? null);
+    if (typeof parsed === 'object' && parsed !== null) return parsed as Json;
+    // What was asked for is done. A page that can't be read, however, is not an empty one.
+    if (method === 'GET') throw new IgError('Instagram gave an answer that cannot be read', answer.status);
+    return {};
+  }
+}

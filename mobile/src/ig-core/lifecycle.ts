@@ -1,0 +1,95 @@
+import type { Realtime } from '../core/realtime';
+import type { Store } from '../core/store';
+import type { IgAccounts, IgSession } from './accounts';
+import { parseRelayEvent } from './relay-event';
+import type { IgSync } from './sync';
+
+export interface IgLifecycleDeps {
+  session: { state: Pick<Store<{ phase: string }>, 'get' | 'subscribe'>; user(): { id: number } | null };
+  accounts: IgAccounts;
+  realtime: Pick<Realtime, 'onInstagram' | 'onListening' | 'up'>;
+  /** Whether the user sees the window. */
+  windowShown: Pick<Store<boolean>, 'get' | 'subscribe'>;
+  /** By account key. Filled and emptied here alone. */
+  syncs: Map<string, IgSync>;
+  makeSync(session: IgSession): IgSync;
+  /** The site forgets who connected an account. */
+  unlink(igId: string): Promise<unknown>;
+  /** Deletes what people who have left the organisation left on this device. */
+  wipeDeparted(user: number): Promise<unknown>;
+}
+
+/** Opens the accounts of whoever signs in, and tells each account's sync what goes on around it. */
+export function startInstagramLifecycle(deps: IgLifecycleDeps): () => void {
+  const { session, accounts, realtime, windowShown, syncs } = deps;
+  let started: number | null = null;
+  let ready = false;
+  let listening = false;
+
+  const setListening = (next: boolean) => {
+    listening = next;
+    for (const sync of syncs.values()) sync.setRealtime(next);
+  };
+  const follow = () => {
+    const { phase } = session.state.get();
+    const user = session.user();
+    const unlocked = phase === 'ready' && !ready;
+    ready = phase === 'ready';
+    if (phase === 'signed_out') {
+      if (started !== null) void accounts.stop();
+      started = null;
+      return;
+    }
+    if (!user) return;
+    if (started !== user.id) {
+      started = user.id;
+      void accounts
+        .start(user.id)
+        .catch(() => {})
+        .then(() => deps.wipeDeparted(user.id))
+        .catch(() => {});
+    } else if (unlocked) {
+      // A key store that was locked with the screen may answer by now.
+      accounts.start(user.id).catch(() => {});
+      if (!listening) for (const sync of syncs.values()) sync.look();
+    }
+  };
+
+  const stops = [
+    accounts.onOpen((opened) => {
+      const sync = deps.makeSync(opened);
+      syncs.set(opened.account.key, sync);
+      sync.setRealtime(listening);
+      sync.setForeground(windowShown.get());
+      sync.start();
+    }),
+    accounts.onClose(({ account }) => {
+      syncs.get(account.key)?.stop();
+      syncs.delete(account.key);
+    }),
+    accounts.onRemoved(({ kind, igId }) => {
+      if (kind === 'business') deps.unlink(igId).catch(() => {});
+    }),
+    realtime.onInstagram((payload) => {
+      const event = parseRelayEvent(payload);
+      const opened = event && accounts.byIgId(event.account);
+      if (!opened) return;
+      const sync = syncs.get(opened.account.key);
+      if (event.kind !== 'unlinked') return sync?.onEvent(event);
+      opened.store.state.set('reconnect');
+      sync?.stop();
+    }),
+    realtime.onListening(() => setListening(true)),
+    realtime.up.subscribe(() => {
+      if (!realtime.up.get()) setListening(false);
+    }),
+    windowShown.subscribe(() => {
+      for (const sync of syncs.values()) sync.setForeground(windowShown.get());
+    }),
+    session.state.subscribe(follow),
+  ];
+  follow();
+  return () => {
+    for (const stop of stops.toReversed()) stop();
+  };
+}

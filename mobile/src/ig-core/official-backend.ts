@@ -1,0 +1,194 @@
+import { type IgBackend, type IgBackendFactory, unusableBackend } from './backend';
+import { IgError, IgWindowClosedError } from './errors';
+import { GraphClient, type IgHttp, type Json } from './graph';
+import { cursorOf, entries, type GraphComment, type GraphMedia, type GraphMessage, type GraphThread } from './mappers';
+import { toComments, toMedia, toMessage, toThread } from './mappers';
+import { OfficialPublisher } from './publisher';
+import type { IgDirectMessage, IgDirectThread, IgOutgoing, IgPage, IgProfile } from './records';
+import { canSend, type IgReplyWindow } from './reply-window';
+import { SeenMarks, type SeenTimes } from './seen-marks';
+import type { IgTempMedia } from './temp-media';
+import { parseCredential, TokenKeeper } from './token-keeper';
+
+const MESSAGE_FIELDS = 'id,created_time,from,to,message,attachments,shares,story';
+const THREAD_FIELDS = `id,updated_time,participants,messages.limit(1){${MESSAGE_FIELDS},is_unsupported}`;
+const MEDIA_FIELDS = 'id,caption,media_type,media_product_type,media_url,thumbnail_url,permalink,timestamp,comments_count,like_count';
+const COMMENT_FIELDS = 'id,text,timestamp,username,from,hidden,like_count';
+
+export interface OfficialDeps {
+  http: IgHttp;
+  media: IgTempMedia;
+  sleep(ms: number): Promise<void>;
+  now?(): number;
+}
+
+interface Parts {
+  account: { key: string; igId: string };
+  graph: GraphClient;
+  seen: SeenMarks;
+  media: IgTempMedia;
+  publisher: OfficialPublisher;
+  now(): number;
+}
+
+/** Instagram knows no group as a recipient: what is meant for all would reach one member alone. */
+function recipientOf({ group, peers }: IgDirectThread): { id: string } {
+  const id = group ? '' : (peers[0]?.id ?? '');
+  if (id === '') throw new IgError('This conversation has no one to answer.');
+  return { id };
+}
+
+/** A business account, over Instagram's Graph API. */
+class OfficialBackend implements IgBackend {
+  readonly #account: Parts['account'];
+  readonly #graph: GraphClient;
+  readonly #seen: SeenMarks;
+  readonly #media: IgTempMedia;
+  readonly #now: () => number;
+  readonly publish: IgBackend['publish'];
+  #profile: Promise<IgProfile> | null = null;
+
+  constructor({ account, graph, seen, media, publisher, now }: Parts) {
+    this.#account = account;
+    this.#graph = graph;
+    this.#seen = seen;
+    this.#media = media;
+    this.#now = now;
+    this.publish = (request, onProgress, unsure) => publisher.publish(request, onProgress, unsure);
+  }
+
+  /** Asked once: every page of threads and messages needs the account's own id. */
+  profile(): Promise<IgProfile> {
+    return (this.#profile ??= this.#graph.get('/me', { fields: 'user_id,username,name,profile_picture_url' }).then(
+      ({ user_id = '', username = '', name, profile_picture_url: picture }) => ({
+        igId: String(user_id),
+        username: String(username),
+        name: String(name || username),
+        avatar: typeof picture === 'string' ? picture : null,
+      }),
+      (error: unknown) => {
+        this.#profile = null;
+        throw error;
+      },
+    ));
+  }
+
+  async threads(cursor: string | null): Promise<IgPage<IgDirectThread>> {
+    const { igId: own } = await this.profile();
+    const answer = await this.#graph.get('/me/conversations', { platform: 'instagram', fields: THREAD_FIELDS, limit: 20, after: cursor });
+    const found = entries(answer as { data?: GraphThread[] });
+    const map = (seen: SeenTimes) => found.map((thread) => toThread(thread, this.#account.key, own, seen));
+    const seenAll: SeenTimes = { marks: new Map(), otherwise: Number.POSITIVE_INFINITY };
+    let marks: ReadonlyMap<string, number> | null;
+    try {
+      marks = await this.#seen.load();
+    } catch {
+      // What was read here can't be told now, and must not be replaced by a guess.
+      return { items: map(seenAll), cursor: cursorOf(answer) };
+    }
+    if (marks) {
+      // The marks begin with the first page ever seen here: what lies behind it was never new.
+      const otherwise = cursor !== null && marks.size > 0 ? [...marks.values()].reduce((one, other) => Math.min(one, other)) : 0;
+      return { items: map({ marks, otherwise }), cursor: cursorOf(answer) };
+    }
+    const items = map(seenAll);
+    await this.#seen.baseline(items);
+    return { items, cursor: cursorOf(answer) };
+  }
+
+  async messages({ id }: IgDirectThread, cursor: string | null): Promise<IgPage<IgDirectMessage>> {
+    const { igId: own } = await this.profile();
+    const fields = `${MESSAGE_FIELDS},reactions,reply_to,is_unsupported`;
+    const answer = await this.#graph.get(`/${id}/messages`, { fields, limit: 20, after: cursor });
+    return {
+      items: entries(answer as { data?: GraphMessage[] }).map((message) => toMessage(message, id, own)),
+      cursor: cursorOf(answer),
+    };
+  }
+
+  async send(thread: IgDirectThread, outgoing: IgOutgoing, window: IgReplyWindow): Promise<IgDirectMessage | null> {
+    if (!canSend(window)) throw new IgWindowClosedError();
+    const recipient = recipientOf(thread);
+    const { igId: own } = await this.profile();
+    const isText = outgoing.kind === 'text';
+    const uploaded = isText ? null : await this.#media.upload(outgoing.bytes, outgoing.mime);
+    const message = isText
+      ? { text: outgoing.text, ...(outgoing.replyTo !== undefined && { reply_to: { mid: outgoing.replyTo } }) }
+      : { attachment: { type: outgoing.kind, payload: { url: uploaded?.url } } };
+    const tag = window.state === 'human_agent' ? { messaging_type: 'MESSAGE_TAG', tag: 'HUMAN_AGENT' } : {};
+    const { message_id: id } = await this.#graph.post('/me/messages', {}, { recipient, message, ...tag });
+    if (typeof id !== 'string') return null;
+    // Instagram has fetched it: nothing is left to wait for the site's time limit.
+    if (uploaded) this.#media.remove(uploaded.id).catch(() => {});
+    return {
+      id,
+      threadId: thread.id,
+      from: own,
+      at: this.#now(),
+      text: isText ? outgoing.text : '',
+      attachments: isText ? [] : [{ type: outgoing.kind, url: null, preview: null }],
+      replyTo: (isText && outgoing.replyTo) || null,
+      reactions: [],
+      outgoing: true,
+      unsupported: false,
+    };
+  }
+
+  async react(thread: IgDirectThread, message_id: string, emoji: string | null): Promise<void> {
+    const recipient = recipientOf(thread);
+    const action =
+      emoji === null
+        ? { sender_action: 'unreact', payload: { message_id } }
+        : { sender_action: 'react', payload: { message_id, reaction: 'love' } };
+    await this.#graph.post('/me/messages', {}, { recipient, ...action });
+  }
+
+  async markSeen(thread: IgDirectThread): Promise<void> {
+    await this.#seen.mark(thread.id, thread.lastAt);
+    if (thread.group || !thread.peers[0]?.id) return;
+    await this.#graph.post('/me/messages', {}, { recipient: recipientOf(thread), sender_action: 'mark_seen' }).catch(() => {
+      // The other side doesn't learn of it; here the thread is read all the same.
+    });
+  }
+
+  async ownMedia(cursor: string | null) {
+    const answer: Json = await this.#graph.get('/me/media', { fields: MEDIA_FIELDS, limit: 20, after: cursor });
+    return { items: entries(answer as { data?: GraphMedia[] }).map(toMedia), cursor: cursorOf(answer) };
+  }
+
+  async comments(mediaId: string) {
+    const answer: Json = await this.#graph.get(`/${mediaId}/comments`, {
+      fields: `${COMMENT_FIELDS},replies{${COMMENT_FIELDS}}`,
+      limit: 50,
+    });
+    return { items: toComments(entries(answer as { data?: GraphComment[] }), mediaId), cursor: cursorOf(answer) };
+  }
+
+  async replyToComment({ id, parentId }: { id: string; parentId: string | null }, message: string): Promise<void> {
+    await this.#graph.post(`/${parentId ?? id}/replies`, { message });
+  }
+
+  async setCommentHidden({ id }: { id: string }, hide: boolean): Promise<void> {
+    await this.#graph.post(`/${id}`, { hide });
+  }
+
+  async deleteComment({ id }: { id: string }): Promise<void> {
+    await this.#graph.delete(`/${id}`);
+  }
+
+  async replyPrivately({ id }: { id: string }, text: string): Promise<void> {
+    await this.#graph.post('/me/messages', {}, { recipient: { comment_id: id }, message: { text } });
+  }
+}
+
+/** Only a business account whose sign-in can be read is of use. */
+export const officialBackends =
+  ({ http, media, sleep, now = Date.now }: OfficialDeps): IgBackendFactory =>
+  (account, credentialText, { saveCredential, seen }) => {
+    const credential = account.kind === 'business' ? parseCredential(credentialText) : null;
+    if (!credential) return unusableBackend();
+    const { token } = new TokenKeeper(credential, http, saveCredential, now);
+    const graph = new GraphClient(http, token);
+    const publisher = new OfficialPublisher({ graph, http, media, token, igId: account.igId, sleep, now });
+    return new OfficialBackend({ account, graph, seen: new SeenMarks(seen), media, publisher, now });
+  };

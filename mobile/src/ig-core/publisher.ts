@@ -1,0 +1,186 @@
+import { IgError, IgNetworkError } from './errors';
+import { GRAPH_VERSION, type GraphClient, graphError, type IgHttp, type Parameters, parseJson, UPLOAD_HOST } from './graph';
+import type { IgTempMedia } from './temp-media';
+
+/** `read` is asked only when it is this item's turn: ten videos would not fit into memory. */
+export interface IgPublishItem {
+  kind: 'image' | 'video';
+  read(): Promise<Uint8Array<ArrayBuffer>>;
+}
+
+export type IgPublishRequest =
+  | { kind: 'photo'; item: IgPublishItem; caption: string }
+  | { kind: 'story'; item: IgPublishItem }
+  | { kind: 'reel'; video: IgPublishItem; caption: string; shareToFeed: boolean }
+  | { kind: 'carousel'; items: readonly IgPublishItem[]; caption: string };
+
+export type IgPublishProgress = { step: 'uploading'; fraction: number } | { step: 'processing' } | { step: 'publishing' };
+
+/** Instagram took the files and cannot make a post of them. */
+export class IgMediaRefusedError extends IgError {
+  override name = 'IgMediaRefusedError';
+
+  constructor(readonly reason: string) {
+    super(`Instagram could not prepare the media (${reason}).`);
+  }
+}
+
+/** Nobody knows whether the post is out: asking for it anew could publish it twice. */
+export class IgPublishUnsureError extends IgNetworkError {
+  override name = 'IgPublishUnsureError';
+
+  constructor(readonly container: string) {
+    super();
+  }
+}
+
+export const STATUS_POLL_MS = 3000;
+export const STATUS_TIMEOUT_MS = 300_000;
+const MIN_CAROUSEL = 2;
+export const MAX_CAROUSEL = 10;
+const PUBLISH_TRIES = 3;
+
+export interface PublisherDeps {
+  graph: GraphClient;
+  http: IgHttp;
+  media: IgTempMedia;
+  token(): Promise<string>;
+  igId: string;
+  sleep(ms: number): Promise<void>;
+  now(): number;
+}
+
+interface ContainerStatus {
+  status_code?: string;
+  status?: string;
+}
+
+const textOf = (value: unknown): string => {
+  if (typeof value !== 'string' || value === '') throw new IgError('Instagram gave no id.');
+  return value;
+};
+
+/** Each file becomes a container at Instagram, which prepares it; a container that is ready can be published, once. */
+export class OfficialPublisher {
+  readonly #deps: PublisherDeps;
+
+  constructor(deps: PublisherDeps) {
+    this.#deps = deps;
+  }
+
+  /** `unsure` is the container of an earlier try at the same post, from its `IgPublishUnsureError`. */
+  async publish(request: IgPublishRequest, onProgress: (progress: IgPublishProgress) => void = () => {}, unsure?: string): Promise<void> {
+    if (unsure !== undefined) {
+      const { status_code } = await this.#status(unsure);
+      if (status_code === 'PUBLISHED') return;
+      if (status_code === 'FINISHED') return this.#release(unsure);
+    }
+    const { kind } = request;
+    if (kind === 'carousel' && (request.items.length < MIN_CAROUSEL || request.items.length > MAX_CAROUSEL))
+      throw new IgError('A carousel takes 2 to 10 items.');
+    const used: string[] = [];
+    try {
+      onProgress({ step: 'uploading', fraction: 0 });
+      const container = await this.#prepare(request, used, (fraction) => onProgress({ step: 'uploading', fraction }));
+      onProgress({ step: 'processing' });
+      await this.#finished(container);
+      onProgress({ step: 'publishing' });
+      await this.#release(container);
+    } finally {
+      // Where this fails, the site's own time limit removes them.
+      for (const id of used) await this.#deps.media.remove(id).catch(() => {});
+    }
+  }
+
+  async #prepare(request: IgPublishRequest, used: string[], onFraction: (fraction: number) => void): Promise<string> {
+    switch (request.kind) {
+      case 'photo':
+        return this.#container(request.item, { caption: request.caption }, used);
+      case 'story':
+        return this.#container(request.item, { media_type: 'STORIES' }, used);
+      case 'reel': {
+        const { video, caption, shareToFeed } = request;
+        return this.#container(video, { media_type: 'REELS', caption, share_to_feed: shareToFeed }, used);
+      }
+      case 'carousel': {
+        const children: string[] = [];
+        for (const item of request.items) {
+          const video = item.kind === 'video' ? { media_type: 'VIDEO' } : {};
+          children.push(await this.#container(item, { ...video, is_carousel_item: true }, used));
+          onFraction(children.length / request.items.length);
+        }
+        for (const child of children) await this.#finished(child);
+        const parameters = { media_type: 'CAROUSEL', children: children.join(','), caption: request.caption };
+        return this.#newContainer(parameters).then(({ id }) => id);
+      }
+    }
+  }
+
+  async #newContainer(parameters: Parameters): Promise<{ id: string; uri: string | null }> {
+    const { id, uri } = await this.#deps.graph.post(`/${this.#deps.igId}/media`, parameters);
+    return { id: textOf(id), uri: typeof uri === 'string' && uri !== '' ? uri : null };
+  }
+
+  async #container(item: IgPublishItem, parameters: Parameters, used: string[]): Promise<string> {
+    const { http, media, token } = this.#deps;
+    if (item.kind === 'image') {
+      const { id, url } = await media.upload(await item.read(), 'image/jpeg');
+      used.push(id);
+      return (await this.#newContainer({ image_url: url, ...parameters })).id;
+    }
+    const { id, uri } = await this.#newContainer({ ...parameters, upload_type: 'resumable' });
+    const bytes = await item.read();
+    const headers = {
+      Authorization: `OAuth ${await token()}`,
+      offset: '0',
+      file_size: String(bytes.length),
+      'Content-Type': 'application/octet-stream',
+    };
+    const url = uri ?? `${UPLOAD_HOST}/ig-api-upload/${GRAPH_VERSION}/${id}`;
+    const answer = await http.request({ method: 'POST', url, headers, body: bytes, responseType: 'text' }).catch(() => {
+      throw new IgNetworkError();
+    });
+    if (answer.status < 200 || answer.status > 299) throw graphError(answer.status, parseJson(answer.body));
+    return id;
+  }
+
+  /** A read without an answer changes nothing, so it is repeated. */
+  async #status(container: string): Promise<ContainerStatus> {
+    const { graph, sleep, now } = this.#deps;
+    for (const began = now(); ;) {
+      try {
+        return await graph.get(`/${container}`, { fields: 'status_code,status' });
+      } catch (error) {
+        if (!(error instanceof IgNetworkError) || now() - began > STATUS_TIMEOUT_MS) throw error;
+      }
+      await sleep(STATUS_POLL_MS);
+    }
+  }
+
+  async #finished(container: string): Promise<void> {
+    const { sleep, now } = this.#deps;
+    for (const began = now(); ;) {
+      const { status_code = '', status } = await this.#status(container);
+      if (status_code === 'FINISHED' || status_code === 'PUBLISHED') return;
+      if (status_code === 'ERROR' || status_code === 'EXPIRED') throw new IgMediaRefusedError(status || status_code);
+      if (now() - began > STATUS_TIMEOUT_MS) throw new IgError('Instagram is still processing the media. Try again later.');
+      await sleep(STATUS_POLL_MS);
+    }
+  }
+
+  /** Instagram publishes a container once, so asking again after a lost answer does no harm. */
+  async #release(container: string): Promise<void> {
+    for (let tries = 1; ; tries++) {
+      try {
+        await this.#deps.graph.post(`/${this.#deps.igId}/media_publish`, { creation_id: container });
+        return;
+      } catch (error) {
+        const { status_code } = await this.#status(container).catch(() => {
+          throw new IgPublishUnsureError(container);
+        });
+        if (status_code === 'PUBLISHED') return;
+        if (!(error instanceof IgNetworkError) || tries === PUBLISH_TRIES) throw error;
+      }
+    }
+  }
+}

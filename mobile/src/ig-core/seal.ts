@@ -1,0 +1,28 @@
+import { b64Decode, b64Encode, fromUtf8, sodiumReady, wipe } from '../crypto';
+
+export interface SealKeyPair {
+  publicKey: string;
+  /** Opens one box, and no second one. */
+  open(sealed: string): string;
+}
+
+/** A key pair for one reply of the site, never stored. */
+export const sodiumSeal = {
+  async keyPair(): Promise<SealKeyPair> {
+    const sodium = await sodiumReady();
+    const { publicKey, privateKey } = sodium.crypto_box_keypair();
+    let used = false;
+    return {
+      publicKey: b64Encode(publicKey),
+      open(sealed) {
+        if (used) throw new Error('This key pair was used already');
+        used = true;
+        try {
+          return fromUtf8(sodium.crypto_box_seal_open(b64Decode(sealed), publicKey, privateKey));
+        } finally {
+          wipe(privateKey);
+        }
+      },
+    };
+  },
+};

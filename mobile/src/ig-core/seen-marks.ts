@@ -1,0 +1,82 @@
+import { parseJson } from './graph';
+
+export interface SeenTimes {
+  /** Thread id to the newest time that the user has seen in it. */
+  readonly marks: ReadonlyMap<string, number>;
+  /** What counts as seen in a thread without a mark. */
+  readonly otherwise: number;
+}
+
+export const isUnread = ({ marks, otherwise }: SeenTimes, thread: string, lastAt: number, inbound: boolean): boolean =>
+  inbound && lastAt > (marks.get(thread) ?? otherwise);
+
+/** One value of the device's store. A read that fails tells nothing of what is stored. */
+export interface StoredText {
+  get(): Promise<string | null>;
+  set(text: string): Promise<void>;
+}
+
+const MOST = 500;
+
+function parseMarks(text: string): Map<string, number> | null {
+  const parsed = parseJson(text);
+  if (typeof parsed !== 'object' || parsed === null || Array.isArray(parsed)) return null;
+  return new Map(Object.entries(parsed).filter((entry): entry is [string, number] => Number.isFinite(entry[1])));
+}
+
+/** What the user of this device has read in one account's threads: Instagram doesn't say. */
+export class SeenMarks {
+  readonly #stored: StoredText;
+  /** Undefined until the store was read. */
+  #marks: Map<string, number> | null | undefined;
+  /** Made while the store could not be read. */
+  readonly #waiting = new Map<string, number>();
+
+  constructor(stored: StoredText) {
+    this.#stored = stored;
+  }
+
+  /** Null when none were ever kept. Fails while the store can't be read. */
+  async load(): Promise<ReadonlyMap<string, number> | null> {
+    if (this.#marks === undefined) {
+      const text = await this.#stored.get();
+      // Another load may have been quicker, and a mark made since.
+      if (this.#marks === undefined) {
+        this.#marks = text === null ? null : parseMarks(text);
+        if (this.#marks) for (const [thread, at] of this.#waiting) this.#raise(this.#marks, thread, at);
+        this.#waiting.clear();
+      }
+    }
+    return this.#marks;
+  }
+
+  /** Takes everything up to now as seen: the first time that this device sees the account. */
+  async baseline(threads: readonly { id: string; lastAt: number }[]): Promise<void> {
+    await this.#save(new Map(threads.map(({ id, lastAt }) => [id, lastAt])));
+  }
+
+  /** A mark never moves back. */
+  async mark(thread: string, at: number): Promise<void> {
+    try {
+      await this.load();
+    } catch {
+      this.#raise(this.#waiting, thread, at);
+      return;
+    }
+    const marks = new Map(this.#marks);
+    if (this.#raise(marks, thread, at)) await this.#save(marks);
+  }
+
+  #raise(marks: Map<string, number>, thread: string, at: number): boolean {
+    if ((marks.get(thread) ?? 0) >= at) return false;
+    marks.set(thread, at);
+    return true;
+  }
+
+  async #save(marks: Map<string, number>): Promise<void> {
+    this.#marks = new Map([...marks].toSorted(([, one], [, other]) => other - one).slice(0, MOST));
+    await this.#stored.set(JSON.stringify(Object.fromEntries(this.#marks))).catch(() => {
+      // They are written again with the next change.
+    });
+  }
+}

@@ -1,0 +1,308 @@
+import { useEffect, useRef, useState } from 'react';
+import { services } from '../../core/services';
+import { formatTime } from '../../core/labels';
+import { Alert } from '../../desktop/alert';
+import { t, type TextKey } from '../../i18n';
+import { useLocale } from '../../i18n/use-locale';
+import {
+  type CommentAction,
+  commentActions,
+  type IgComment,
+  type IgMedia,
+  IgRateLimitError,
+  type IgSession,
+  parseRelayEvent,
+  reloadComments,
+  runCommentAction,
+} from '../../ig-core';
+import { confirm } from '../../ui/confirm';
+import { Pressable, Text, View } from '../../ui/kit';
+import { ActionMenu, type MenuEntry } from '../../ui/menus';
+import { Button, Field, Hint, Screen } from '../../ui/screen-kit';
+import { SectionTitle } from '../../ui/section-title';
+import { Spinner } from '../../ui/spinner';
+import { type Navigation, type ScreenProps, useIsFocused } from '../../ui/stack';
+import { focusRing, useTheme } from '../../ui/theme';
+import { useMoment } from '../../ui/use-moment';
+import { useStore } from '../../ui/use-store';
+import { useIgSession } from '../hooks';
+import { IgAvatar, IgSourceMark } from '../marks';
+
+interface CommentsParams {
+  account: string;
+  /** One post; its own posts to choose from when absent. */
+  media?: string;
+}
+
+const sayWhy = (error: unknown) => Alert.alert('', t(error instanceof IgRateLimitError ? 'ig_error_rate_limited' : 'ig_error_generic'));
+
+export function IgCommentsScreen({ route, navigation }: ScreenProps<CommentsParams>) {
+  useLocale();
+  const { panel, line } = useTheme();
+  const { account, media } = route.params;
+  const session = useIgSession(account);
+  if (!session)
+    return (
+      <Screen>
+        <Hint>{t('ig_reconnect')}</Hint>
+      </Screen>
+    );
+  return (
+    <View style={{ flex: 1, backgroundColor: panel }}>
+      <View style={{ flex: 'none', padding: '6px 16px', borderBottom: `1px solid ${line}` }}>
+        <IgSourceMark account={`@${session.account.username}`} />
+      </View>
+      {media === undefined ? (
+        <Posts session={session} navigation={navigation} />
+      ) : (
+        <Comments key={media} session={session} mediaId={media} />
+      )}
+    </View>
+  );
+}
+
+const pictureOf = ({ thumbnail, url, kind }: IgMedia) => thumbnail ?? (kind === 'image' || kind === 'carousel' ? url : null);
+
+const Centered = ({ busy }: { busy: boolean }) => {
+  const { muted } = useTheme();
+  return (
+    <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center', padding: 24 }}>
+      {busy ? <Spinner size={28} color={muted} label={t('loading')} /> : <Hint>{t('ig_comments_empty')}</Hint>}
+    </View>
+  );
+};
+
+function Posts({ session, navigation }: { session: IgSession; navigation: Navigation }) {
+  const { backend, store, account } = session;
+  const { panel2, scrim, accent } = useTheme();
+  const posts = useStore(store.media, (list) => list);
+  const [busy, setBusy] = useState(true);
+  const loading = useRef(false);
+  const load = async (cursor: string | null) => {
+    if (loading.current) return;
+    loading.current = true;
+    setBusy(true);
+    try {
+      store.applyMedia(await backend.ownMedia(cursor), cursor === null ? 'latest' : 'older');
+    } catch (error) {
+      sayWhy(error);
+    } finally {
+      loading.current = false;
+      setBusy(false);
+    }
+  };
+  useEffect(() => void load(null), [session]);
+  if (posts.length === 0) return <Centered busy={busy} />;
+  return (
+    <View
+      style={{ flex: 1, gap: 10, padding: 16, overflowY: 'auto' }}
+      onScroll={({ currentTarget: box }) => {
+        const left = box.scrollHeight - box.scrollTop - box.clientHeight;
+        if (left < box.clientHeight && store.mediaCursor !== null) void load(store.mediaCursor);
+      }}
+    >
+      <SectionTitle>{t('ig_comments_posts')}</SectionTitle>
+      <View style={{ flex: 'none', display: 'grid', gridTemplateColumns: 'repeat(3, minmax(0, 1fr))', gap: 4 }}>
+        {posts.map((post) => (
+          <Pressable
+            key={post.id}
+            aria-label={post.caption || t('ig_comments_title')}
+            onPress={() => navigation.push('IgComments', { account: account.key, media: post.id })}
+            style={({ focused }) => ({ ...focusRing(focused, accent), aspectRatio: 1, backgroundColor: panel2, overflow: 'hidden' })}
+          >
+            <PostPicture post={post} style={{ width: '100%', height: '100%' }} />
+            <span
+              style={{
+                position: 'absolute',
+                right: 6,
+                bottom: 6,
+                padding: '1px 7px',
+                borderRadius: 10,
+                backgroundColor: scrim,
+                color: 'white',
+                fontSize: 12,
+                fontWeight: 700,
+              }}
+            >
+              {post.comments}
+            </span>
+          </Pressable>
+        ))}
+      </View>
+    </View>
+  );
+}
+
+function PostPicture({ post, style }: { post: IgMedia; style: React.CSSProperties }) {
+  const src = pictureOf(post);
+  return src && <img src={src} alt="" loading="lazy" draggable={false} style={{ display: 'block', objectFit: 'cover', ...style }} />;
+}
+
+const LABELS: Record<CommentAction, TextKey & `ig_comments_${string}`> = {
+  reply: 'ig_comments_reply',
+  hide: 'ig_comments_hide',
+  unhide: 'ig_comments_unhide',
+  delete: 'ig_comments_delete',
+  reply_privately: 'ig_comments_reply_privately',
+};
+
+interface Answer {
+  comment: IgComment;
+  action: CommentAction;
+}
+
+function Comments({ session, mediaId }: { session: IgSession; mediaId: string }) {
+  const { store, account } = session;
+  const { text } = useTheme();
+  const comments = useStore(store.comments(mediaId), (list) => list);
+  const post = useStore(store.media, (posts) => posts.find(({ id }) => id === mediaId));
+  const [loaded, setLoaded] = useState(false);
+  const [menu, setMenu] = useState<{ title: string; items: readonly MenuEntry[] } | null>(null);
+  const [answer, setAnswer] = useState<Answer | null>(null);
+  const focused = useIsFocused();
+
+  const reload = () => reloadComments(session, mediaId).catch(sayWhy);
+  useEffect(() => void reload().finally(() => setLoaded(true)), [session, mediaId]);
+  useEffect(() => {
+    if (!focused) return;
+    return services().realtime.onInstagram((payload) => {
+      const event = parseRelayEvent(payload);
+      if (event?.kind === 'comment' && event.account === account.igId) void reload();
+    });
+  }, [focused, session, mediaId]);
+
+  const choose = (comment: IgComment, action: CommentAction) => {
+    const run = () => void runCommentAction(session, comment, action).catch(sayWhy);
+    if (action === 'reply' || action === 'reply_privately') setAnswer({ comment, action });
+    else if (action === 'delete')
+      confirm({ title: t('ig_comments_delete'), message: t('ig_comments_delete_confirm'), action: t('ig_comments_delete') }, run);
+    else run();
+  };
+  const openMenu = (comment: IgComment) =>
+    setMenu({
+      title: `@${comment.from.username}`,
+      items: commentActions(session, comment, Date.now()).map((action) => ({
+        title: t(LABELS[action]),
+        danger: action === 'delete',
+        onPress: () => choose(comment, action),
+      })),
+    });
+  return (
+    <>
+      {post && (
+        <View style={{ flex: 'none', flexDirection: 'row', gap: 12, padding: '12px 16px' }}>
+          <PostPicture post={post} style={{ flex: 'none', width: 64, height: 64, borderRadius: 8 }} />
+          {post.caption && (
+            <Text lines={4} style={{ fontSize: 14, lineHeight: '18px', color: text }}>
+              {post.caption}
+            </Text>
+          )}
+        </View>
+      )}
+      {comments.length === 0 ? (
+        <Centered busy={!loaded} />
+      ) : (
+        <View style={{ flex: 1, overflowY: 'auto' }}>
+          {comments.map((comment) => (
+            <CommentRow key={comment.id} comment={comment} onMenu={() => openMenu(comment)} />
+          ))}
+        </View>
+      )}
+      {answer && (
+        <ReplyBar
+          key={answer.comment.id + answer.action}
+          session={session}
+          answer={answer}
+          onClose={() => setAnswer(null)}
+          onSent={reload}
+        />
+      )}
+      <ActionMenu visible={menu !== null} title={menu?.title} items={menu?.items ?? []} onClose={() => setMenu(null)} />
+    </>
+  );
+}
+
+function CommentRow({ comment, onMenu }: { comment: IgComment; onMenu: () => void }) {
+  useLocale();
+  const { text, muted, line, accent, hover } = useTheme();
+  const { from, hidden, parentId } = comment;
+  const time = useMoment(() => formatTime(Math.floor(comment.at / 1000)));
+  return (
+    <Pressable
+      aria-label={`@${from.username}: ${comment.text}`}
+      onPress={onMenu}
+      onLongPress={onMenu}
+      onContextMenu={(event) => {
+        event.preventDefault();
+        onMenu();
+      }}
+      style={({ focused, hovered }) => ({
+        ...focusRing(focused, accent),
+        flex: 'none',
+        flexDirection: 'row',
+        gap: 10,
+        padding: '10px 16px',
+        paddingLeft: parentId === null ? 16 : 72,
+        backgroundColor: hovered ? hover : 'transparent',
+      })}
+    >
+      <IgAvatar url={from.avatar} name={from.username} size={32} />
+      <View style={{ flex: 1, gap: 2 }}>
+        <View style={{ flexDirection: 'row', alignItems: 'baseline', gap: 8, fontSize: 12, color: muted }}>
+          <Text lines={1} style={{ fontSize: 14, fontWeight: 700, color: text }}>
+            @{from.username}
+          </Text>
+          <span style={{ flex: 'none' }}>{time}</span>
+          {hidden && <span style={{ padding: '0 6px', border: `1px solid ${line}`, borderRadius: 6 }}>{t('ig_comments_hidden')}</span>}
+        </View>
+        <Text style={{ fontSize: 14, lineHeight: '19px', overflowWrap: 'anywhere', color: hidden ? muted : text }}>{comment.text}</Text>
+      </View>
+    </Pressable>
+  );
+}
+
+interface ReplyBarProps {
+  session: IgSession;
+  answer: Answer;
+  onClose: () => void;
+  onSent: () => unknown;
+}
+
+function ReplyBar({ session, answer: { comment, action }, onClose, onSent }: ReplyBarProps) {
+  const { line, panel2 } = useTheme();
+  const [text, setText] = useState('');
+  const [busy, setBusy] = useState(false);
+  const trimmed = text.trim();
+  const label = t(LABELS[action]);
+  const send = async () => {
+    if (busy || trimmed === '') return;
+    setBusy(true);
+    try {
+      await runCommentAction(session, comment, action, trimmed);
+      onClose();
+      onSent();
+    } catch (error) {
+      setBusy(false);
+      sayWhy(error);
+    }
+  };
+  return (
+    <View style={{ flex: 'none', gap: 10, padding: '12px 16px', borderTop: `1px solid ${line}`, backgroundColor: panel2 }}>
+      <Field
+        label={`${label} · @${comment.from.username}`}
+        value={text}
+        placeholder={t('ig_comments_placeholder')}
+        autoFocus
+        readOnly={busy}
+        onText={setText}
+        onKeyDown={(event) => {
+          if (event.key === 'Enter' && !event.nativeEvent.isComposing) void send();
+        }}
+      />
+      <View style={{ flexDirection: 'row', gap: 8 }}>
+        <Button compact kind="secondary" title={t('cancel')} onPress={onClose} />
+        <Button compact title={label} busy={busy} disabled={trimmed === ''} onPress={() => void send()} />
+      </View>
+    </View>
+  );
+}

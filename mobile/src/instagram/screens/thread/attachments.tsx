@@ -1,0 +1,76 @@
+import { t, type TextKey } from '../../../i18n';
+import type { IgAttachment } from '../../../ig-core';
+import { Pressable, Text, View } from '../../../ui/kit';
+import { confirmOpenLink } from '../../../ui/open-link';
+import { focusRing, useTheme } from '../../../ui/theme';
+import { RADIUS } from '../../../ui/tokens';
+import { VideoAttachment, VoiceAttachment } from './fetched-media';
+
+const SIDE = 320;
+
+const TITLES: Record<IgAttachment['type'], TextKey> = {
+  image: 'ig_message_unsupported',
+  video: 'ig_message_unsupported',
+  audio: 'ig_message_unsupported',
+  file: 'ig_preview_share',
+  share: 'ig_preview_share',
+  story_reply: 'ig_message_story_reply',
+  story_mention: 'ig_message_story_mention',
+};
+/** What was sent from here and is not yet shown by Instagram itself. */
+const SENT: Partial<Record<IgAttachment['type'], TextKey>> = { image: 'ig_preview_image', video: 'ig_preview_video' };
+
+export function Attachment({ attachment, outgoing }: { attachment: IgAttachment; outgoing: boolean }) {
+  const { type, url, preview } = attachment;
+  if (url && type === 'image')
+    return (
+      <img
+        src={url}
+        alt={t('ig_preview_image')}
+        draggable={false}
+        decoding="async"
+        style={{ display: 'block', width: SIDE, maxWidth: '100%', aspectRatio: 1, objectFit: 'cover', borderRadius: RADIUS.bubble }}
+      />
+    );
+  if (url && type === 'video') return <VideoAttachment url={url} preview={preview} side={SIDE} />;
+  if (url && type === 'audio') return <VoiceAttachment url={url} />;
+  return <LinkCard attachment={attachment} title={t((outgoing && SENT[type]) || TITLES[type])} />;
+}
+
+function LinkCard({ attachment: { url, preview }, title }: { attachment: IgAttachment; title: string }) {
+  const { line, text, muted, accent } = useTheme();
+  return (
+    <Pressable
+      disabled={!url}
+      onPress={() => url && confirmOpenLink(url)}
+      style={({ focused }) => ({
+        ...focusRing(focused, accent),
+        flexDirection: 'row',
+        alignItems: 'center',
+        gap: 10,
+        padding: 8,
+        border: `1px solid ${line}`,
+        borderRadius: RADIUS.bubble,
+      })}
+    >
+      {preview && (
+        <img
+          src={preview}
+          alt=""
+          draggable={false}
+          // The preview of a story is its page, which is no picture.
+          onError={({ currentTarget }) => (currentTarget.hidden = true)}
+          style={{ flex: 'none', width: 44, height: 44, borderRadius: 6, objectFit: 'cover' }}
+        />
+      )}
+      <View style={{ gap: 2 }}>
+        <Text style={{ fontSize: 14, fontWeight: 600, color: text }}>{title}</Text>
+        {url && (
+          <Text lines={1} style={{ fontSize: 12, color: muted }}>
+            {url}
+          </Text>
+        )}
+      </View>
+    </Pressable>
+  );
+}

@@ -1,0 +1,99 @@
+import { memo } from 'react';
+import { ALONE, type BubblePosition } from '../../../chats';
+import { clockTime } from '../../../core/labels';
+import { t } from '../../../i18n';
+import { useLocale } from '../../../i18n/use-locale';
+import type { IgDirectMessage, IgDirectThread } from '../../../ig-core';
+import { Bubble, BubbleAuthor, BubbleMeta, ReplyLine } from '../../../ui/bubble';
+import { Text, View } from '../../../ui/kit';
+import { useTheme } from '../../../ui/theme';
+import { TYPE } from '../../../ui/tokens';
+import { Attachment } from './attachments';
+
+export interface IgMessageBubbleProps {
+  message: IgDirectMessage;
+  thread: IgDirectThread;
+  position?: BubblePosition;
+  /** What the message answers, as far as it is loaded. */
+  answered?: IgDirectMessage | undefined;
+  onMenu: (message: IgDirectMessage) => void;
+  onReply?: ((message: IgDirectMessage) => void) | undefined;
+}
+
+export const IgMessageBubble = memo(function IgMessageBubble({
+  message,
+  thread,
+  position = ALONE,
+  answered,
+  onMenu,
+  onReply,
+}: IgMessageBubbleProps) {
+  useLocale();
+  const { text, muted, danger } = useTheme();
+  const { outgoing, failed, pending, unsupported } = message;
+  const author = thread.group && !outgoing && position.first && thread.peers.find(({ id }) => id === message.from);
+  const bubble = (
+    <Bubble
+      mine={outgoing}
+      position={position}
+      onMenu={() => onMenu(message)}
+      onReply={onReply && !pending && !failed && !unsupported ? () => onReply(message) : undefined}
+      under={<Reactions message={message} />}
+    >
+      {author && <BubbleAuthor>{author.username || author.name}</BubbleAuthor>}
+      {answered && <ReplyLine text={answered.text || t('ig_preview_image')} />}
+      {unsupported && <Text style={{ fontStyle: 'italic', color: muted }}>{t('ig_message_unsupported')}</Text>}
+      {message.attachments.length > 0 && (
+        <View style={{ gap: 4, marginBottom: message.text ? 6 : 2 }}>
+          {message.attachments.map((attachment, at) => (
+            <Attachment key={at} attachment={attachment} outgoing={outgoing} />
+          ))}
+        </View>
+      )}
+      {message.text && (
+        <Text
+          style={{
+            fontSize: TYPE.message,
+            lineHeight: `${TYPE.messageLine}px`,
+            whiteSpace: 'pre-wrap',
+            overflowWrap: 'anywhere',
+            userSelect: 'text',
+            color: text,
+          }}
+        >
+          {message.text}
+        </Text>
+      )}
+      {failed && <Text style={{ fontSize: 12, color: danger }}>{t('ig_message_failed')}</Text>}
+      <BubbleMeta
+        mine={outgoing}
+        time={clockTime(Math.floor(message.at / 1000))}
+        state={pending ? 'pending' : failed ? 'failed' : undefined}
+      />
+    </Bubble>
+  );
+  // The bubble itself opens its menu by a long press; a failed message by any.
+  return failed ? <div onClick={() => onMenu(message)}>{bubble}</div> : bubble;
+});
+
+function Reactions({ message: { reactions, outgoing } }: { message: IgDirectMessage }) {
+  const { panel, line, text } = useTheme();
+  if (reactions.length === 0) return null;
+  const kinds = [...new Set(reactions.map(({ emoji }) => emoji))].join('');
+  return (
+    <View
+      style={{
+        alignSelf: outgoing ? 'flex-end' : 'flex-start',
+        marginTop: -4,
+        padding: '1px 7px',
+        border: `1px solid ${line}`,
+        borderRadius: 12,
+        backgroundColor: panel,
+        fontSize: 12,
+        color: text,
+      }}
+    >
+      {reactions.length > 1 ? `${kinds} ${reactions.length}` : kinds}
+    </View>
+  );
+}

@@ -1,0 +1,151 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { type FeedRow, feedRows } from '../../../chats';
+import { Alert } from '../../../desktop/alert';
+import { windowShown } from '../../../desktop/window-shown';
+import { t } from '../../../i18n';
+import { useLocale } from '../../../i18n/use-locale';
+import { capabilities, type IgDirectMessage, type IgDirectThread, type IgSession, type IgSync, seenTarget } from '../../../ig-core';
+import { ChatHeaderBar } from '../../../ui/chat-header';
+import { Feed, type FeedHandle } from '../../../ui/feed';
+import { DateChip } from '../../../ui/feed-chips';
+import { View } from '../../../ui/kit';
+import { ActionMenu, type MenuEntry } from '../../../ui/menus';
+import { nav } from '../../../ui/nav';
+import { Hint, Screen } from '../../../ui/screen-kit';
+import { type ScreenProps, useIsFocused } from '../../../ui/stack';
+import { useStore } from '../../../ui/use-store';
+import { Wallpaper } from '../../../ui/wallpaper';
+import { draftOf } from '../../drafts';
+import { useIgSession, useIgValue, useInstagram } from '../../hooks';
+import { IgAvatar, IgSourceMark } from '../../marks';
+import { IgComposer } from './composer';
+import { IgMessageBubble } from './message-bubble';
+import { messageMenuItems } from './message-menu';
+import { IgWindowNotice } from './window-notice';
+
+export interface IgThreadParams {
+  account: string;
+  thread: string;
+}
+
+export function IgThreadScreen({ route }: ScreenProps<IgThreadParams>) {
+  useLocale();
+  const { account, thread: id } = route.params;
+  const session = useIgSession(account);
+  const sync = useInstagram().syncs.get(account) ?? null;
+  const thread = useIgValue(session?.store.threads, (threads) => threads.find((one) => one.id === id), undefined);
+  const focused = useIsFocused();
+  useEffect(() => {
+    if (!sync || !focused) return;
+    sync.openThread(id);
+    return () => sync.openThread(null);
+  }, [sync, id, focused]);
+  if (!session || !thread)
+    return (
+      <Screen>
+        <Hint>{t('ig_error_generic')}</Hint>
+      </Screen>
+    );
+  return <Thread key={`${account}/${id}`} session={session} sync={sync} thread={thread} />;
+}
+
+type Row = FeedRow<IgDirectMessage> | { kind: 'limit'; key: string };
+
+const showError = (text: string) => Alert.alert('', text);
+
+interface ThreadProps {
+  session: IgSession;
+  sync: IgSync | null;
+  thread: IgDirectThread;
+}
+
+function Thread({ session, sync, thread }: ThreadProps) {
+  const { account, store } = session;
+  const messages = useStore(store.messages(thread.id), (list) => list);
+  const list = useRef<FeedHandle>(null);
+  const [menu, setMenu] = useState<readonly MenuEntry[]>([]);
+  useSeenMarks(session, thread, messages);
+
+  const rows = useMemo<readonly Row[]>(() => {
+    const found = feedRows(
+      messages,
+      ({ from, at }) => ({ sender: from, at: Math.floor(at / 1000), service: false }),
+      (message) => message.id,
+    );
+    return capabilities(account.kind).historyLimit === null || found.length === 0 ? found : [{ kind: 'limit', key: 'limit' }, ...found];
+  }, [messages, account.kind]);
+  const loaded = useMemo(() => new Map(messages.map((message) => [message.id, message])), [messages]);
+
+  const reply = useCallback((replyTo: IgDirectMessage) => draftOf(thread).set((old) => ({ ...old, replyTo })), [thread.account, thread.id]);
+  const openMenu = useCallback(
+    (message: IgDirectMessage) =>
+      setMenu(
+        messageMenuItems({ session, sync, thread }, message, {
+          onReply: reply,
+          onError: showError,
+          onForward: (params) => nav.navigate('IgForwardToTessarine', { ...params }),
+        }),
+      ),
+    [session, sync, thread, reply],
+  );
+  const draw = useCallback(
+    (row: Row) => {
+      if (row.kind === 'day') return <DateChip at={row.at} />;
+      if (row.kind === 'limit') return <HistoryLimit />;
+      const { item, position } = row;
+      return (
+        <IgMessageBubble
+          message={item}
+          position={position}
+          thread={thread}
+          answered={item.replyTo === null ? undefined : loaded.get(item.replyTo)}
+          onMenu={openMenu}
+          onReply={thread.group ? undefined : reply}
+        />
+      );
+    },
+    [thread, loaded, openMenu, reply],
+  );
+  return (
+    <>
+      <ChatHeaderBar
+        avatar={<IgAvatar url={thread.peers[0]?.avatar ?? null} name={thread.title} size={36} />}
+        title={thread.title}
+        source={<IgSourceMark account={`@${account.username}`} />}
+      />
+      <Wallpaper style={{ flex: 1 }}>
+        <Feed
+          ref={list}
+          rows={rows}
+          draw={draw}
+          newest
+          older={(store.messagesCursor(thread.id) ?? null) !== null}
+          onOlder={() => void sync?.loadOlderMessages(thread.id).catch(() => {})}
+        />
+      </Wallpaper>
+      <IgWindowNotice session={session} thread={thread} />
+      <IgComposer session={session} sync={sync} thread={thread} onSent={() => list.current?.toEnd()} onError={showError} />
+      <ActionMenu visible={menu.length > 0} items={menu} onClose={() => setMenu([])} />
+    </>
+  );
+}
+
+const HistoryLimit = () => (
+  <View style={{ alignItems: 'center', padding: '4px 0 12px', textAlign: 'center' }}>
+    <Hint>{t('ig_history_limit')}</Hint>
+  </View>
+);
+
+/** What the user has looked at counts as read, here and at Instagram. A hidden window shows nothing. */
+function useSeenMarks({ backend, store }: IgSession, thread: IgDirectThread, messages: readonly IgDirectMessage[]) {
+  const shown = useStore(windowShown, (value) => value);
+  const focused = useIsFocused();
+  const looking = shown && focused;
+  const last = messages.at(-1)?.id;
+  useEffect(() => {
+    const target = looking ? seenTarget(thread, messages) : null;
+    if (!target) return;
+    if (thread.unread > 0) store.updateThread(thread.id, { unread: 0 });
+    backend.markSeen(target).catch(() => {});
+  }, [looking, last, thread.lastAt, store]);
+}

@@ -1,0 +1,199 @@
+import { useCallback, useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import type { LinkRef } from '../../core/link-targets';
+import { Alert } from '../../desktop/alert';
+import { DropTooLargeError, localMediaFromDrop } from '../../desktop/files-drop';
+import { discardUpload } from '../../desktop/files-picker';
+import { t } from '../../i18n';
+import { useLocale } from '../../i18n/use-locale';
+import { writeAccess, type HistorySource, type td, type TgAccount } from '../../tg-core';
+import { FileDropZone } from '../../ui/file-drop';
+import { Pressable, Text, View } from '../../ui/kit';
+import { ActionMenu, MessageMenu, type MenuEntry } from '../../ui/menus';
+import { useIsFocused, useScreenOptions, type ScreenProps } from '../../ui/stack';
+import { focusRing, useTheme } from '../../ui/theme';
+import { useStore } from '../../ui/use-store';
+import { useAccount } from '../hooks';
+import { openLink } from '../links';
+import { TgChatTitle } from './chat-title';
+import { Composer, type ComposerProps } from './composer';
+import { draftOf, type TgDraft } from './draft';
+import { lastOwnText } from './entries';
+import { menuFor } from './message-menu';
+import type { MessageCommands } from './message-view';
+import { Messages } from './messages';
+import { OpenTgChat, sayFailure } from './open-chat';
+import { PinnedBar } from './pinned-bar';
+import { react } from './reaction-row';
+import { quickReactions, reactionSign } from './reactions';
+
+export interface TgChatParams {
+  account: string;
+  chat: number;
+  /** A topic of a forum. */
+  topic?: number;
+  /** The first message of a thread, such as a post's comments. */
+  thread?: number;
+  /** Where to open the chat. */
+  message?: number;
+}
+
+/** One Telegram chat, one topic of a forum, or one thread. */
+export function TgChatScreen(props: ScreenProps<TgChatParams>) {
+  const account = useAccount(props.route.params.account);
+  return account && <OpenedChat {...props} account={account} />;
+}
+
+function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & { account: TgAccount }) {
+  useLocale();
+  const { panel2 } = useTheme();
+  const { chat: chatId, topic, thread } = route.params;
+  const chat = useMemo(() => new OpenTgChat(account, chatId, sourceOf(topic, thread)), [account, chatId, topic, thread]);
+  useEffect(() => chat.open(), [chat]);
+  // Whoever goes to the same message again gets new parameters too.
+  useEffect(() => chat.show(route.params.message), [chat, route.params]);
+  const focused = useIsFocused();
+  useEffect(() => chat.setCovered(!focused), [chat, focused]);
+
+  const info = useTopicInfo(account, chatId, topic);
+  const header = useMemo(() => <TgChatTitle account={account} chatId={chatId} topic={info?.name} />, [account, chatId, info?.name]);
+  useScreenOptions({ header });
+  const read = () => writeAccess(account, chatId, info);
+  const access = useStore(account.chats.revision, read);
+  useStore(account.core.revision, read);
+  const whole = topic === undefined && thread === undefined;
+  const isForum = useStore(account.core.revision, () => whole && account.chats.isForum(chatId));
+  useLayoutEffect(() => {
+    // A message that was asked for stands in one of the topics, which its chat shows too.
+    if (isForum && route.params.message === undefined) navigation.replace('TgTopics', { account: account.key, chat: chatId });
+  }, [isForum, navigation, account, chatId, route.params]);
+  const canWrite = access === 'write';
+  const draft = useMemo(() => draftOf(account, chatId, sourceOf(topic, thread)), [account, chatId, topic, thread]);
+  const [menu, setMenu] = useState<readonly MenuEntry[] | null>(null);
+  const [reactions, setReactions] = useState<readonly MenuEntry[] | null>(null);
+  const commands = useMemo<MessageCommands>(() => {
+    const pickReaction = async (message: td.message) => {
+      const types = await quickReactions(account.client, message, account.me?.is_premium);
+      setReactions(types.map((type) => ({ title: reactionSign(type), onPress: () => react(account, message, type) })));
+    };
+    const open = async (message: td.message) => {
+      const properties = await chat.history.properties(message.id).catch(() => null);
+      const own = canWrite ? draft : null;
+      setMenu(menuFor({ account, chat, message, properties, navigation, draft: own, react: (one) => void pickReaction(one) }));
+    };
+    return {
+      menu: (message) => void open(message),
+      reply: canWrite ? (message) => draft.reply(message) : undefined,
+      pickReaction: (message) => void pickReaction(message),
+    };
+  }, [account, chat, draft, canWrite, navigation]);
+  const onLink = useCallback(
+    (link: LinkRef) => {
+      const command = async (text: string) => chat.history.sendText(await chat.history.formatted({ text, entities: [] }));
+      void openLink(link, { account, chatId, command, navigation });
+    },
+    [account, chatId, chat, navigation],
+  );
+  const editLast = async () => {
+    const message = lastOwnText(chat.history.state.get().messages);
+    const properties = message && (await chat.history.properties(message.id).catch(() => null));
+    if (properties?.can_be_edited) draft.edit(message!);
+  };
+  return (
+    <View style={{ flex: 1, backgroundColor: panel2 }}>
+      {whole && <PinnedBar account={account} chatId={chatId} onOpen={(id) => void chat.goTo(id)} />}
+      <FileDropZone enabled={canWrite} onFiles={(files) => void drop(files, draft)}>
+        <Messages key={`${chatId}:${topic}:${thread}`} chat={chat} commands={commands} onLink={onLink} />
+      </FileDropZone>
+      <ToNewest chat={chat} />
+      {canWrite && <Writing account={account} chatId={chatId} draft={draft} onEditLast={() => void editLast()} />}
+      {access === 'join' && (
+        <BottomButton onPress={() => chat.run(() => account.client.invoke({ '@type': 'joinChat', chat_id: chatId }))}>
+          {t('tg_chat_join')}
+        </BottomButton>
+      )}
+      {access === 'read_only' && <ReadOnly />}
+      <MessageMenu visible={menu !== null} actions={menu ?? []} onClose={() => setMenu(null)} />
+      <ActionMenu visible={reactions !== null} title={t('tg_react')} items={reactions ?? []} onClose={() => setReactions(null)} />
+    </View>
+  );
+}
+
+/** Telegram takes files by their path, so what is dropped is copied first. */
+async function drop(files: readonly File[], draft: TgDraft): Promise<void> {
+  const copies = await Promise.allSettled(files.map((file) => localMediaFromDrop(file)));
+  const failed = copies.find(({ status }) => status === 'rejected') as PromiseRejectedResult | undefined;
+  const ready = copies.flatMap((copy) => (copy.status === 'fulfilled' ? [copy.value] : []));
+  if (!failed) return draft.sendFiles(ready);
+  for (const { path } of ready) void discardUpload(path).catch(() => {});
+  const { reason } = failed;
+  if (reason instanceof DropTooLargeError) Alert.alert(t('shell_drop_too_large', { name: reason.fileName }));
+  else sayFailure(reason);
+}
+
+/** The draft follows the composer: where nobody can write, there is none to keep. */
+function Writing(props: ComposerProps) {
+  const { draft } = props;
+  useEffect(() => draft.open(), [draft]);
+  return <Composer {...props} />;
+}
+
+function sourceOf(topic: number | undefined, thread: number | undefined): HistorySource {
+  if (topic !== undefined) return { kind: 'topic', topicId: topic };
+  return thread === undefined ? { kind: 'chat' } : { kind: 'thread', messageId: thread };
+}
+
+function useTopicInfo({ client }: TgAccount, chatId: number, topic: number | undefined): td.forumTopicInfo | null {
+  const [info, setInfo] = useState<td.forumTopicInfo | null>(null);
+  useEffect(() => {
+    if (topic === undefined) return;
+    let current = true;
+    const take = (next: td.forumTopicInfo) => {
+      if (current && next.chat_id === chatId && next.forum_topic_id === topic) setInfo(next);
+    };
+    client.invoke({ '@type': 'getForumTopic', chat_id: chatId, forum_topic_id: topic }).then(
+      (found) => take(found.info),
+      () => {},
+    );
+    const stop = client.onUpdate((update) => update['@type'] === 'updateForumTopicInfo' && take(update.info));
+    return () => {
+      current = false;
+      stop();
+    };
+  }, [client, chatId, topic]);
+  return info?.chat_id === chatId && info.forum_topic_id === topic ? info : null;
+}
+
+function ToNewest({ chat }: { chat: OpenTgChat }) {
+  const hasNewer = useStore(chat.history.state, (state) => state.hasNewer);
+  return hasNewer && <BottomButton onPress={chat.toNewest}>{t('tg_chat_jump_newest')}</BottomButton>;
+}
+
+function BottomButton({ onPress, children }: { onPress: () => void; children: string }) {
+  const { accent, accentText, line } = useTheme();
+  return (
+    <Pressable
+      onPress={onPress}
+      style={({ focused }) => ({
+        ...focusRing(focused, accent),
+        flex: 'none',
+        padding: 12,
+        borderTop: `1px solid ${line}`,
+        textAlign: 'center',
+        fontSize: 14,
+        fontWeight: 600,
+        color: accentText,
+      })}
+    >
+      {children}
+    </Pressable>
+  );
+}
+
+function ReadOnly() {
+  const { line, muted } = useTheme();
+  return (
+    <View role="note" style={{ flex: 'none', padding: 12, borderTop: `1px solid ${line}`, textAlign: 'center' }}>
+      <Text style={{ fontSize: 14, color: muted }}>{t('tg_chat_cannot_write')}</Text>
+    </View>
+  );
+}

@@ -1,0 +1,72 @@
+import { useSyncExternalStore } from 'react';
+import { useLocale } from '../../i18n/use-locale';
+import { ChatHeaderBar, type HeaderStatus } from '../../ui/chat-header';
+import { Text, View } from '../../ui/kit';
+import { navigationRef } from '../../ui/navigation-ref';
+import { useTheme } from '../../ui/theme';
+import { SIZE, TYPE } from '../../ui/tokens';
+import { useMoment } from '../../ui/use-moment';
+import { useStore } from '../../ui/use-store';
+import type { TgAccount } from '../../tg-core';
+import { TgChatAvatar } from '../chat-avatar';
+import { SourceMark } from '../source-mark';
+import { headerStatus } from './peer-status';
+
+export interface TgChatTitleProps {
+  account: TgAccount;
+  chatId: number;
+  /** The forum topic that is open. */
+  topic: string | undefined;
+}
+
+/** The bar over an open Telegram chat. */
+export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
+  useLocale();
+  const { panel, text } = useTheme();
+  const chat = useStore(account.chats.revision, () => account.chats.chats.get(chatId));
+  const secret = chat?.type['@type'] === 'chatTypeSecret';
+  const title = topic ? `${topic} · ${chat?.title}` : (chat?.title ?? '');
+  return (
+    <ChatHeaderBar
+      avatar={
+        <TgChatAvatar
+          accountKey={account.key}
+          chatId={chatId}
+          title={chat?.title ?? ''}
+          minithumbnail={chat?.photo?.minithumbnail?.data ?? null}
+          secret={secret}
+          size={SIZE.headerAvatar}
+          ring={panel}
+        />
+      }
+      title={
+        <View role="heading" aria-level={1} aria-label={title}>
+          <Text lines={1} style={{ fontSize: TYPE.header, fontWeight: 700, lineHeight: '20px', color: text }}>
+            {title}
+          </Text>
+        </View>
+      }
+      source={<SourceMark secret={secret} />}
+      status={useHeaderStatus(account, chatId)}
+      onBack={useIsOverAnother() ? navigationRef.goBack : undefined}
+    />
+  );
+}
+
+/** Opened from a topic list, a post or a link, the chat has a place to go back to. */
+const useIsOverAnother = (): boolean => useSyncExternalStore(navigationRef.subscribe, () => navigationRef.routes().length > 2);
+
+/** Follows people, members and typing; the time alone changes it too. */
+function useHeaderStatus(account: TgAccount, chatId: number): HeaderStatus | null {
+  const read = () => {
+    const status = headerStatus(account, chatId);
+    return status && `${status.tone} ${status.text}`;
+  };
+  useStore(account.core.revision, read);
+  useStore(account.chats.revision, read);
+  useStore(account.typing.revision, read);
+  const line = useMoment(read);
+  if (line === null) return null;
+  const [tone] = line.split(' ', 1);
+  return { tone: tone as HeaderStatus['tone'], text: line.slice(tone!.length + 1) };
+}

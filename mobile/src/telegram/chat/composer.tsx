@@ -1,0 +1,171 @@
+import { useEffect, useRef, useState } from 'react';
+import { pickFiles, pickLibrary } from '../../desktop/files-picker';
+import { t } from '../../i18n';
+import { useLocale } from '../../i18n/use-locale';
+import type { TgAccount } from '../../tg-core';
+import { actionStyle, ComposerCard, ComposerField } from '../../ui/composer-card';
+import { useEscapeLayer } from '../../ui/escape-layers';
+import { Icon } from '../../ui/icon';
+import { Pressable, Text, View } from '../../ui/kit';
+import { ActionMenu } from '../../ui/menus';
+import { HeaderButton } from '../../ui/stack-header';
+import { focusRing, useTheme } from '../../ui/theme';
+import { TYPE } from '../../ui/tokens';
+import { useStore } from '../../ui/use-store';
+import type { Answering, Editing, SendChoice, TgDraft } from './draft';
+import { lineOf, senderName } from './names';
+import { sayFailure } from './open-chat';
+import { SendOptionsSheet } from './send-options';
+
+export interface ComposerProps {
+  account: TgAccount;
+  chatId: number;
+  draft: TgDraft;
+  onEditLast: () => void;
+}
+
+/** Where a Telegram message is written. */
+export function Composer({ account, chatId, draft, onEditLast }: ComposerProps) {
+  useLocale();
+  const { text, selection, context, failure } = useStore(draft.state, (state) => state);
+  const kind = useStore(account.chats.revision, () => account.chats.kind(chatId));
+  const field = useRef<HTMLTextAreaElement>(null);
+  const [choosing, setChoosing] = useState(false);
+  const [attaching, setAttaching] = useState(false);
+  useEscapeLayer(context !== null, () => draft.clearContext());
+  const topic = context?.message.id;
+  // Whoever opens a chat, answers or edits is about to write.
+  useEffect(() => {
+    if (topic !== undefined || !document.activeElement?.matches('input')) field.current!.focus({ preventScroll: true });
+  }, [topic, draft]);
+
+  const editing = context?.kind === 'edit' ? context : null;
+  // Without its caption a picture is still a picture.
+  const blank = text.trim() === '' && (!editing || editing.message.content['@type'] === 'messageText');
+  const send = (choice?: SendChoice) => {
+    void draft.send(choice);
+    field.current?.focus({ preventScroll: true });
+  };
+  const attach = (pick: typeof pickFiles) => void pick().then((files) => draft.sendFiles(files), sayFailure);
+  return (
+    <>
+      <ComposerCard
+        above={
+          <>
+            {failure && <Failure>{failure}</Failure>}
+            {context && <ContextLine account={account} context={context} draft={draft} />}
+          </>
+        }
+        attach={!editing && <HeaderButton icon="paperclip" label={t('tg_attach')} size={20} onPress={() => setAttaching(true)} />}
+        field={
+          <ComposerField
+            ref={field}
+            text={text}
+            selection={selection}
+            label={t('tg_chat_message')}
+            onChange={(next, at) => draft.change(next, at)}
+            onSelection={(at) => draft.select(at)}
+            onSend={() => send()}
+            onEditLast={editing ? undefined : onEditLast}
+          />
+        }
+        action={
+          <SendButton
+            disabled={blank || editing?.saving === true}
+            onPress={() => send()}
+            onMenu={editing ? undefined : () => setChoosing(true)}
+          />
+        }
+      />
+      <ActionMenu
+        visible={attaching}
+        title={t('tg_attach')}
+        items={[
+          { title: t('tg_attach_library'), onPress: () => attach(pickLibrary) },
+          { title: t('tg_attach_file'), onPress: () => attach(pickFiles) },
+        ]}
+        onClose={() => setAttaching(false)}
+      />
+      <SendOptionsSheet visible={choosing} kind={kind} choose={send} onClose={() => setChoosing(false)} />
+    </>
+  );
+}
+
+const Failure = ({ children }: { children: string }) => (
+  <Text role="alert" style={{ padding: '0 8px 8px', fontSize: TYPE.preview, color: useTheme().danger, overflowWrap: 'anywhere' }}>
+    {children}
+  </Text>
+);
+
+interface SendButtonProps {
+  disabled: boolean;
+  onPress: () => void;
+  onMenu: (() => void) | undefined;
+}
+
+function SendButton({ disabled, onPress, onMenu }: SendButtonProps) {
+  const { accentFill, onAccent, accent } = useTheme();
+  return (
+    <Pressable
+      aria-label={t('tg_chat_send')}
+      disabled={disabled}
+      onPress={onPress}
+      onLongPress={onMenu}
+      // The keyboard can't hold a button down.
+      onContextMenu={(event) => {
+        event.preventDefault();
+        if (!disabled) onMenu?.();
+      }}
+      style={({ focused, pressed }) => ({
+        ...actionStyle(focused, accent),
+        backgroundColor: accentFill,
+        opacity: disabled ? 0.5 : pressed ? 0.85 : 1,
+      })}
+    >
+      <Icon name="send" size={18} color={onAccent} />
+    </Pressable>
+  );
+}
+
+/** What is being answered or edited. */
+function ContextLine({ account, context, draft }: { account: TgAccount; context: Answering | Editing; draft: TgDraft }) {
+  const { muted, text, accent } = useTheme();
+  const { kind, message } = context;
+  return (
+    <View style={{ flexDirection: 'row', alignItems: 'center', gap: 8, padding: '0 0 8px 8px' }}>
+      <View style={{ flex: 1, gap: 2, paddingLeft: 8, borderLeft: `3px solid ${accent}`, fontSize: TYPE.preview }}>
+        <Text lines={1} style={{ color: accent }}>
+          {kind === 'edit'
+            ? t('tg_chat_editing')
+            : t('tg_chat_replying', { name: message.is_outgoing ? t('preview_you') : senderName(account, message.sender_id) })}
+        </Text>
+        <Text lines={1} style={{ color: muted }}>
+          {lineOf(account, message)}
+        </Text>
+      </View>
+      {context.kind === 'reply' && (
+        <Pressable
+          role="checkbox"
+          aria-checked={context.quoted}
+          onPress={() => draft.setQuoted(!context.quoted)}
+          style={({ focused }) => ({
+            ...focusRing(focused, accent),
+            flex: 'none',
+            flexDirection: 'row',
+            alignItems: 'center',
+            gap: 4,
+            padding: 6,
+            fontSize: TYPE.preview,
+            color: context.quoted ? text : muted,
+          })}
+        >
+          <View style={{ width: 16, height: 16, border: `1px solid ${muted}`, borderRadius: 4 }}>
+            {context.quoted && <Icon name="check" size={14} color={accent} />}
+          </View>
+          {t('tg_chat_quote')}
+        </Pressable>
+      )}
+      <HeaderButton icon="x" label={t('cancel')} color={accent} onPress={() => draft.clearContext()} />
+    </View>
+  );
+}

@@ -1,0 +1,291 @@
+import { createStore, type Store } from '../../core/store';
+import { discardUpload, type PickedMedia } from '../../desktop/files-picker';
+import { windowShown } from '../../desktop/window-shown';
+import { errorText, t } from '../../i18n';
+import {
+  asFormatted,
+  ChatHistory,
+  type HistorySource,
+  joinWritten,
+  keepFormatting,
+  NOTHING_WRITTEN,
+  quoteOf,
+  sendMedia,
+  type td,
+  type TgAccount,
+  type TgSendOptions,
+  TooLargeError,
+  trimmed,
+  Uploads,
+  type Written,
+  writtenOf,
+} from '../../tg-core';
+
+const SAVE_MS = 1000;
+
+export interface Answering {
+  kind: 'reply';
+  message: td.message;
+  /** The answer repeats the message's words. */
+  quoted: boolean;
+}
+
+export interface Editing {
+  kind: 'edit';
+  message: td.message;
+  original: Written;
+  /** The change is on its way to the server. */
+  saving: boolean;
+}
+
+/** What was written, and what it answers. */
+interface Kept extends Written {
+  context: Answering | Editing | null;
+}
+const NOTHING: Kept = { ...NOTHING_WRITTEN, context: null };
+
+export interface TgDraftState extends Kept {
+  selection: { start: number; end: number };
+  /** What went wrong with the last thing sent. */
+  failure: string | null;
+}
+
+export type SendChoice = Pick<TgSendOptions, 'silent' | 'whenOnline' | 'scheduleAt'>;
+
+class TextTooLongError extends Error {
+  constructor(readonly max: number) {
+    super('The text is too long');
+  }
+}
+
+function sayWhy(failure: unknown): string | null {
+  if (failure instanceof TextTooLongError) return t('tg_chat_too_long', { max: failure.max });
+  if (failure instanceof TooLargeError) return t('tg_too_large', { name: failure.fileName });
+  return errorText(failure) || null;
+}
+
+/** The one keeper of an account's files on their way. */
+export const uploadsOf = (account: TgAccount): Uploads =>
+  account.feature('uploads', ({ client }) => new Uploads(client, (path) => void discardUpload(path).catch(() => {})));
+
+const filled = ({ text, entities, context }: Kept): TgDraftState => ({
+  text,
+  entities,
+  selection: { start: text.length, end: text.length },
+  context,
+  failure: null,
+});
+
+/** What is being written into one Telegram chat, topic or thread. It outlives the screen that shows it. */
+export class TgDraft {
+  readonly state: Store<TgDraftState> = createStore(filled(NOTHING));
+  readonly #account: TgAccount;
+  readonly #chat: ChatHistory;
+  /** What was being written when an edit began. */
+  #aside: Kept = NOTHING;
+  /** Changed here, so that it replaces what Telegram keeps for the user's other devices. */
+  #changed = false;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #open = false;
+
+  constructor(account: TgAccount, chatId: number, source: HistorySource) {
+    this.#account = account;
+    this.#chat = new ChatHistory(account.client, chatId, source);
+  }
+
+  /** Its screen is there until the returned function is called. */
+  open(): () => void {
+    this.#open = true;
+    void this.#load();
+    const stop = windowShown.subscribe(() => !windowShown.get() && this.#save());
+    return () => {
+      stop();
+      this.#open = false;
+      this.clearEdit();
+      this.#save();
+    };
+  }
+
+  change(text: string, selection: TgDraftState['selection']): void {
+    this.state.set((old) => ({ ...old, text, selection, entities: keepFormatting(old, text, selection.end) }));
+    if (this.state.get().context?.kind === 'edit') return;
+    this.#touch();
+    if (text !== '') void this.#account.typing.send(this.#chat.client, this.#chat.chatId, this.#chat.topic());
+  }
+
+  select({ start, end }: TgDraftState['selection']): void {
+    this.state.set((old) => (old.selection.start === start && old.selection.end === end ? old : { ...old, selection: { start, end } }));
+  }
+
+  reply(message: td.message): void {
+    // An edited text belongs to its message and isn't the answer to another one.
+    this.clearEdit();
+    this.state.set((old) => ({ ...old, context: { kind: 'reply', message, quoted: false } }));
+    this.#touch();
+  }
+
+  setQuoted(quoted: boolean): void {
+    this.state.set((old) => (old.context?.kind === 'reply' ? { ...old, context: { ...old.context, quoted } } : old));
+  }
+
+  edit(message: td.message): void {
+    const original = writtenOf(message.content);
+    if (!original) return;
+    const { text, entities, context } = this.state.get();
+    if (context?.kind !== 'edit') {
+      this.#save();
+      this.#aside = { text, entities, context };
+    }
+    this.state.set(filled({ ...original, context: { kind: 'edit', message, original, saving: false } }));
+  }
+
+  clearEdit(): void {
+    if (this.state.get().context?.kind !== 'edit') return;
+    this.state.set(filled(this.#aside));
+    this.#aside = NOTHING;
+  }
+
+  /** Ends the answer; ends an edit and brings back what was written before it. */
+  clearContext(): void {
+    if (this.state.get().context?.kind === 'edit') return this.clearEdit();
+    this.state.set((old) => ({ ...old, context: null }));
+    this.#touch();
+  }
+
+  /** What is answered now, as requests name it. */
+  get replyTo(): TgSendOptions['replyTo'] {
+    const { context } = this.state.get();
+    if (context?.kind !== 'reply') return undefined;
+    const { message, quoted } = context;
+    return { id: message.id, quote: quoted ? quoteOf(message.content) : undefined };
+  }
+
+  /** The words leave the field at once, and come back if Telegram refuses them. */
+  async send(choice: SendChoice = {}): Promise<void> {
+    const { replyTo } = this;
+    const { context, text: written } = this.state.get();
+    if (context?.kind === 'edit') return this.#saveEdit(context);
+    if (written.trim() === '') return;
+    const sent = this.#take();
+    try {
+      const text = await this.#chat.formatted(trimmed(sent));
+      this.#checkLength(text, 'message_text_length_max');
+      await this.#chat.sendText(text, { replyTo, ...choice });
+      // Sending has cleared the draft, and with it what was saved of this one meanwhile.
+      if (this.state.get().text !== '') this.#touch();
+    } catch (failure) {
+      this.putBack(sent, failure);
+    }
+  }
+
+  /** Sends files with what is written as their caption. */
+  async sendFiles(files: readonly PickedMedia[]): Promise<void> {
+    if (files.length === 0) return;
+    const { replyTo } = this;
+    const sent = this.#take();
+    const release = (path: string) => void discardUpload(path).catch(() => {});
+    const target = { client: this.#chat.client, chatId: this.#chat.chatId, topic: this.#chat.topic(), replyTo };
+    let left = sent;
+    try {
+      const words = trimmed(sent);
+      const caption = words.text === '' ? null : await this.#chat.formatted(words);
+      if (caption) this.#checkLength(caption, 'message_caption_length_max');
+      await sendMedia(uploadsOf(this.#account), target, { files, caption, release, onCaptionSent: () => (left = NOTHING) });
+      // Unlike a text, files leave the saved draft where it is.
+      this.#touch();
+    } catch (failure) {
+      this.putBack(left, failure);
+    }
+  }
+
+  /** Empties the field for what goes out now. What is being edited stays where it is. */
+  #take(): Kept {
+    const { text, entities, context } = this.state.get();
+    if (context?.kind === 'edit') return NOTHING;
+    clearTimeout(this.#timer);
+    this.#changed = false;
+    this.state.set(filled(NOTHING));
+    return { text, entities, context };
+  }
+
+  /** Above what was typed since. */
+  putBack(returned: Kept, failure: unknown): void {
+    const old = this.state.get();
+    const isEditing = old.context?.kind === 'edit';
+    const since = isEditing ? this.#aside : old;
+    const kept = { ...joinWritten(returned, since), context: since.context ?? returned.context };
+    if (isEditing) this.#aside = kept;
+    else this.state.set(filled(kept));
+    this.state.set((now) => ({ ...now, failure: sayWhy(failure) }));
+    this.#changed = true;
+    if (this.#open) this.#touch();
+    else this.#save();
+  }
+
+  async #saveEdit(editing: Editing): Promise<void> {
+    if (editing.saving) return;
+    const { message, original } = editing;
+    const before = this.state.get();
+    const written = trimmed(before);
+    const isText = message.content['@type'] === 'messageText';
+    if (written.text === '' && isText) return;
+    if (written.text === original.text && written.entities.length === original.entities.length) return this.clearEdit();
+    const saving: Editing = { ...editing, saving: true };
+    this.state.set((old) => ({ ...old, context: saving, failure: null }));
+    const isCurrent = () => this.state.get().context === saving;
+    try {
+      const [text, unedited] = await Promise.all([this.#chat.formatted(written), this.#chat.formatted(original)]);
+      // Where the message had signs that only look like formatting, they are no formatting now either.
+      const next = unedited.text === original.text ? text : asFormatted(written);
+      this.#checkLength(next, isText ? 'message_text_length_max' : 'message_caption_length_max');
+      await this.#chat.edit(message, next);
+      if (!isCurrent()) return;
+      // Whoever went on writing wants that saved too.
+      if (this.state.get().text === before.text) this.clearEdit();
+      else this.state.set((old) => ({ ...old, context: { ...editing, original: written } }));
+    } catch (failure) {
+      this.state.set((old) => ({ ...old, ...(old.context === saving && { context: editing }), failure: sayWhy(failure) }));
+    }
+  }
+
+  #checkLength({ text }: td.formattedText, option: string): void {
+    const max = this.#account.core.option(option);
+    if (typeof max === 'number' && max > 0 && [...text].length > max) throw new TextTooLongError(max);
+  }
+
+  /** Takes over what the user left here on another device. */
+  async #load(): Promise<void> {
+    const draft = await this.#chat.draft().catch(() => undefined);
+    const { context } = this.state.get();
+    if (draft === undefined || this.#changed || context) return;
+    const text = draft && 'text' in draft.content ? draft.content.text : null;
+    if ((text?.text ?? '') !== this.state.get().text)
+      this.state.set(filled({ ...NOTHING, ...(text && { text: text.text, entities: text.entities }) }));
+  }
+
+  #touch(): void {
+    this.#changed = true;
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => this.#save(), SAVE_MS);
+  }
+
+  #save(): void {
+    clearTimeout(this.#timer);
+    const { context, ...written } = this.state.get();
+    if (!this.#changed || context?.kind === 'edit') return;
+    this.#changed = false;
+    // The next change saves it again.
+    this.#chat.saveDraft(written, context?.message.id ?? null).catch(() => {});
+  }
+}
+
+const placeKey = (chatId: number, source: HistorySource) => `${chatId} ${JSON.stringify(source)}`;
+
+/** The one draft of a place, whichever screen shows it. */
+export function draftOf(account: TgAccount, chatId: number, source: HistorySource): TgDraft {
+  const drafts = account.feature('drafts', () => new Map<string, TgDraft>());
+  const key = placeKey(chatId, source);
+  const draft = drafts.get(key) ?? new TgDraft(account, chatId, source);
+  drafts.set(key, draft);
+  return draft;
+}

@@ -1,0 +1,38 @@
+import { feedRows, type FeedRow, type Grouping } from '../../chats';
+import { entryMessages, firstMessage, groupTgAlbums, isServiceContent, type td, type TgEntry } from '../../tg-core';
+
+export type TgFeedRow = FeedRow<TgEntry>;
+
+export const senderKey = (sender: td.MessageSender): string =>
+  sender['@type'] === 'messageSenderUser' ? `u${sender.user_id}` : `c${sender.chat_id}`;
+
+export function tgGroupable(entry: TgEntry): Grouping {
+  const { sender_id, date, content } = firstMessage(entry);
+  return { sender: senderKey(sender_id), at: date, service: isServiceContent(content['@type']) };
+}
+
+function sameRow(one: TgFeedRow, other: TgFeedRow): boolean {
+  if (one.kind === 'day') return other.kind === 'day' && one.at === other.at;
+  if (other.kind === 'day') return false;
+  const [messages, others] = [entryMessages(one.item), entryMessages(other.item)];
+  const samePosition = one.position.first === other.position.first && one.position.last === other.position.last;
+  return samePosition && messages.length === others.length && messages.every((message, at) => message === others[at]);
+}
+
+/** The rows of a chat, oldest first. Those that haven't changed stay the same objects, so that only the others are drawn again. */
+export function tgRows(
+  messages: readonly td.message[],
+  before: readonly TgFeedRow[] = [],
+  keyOf: (id: number) => number = (id) => id,
+): readonly TgFeedRow[] {
+  const known = new Map(before.map((row) => [row.key, row]));
+  return feedRows(groupTgAlbums(messages), tgGroupable, (entry) => String(keyOf(firstMessage(entry).id))).map((row) => {
+    const old = known.get(row.key);
+    return old && sameRow(old, row) ? old : row;
+  });
+}
+
+/** The newest text that the user has sent. */
+export const lastOwnText = (messages: readonly td.message[]): td.message | null =>
+  messages.findLast(({ is_outgoing, sending_state, content }) => is_outgoing && !sending_state && content['@type'] === 'messageText') ??
+  null;

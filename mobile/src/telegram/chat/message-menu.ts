@@ -1,0 +1,74 @@
+import { canPin, writtenOf, type td, type TgAccount } from '../../tg-core';
+import { Alert } from '../../desktop/alert';
+import { t } from '../../i18n';
+import type { MenuEntry } from '../../ui/menus';
+import type { Navigation } from '../../ui/stack';
+import type { TgDraft } from './draft';
+import { sayFailure, type OpenTgChat } from './open-chat';
+import { openComments } from './reactions';
+
+export interface MessageActionContext {
+  account: TgAccount;
+  chat: OpenTgChat;
+  message: td.message;
+  /** Null when the library doesn't tell. */
+  properties: td.messageProperties | null;
+  navigation: Navigation;
+  /** Null where the user can't write. */
+  draft: TgDraft | null;
+  react: (message: td.message) => void;
+}
+
+type Entries = readonly (MenuEntry | false | null | undefined)[];
+
+/** Everything that Telegram allows with the message, and nothing else. */
+export function menuFor(context: MessageActionContext): MenuEntry[] {
+  const { account, chat, message, properties, navigation, draft, react } = context;
+  const { chat_id, id: message_id, is_pinned } = message;
+  const { client } = account;
+  const written = writtenOf(message.content);
+  const pinnable = properties ? properties.can_be_pinned : canPin(account, chat_id);
+  const sent = !message.sending_state;
+  const entries: Entries = [
+    draft && (properties?.can_be_replied ?? sent) && { title: t('tg_chat_reply'), onPress: () => draft.reply(message) },
+    written &&
+      written.text !== '' &&
+      properties?.can_be_copied && {
+        title: t('tg_chat_copy'),
+        onPress: () => void navigator.clipboard.writeText(written.text).catch(sayFailure),
+      },
+    draft && written && properties?.can_be_edited && { title: t('tg_chat_edit'), onPress: () => draft.edit(message) },
+    sent && { title: t('tg_react'), onPress: () => react(message) },
+    pinnable && {
+      title: is_pinned ? t('tg_unpin') : t('tg_pin'),
+      onPress: () =>
+        chat.run(() =>
+          is_pinned
+            ? client.invoke({ '@type': 'unpinChatMessage', chat_id, message_id })
+            : client.invoke({ '@type': 'pinChatMessage', chat_id, message_id, disable_notification: false, only_for_self: false }),
+        ),
+    },
+    account.chats.kind(chat_id) === 'channel' &&
+      properties?.can_get_message_thread && {
+        title: t('tg_comment'),
+        onPress: () => chat.run(async () => navigation.push('TgChat', { account: account.key, ...(await openComments(client, message)) })),
+      },
+    (properties?.can_be_deleted_for_all_users || properties?.can_be_deleted_only_for_self) && {
+      title: t('tg_chat_delete'),
+      danger: true,
+      onPress: () => confirmDelete(chat, message_id, properties),
+    },
+  ];
+  return entries.filter((entry): entry is MenuEntry => Boolean(entry));
+}
+
+function confirmDelete({ history, run }: OpenTgChat, id: number, properties: td.messageProperties): void {
+  const remove = (revoke: boolean) => () => run(() => history.remove([id], revoke));
+  Alert.alert(t('tg_chat_delete_confirm'), undefined, [
+    { text: t('cancel'), style: 'cancel' },
+    ...(properties.can_be_deleted_only_for_self ? [{ text: t('tg_chat_delete_for_me'), onPress: remove(false) }] : []),
+    ...(properties.can_be_deleted_for_all_users
+      ? [{ text: t('tg_chat_delete_for_all'), style: 'destructive' as const, onPress: remove(true) }]
+      : []),
+  ]);
+}

@@ -1,0 +1,172 @@
+import { memo, useRef } from 'react';
+import { ALONE, type BubblePosition } from '../../chats';
+import { clockTime } from '../../core/labels';
+import type { LinkRef } from '../../core/link-targets';
+import { t } from '../../i18n';
+import { useLocale } from '../../i18n/use-locale';
+import { isServiceContent, type td, type TgAccount } from '../../tg-core';
+import { Avatar } from '../../ui/avatar';
+import { Bubble, BubbleAuthor, BubbleMeta, ReplyLine, type SendingState } from '../../ui/bubble';
+import { ServiceChip } from '../../ui/feed-chips';
+import { Pressable, Text } from '../../ui/kit';
+import { focusRing, useTheme } from '../../ui/theme';
+import { TYPE } from '../../ui/tokens';
+import { AlbumView, ContentBoundary, EntityText, MessageContent, UnsupportedContent } from '../content';
+import { uploadsOf } from './draft';
+import { senderKey } from './entries';
+import { forwardedFrom, lineOf, replyOf, useSenderName } from './names';
+import { sayFailure } from './open-chat';
+import { Reactions } from './reaction-row';
+import { SelfDestruct } from './self-destruct';
+
+/** Whoever wants to hear more reads on inside. */
+const MAX_READ = 1000;
+
+/** What the user can do with a message; the same object until one of them changes. */
+export interface MessageCommands {
+  menu: ((message: td.message) => void) | undefined;
+  reply: ((message: td.message) => void) | undefined;
+  pickReaction: ((message: td.message) => void) | undefined;
+}
+
+export interface MessageViewProps {
+  account: TgAccount;
+  /** More than one for an album. */
+  messages: readonly td.message[];
+  position?: BubblePosition;
+  /** Several people write here, so each message names its own. */
+  group: boolean;
+  /** The answered message, while it is loaded. */
+  replied?: td.message | undefined;
+  read: boolean;
+  highlighted?: boolean;
+  commands: MessageCommands;
+  /** Opens a link that leads to a place in Telegram. */
+  onLink: (link: LinkRef) => void;
+}
+
+function stateOf({ sending_state: sending }: td.message, read: boolean): SendingState {
+  if (sending) return sending['@type'] === 'messageSendingStateFailed' ? 'failed' : 'pending';
+  return read ? 'read' : 'sent';
+}
+
+/** One message of a Telegram chat, or one album. */
+export const MessageView = memo(function MessageView(props: MessageViewProps) {
+  const { account, messages } = props;
+  const message = messages[0]!;
+  return (
+    <ContentBoundary
+      message={message}
+      part="row"
+      fallback={
+        <Bubble mine={message.is_outgoing}>
+          <UnsupportedContent account={account} message={message} failed />
+        </Bubble>
+      }
+    >
+      <Drawn {...props} />
+    </ContentBoundary>
+  );
+});
+
+function Drawn({ account, messages, position = ALONE, ...rest }: MessageViewProps) {
+  useLocale();
+  /** The picture of an album that the user is at. */
+  const pointed = useRef<td.message>(null);
+  const { muted } = useTheme();
+  const message = messages[0]!;
+  const name = useSenderName(account, message.sender_id);
+  const { is_outgoing: mine, content, date, edit_date } = message;
+  if (isServiceContent(content['@type']))
+    return (
+      <ServiceChip>
+        <MessageContent account={account} message={message} onLink={rest.onLink} />
+      </ServiceChip>
+    );
+
+  const time = clockTime(date);
+  const foreign = rest.group && !mine;
+  const from = forwardedFrom(account, message);
+  const reply = replyOf(account, message, rest.replied);
+  const failed = messages.filter(({ sending_state }) => sending_state?.['@type'] === 'messageSendingStateFailed');
+  const state = mine ? stateOf(failed[0] ?? messages.at(-1)!, rest.read) : undefined;
+  const { commands } = rest;
+  const offer = (command: ((message: td.message) => void) | undefined) =>
+    command && !message.sending_state ? () => command(message) : undefined;
+  return (
+    <Bubble
+      mine={mine}
+      position={position}
+      avatar={foreign ? <Avatar photo={null} name={name || '?'} seed={senderKey(message.sender_id)} size={30} /> : undefined}
+      label={`${mine ? t('preview_you') : name}, ${time}, ${lineOf(account, message).slice(0, MAX_READ)}`}
+      highlighted={rest.highlighted}
+      busy={state === 'pending'}
+      onMenu={commands.menu && (() => commands.menu!(messages.find(({ id }) => id === pointed.current?.id) ?? message))}
+      onReply={offer(commands.reply)}
+      onPickReaction={offer(commands.pickReaction)}
+    >
+      {foreign && name && position.first && <BubbleAuthor>{name}</BubbleAuthor>}
+      {from && (
+        <Text lines={1} style={{ fontSize: TYPE.small, color: muted }}>
+          {t('tg_chat_forwarded_from', { name: from })}
+        </Text>
+      )}
+      {reply && <ReplyLine {...reply} />}
+      <Body account={account} messages={messages} onLink={rest.onLink} onPoint={(one) => void (pointed.current = one)} />
+      <BubbleMeta mine={mine} time={time} edited={edit_date > 0 && <span>{t('tg_chat_edited')}</span>} state={state} />
+      <SelfDestruct message={message} />
+      {failed.length > 0 && (
+        <Retry
+          onPress={() =>
+            void uploadsOf(account)
+              .resend(
+                message.chat_id,
+                failed.map(({ id }) => id),
+              )
+              .catch(sayFailure)
+          }
+        />
+      )}
+      <Reactions account={account} message={messages.find(({ interaction_info }) => interaction_info?.reactions) ?? message} />
+    </Bubble>
+  );
+}
+
+interface BodyProps extends Pick<MessageViewProps, 'account' | 'messages' | 'onLink'> {
+  onPoint: (message: td.message) => void;
+}
+
+/** Pictures and files stand over their words, a link's preview under them. */
+function Body({ account, messages, onLink, onPoint }: BodyProps) {
+  const message = messages[0]!;
+  const { content } = message;
+  const own = <MessageContent account={account} message={message} onLink={onLink} />;
+  if (content['@type'] === 'messageText')
+    return (
+      <>
+        <EntityText text={content.text} account={account} onLink={onLink} />
+        {own}
+      </>
+    );
+  return (
+    <>
+      {messages.length > 1 ? <AlbumView account={account} messages={messages} onPoint={onPoint} /> : own}
+      {messages.map(({ id, content: each }) => {
+        const caption = 'caption' in each && each.caption.text !== '' && each.caption;
+        return caption && <EntityText key={id} text={caption} account={account} onLink={onLink} />;
+      })}
+    </>
+  );
+}
+
+function Retry({ onPress }: { onPress: () => void }) {
+  const { danger } = useTheme();
+  return (
+    <Pressable
+      onPress={onPress}
+      style={({ focused }) => ({ ...focusRing(focused, danger), padding: '2px 0', fontSize: TYPE.small, color: danger })}
+    >
+      {t('tg_chat_failed')}
+    </Pressable>
+  );
+}

@@ -1,0 +1,162 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { topDay } from '../../chats';
+import { createStore, type Store } from '../../core/store';
+import { t } from '../../i18n';
+import { entryMessages, type td } from '../../tg-core';
+import { Announcer } from '../../ui/announcer';
+import { Feed, type FeedHandle } from '../../ui/feed';
+import { DateChip } from '../../ui/feed-chips';
+import { Pressable, View } from '../../ui/kit';
+import { focusRing, useTheme } from '../../ui/theme';
+import { TYPE } from '../../ui/tokens';
+import { useStore } from '../../ui/use-store';
+import { Wallpaper } from '../../ui/wallpaper';
+import { tgGroupable, tgRows, type TgFeedRow } from './entries';
+import { MessageView, type MessageViewProps } from './message-view';
+import { lineOf, senderName } from './names';
+import type { OpenTgChat } from './open-chat';
+
+const rowOf = (rows: readonly TgFeedRow[], messageId: number) =>
+  rows.find((row) => row.kind === 'item' && entryMessages(row.item).some(({ id }) => id === messageId));
+
+export interface MessagesProps extends Pick<MessageViewProps, 'commands' | 'onLink'> {
+  chat: OpenTgChat;
+}
+
+/** The messages of an open Telegram chat. */
+export function Messages({ chat, commands, onLink }: MessagesProps) {
+  const { account, chatId, history } = chat;
+  const { messages, hasOlder, hasNewer, opened } = useStore(history.state, (state) => state);
+  const rows = useRows(messages, history.keyOf);
+  const loaded = useMemo(() => new Map(messages.map((message) => [message.id, message])), [messages]);
+  const { chats } = account;
+  const lastRead = useStore(chats.revision, () => chats.chats.get(chatId)?.last_read_outbox_message_id ?? 0);
+  const kind = useStore(chats.revision, () => chats.kind(chatId));
+  const group = kind === 'group' || kind === 'supergroup';
+  const [day] = useState(() => createStore<number | null>(null));
+  const list = useRef<FeedHandle>(null);
+  const target = useStore(chat.target, (state) => state);
+  useEffect(() => {
+    const row = target && rowOf(rows, target.messageId);
+    if (row) list.current!.reveal(row.key, true);
+  }, [target]);
+  useToEnd(messages, hasNewer, list);
+
+  const draw = useCallback(
+    (row: TgFeedRow) => {
+      if (row.kind === 'day') return <DateChip at={row.at} />;
+      const items = entryMessages(row.item);
+      const { reply_to: to } = items[0]!;
+      const answers = to?.['@type'] === 'messageReplyToMessage' && (!to.chat_id || to.chat_id === chatId);
+      return (
+        <MessageView
+          account={account}
+          messages={items}
+          position={row.position}
+          group={group}
+          replied={answers ? loaded.get(to.message_id) : undefined}
+          read={items.at(-1)!.id <= lastRead}
+          highlighted={target !== null && items.some(({ id }) => id === target.messageId)}
+          commands={commands}
+          onLink={onLink}
+        />
+      );
+    },
+    [account, chatId, group, commands, onLink, loaded, lastRead, target],
+  );
+  const onVisible = (shown: readonly TgFeedRow[]) => {
+    chat.setVisible(shown.flatMap((row) => (row.kind === 'item' ? entryMessages(row.item).map(({ id }) => id) : [])));
+    day.set(
+      topDay(
+        shown.map((item, at) => ({ index: -at, item })),
+        tgGroupable,
+      ),
+    );
+  };
+  return (
+    <Wallpaper style={{ flex: 1 }}>
+      <Feed
+        // A window opened elsewhere is another list: nothing of the old one's place holds there.
+        key={opened.number}
+        ref={list}
+        rows={rows}
+        older={hasOlder}
+        newest={!hasNewer}
+        openAt={opened.around === null ? undefined : rowOf(rows, opened.around)?.key}
+        draw={draw}
+        onOlder={() => void chat.loadOlder()}
+        onNewer={chat.loadNewer}
+        onVisible={onVisible}
+      />
+      <StickyDay day={day} />
+      <EarlierMessages chat={chat} />
+      <Announcer latest={hasNewer ? null : latestOf(chat, messages.at(-1))} />
+    </Wallpaper>
+  );
+}
+
+/** The newest message of somebody else as it is read out. */
+function latestOf({ account }: OpenTgChat, message: td.message | undefined) {
+  if (!message) return null;
+  const text = message.is_outgoing ? '' : `${senderName(account, message.sender_id)}: ${lineOf(account, message)}`;
+  return { key: message.id, text };
+}
+
+/** Whoever sends sees what was sent, wherever the list stood. */
+function useToEnd(messages: readonly td.message[], hasNewer: boolean, list: { current: FeedHandle | null }) {
+  const last = messages.at(-1);
+  const sending = !hasNewer && last?.sending_state?.['@type'] === 'messageSendingStatePending' ? last.id : null;
+  useEffect(() => {
+    if (sending !== null) list.current?.toEnd();
+  }, [sending, list]);
+}
+
+type KeyOf = (id: number) => number;
+
+function useRows(messages: readonly td.message[], keyOf: KeyOf): readonly TgFeedRow[] {
+  const [drawn, setDrawn] = useState(() => ({ messages, rows: tgRows(messages, [], keyOf) }));
+  if (drawn.messages === messages) return drawn.rows;
+  const rows = tgRows(messages, drawn.rows, keyOf);
+  setDrawn({ messages, rows });
+  return rows;
+}
+
+/** The day of the topmost message. Draws alone, since it changes while the list scrolls. */
+function StickyDay({ day }: { day: Store<number | null> }) {
+  const at = useStore(day, (value) => value);
+  return (
+    at !== null && (
+      <View aria-hidden style={{ position: 'absolute', top: 2, left: 0, right: 0, pointerEvents: 'none' }}>
+        <DateChip at={at} sticky />
+      </View>
+    )
+  );
+}
+
+/** Tries again where older messages didn't come. */
+function EarlierMessages({ chat }: { chat: OpenTgChat }) {
+  const { accent, accentText, panel, line } = useTheme();
+  const failed = useStore(chat.olderFailed, (value) => value);
+  return (
+    failed && (
+      <Pressable
+        onPress={() => void chat.loadOlder()}
+        style={({ focused }) => ({
+          ...focusRing(focused, accent),
+          position: 'absolute',
+          top: 34,
+          alignSelf: 'center',
+          padding: '6px 14px',
+          border: `1px solid ${line}`,
+          borderRadius: 16,
+          backgroundColor: panel,
+          fontSize: TYPE.small,
+          fontWeight: 600,
+          color: accentText,
+        })}
+      >
+        {t('tg_chat_load_older')}
+      </Pressable>
+    )
+  );
+}

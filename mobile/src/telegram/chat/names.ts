@@ -1,0 +1,46 @@
+import { t } from '../../i18n';
+import { messagePreview, previewText, userName, type td, type TgAccount } from '../../tg-core';
+import { useStore } from '../../ui/use-store';
+
+type Stores = Pick<TgAccount, 'core' | 'chats'>;
+
+export const senderName = ({ core, chats }: Stores, sender: td.MessageSender): string =>
+  sender['@type'] === 'messageSenderUser' ? userName(core.users.get(sender.user_id)) : (chats.chats.get(sender.chat_id)?.title ?? '');
+
+/** Draws the view again when the person or chat gets another name. */
+export const useSenderName = (account: Stores, sender: td.MessageSender): string =>
+  useStore(sender['@type'] === 'messageSenderUser' ? account.core.revision : account.chats.revision, () => senderName(account, sender));
+
+/** Whose words a forwarded message holds; null for one that wasn't forwarded. */
+export function forwardedFrom(account: Stores, { forward_info: info }: td.message): string | null {
+  const origin = info?.origin;
+  switch (origin?.['@type']) {
+    case 'messageOriginUser':
+      return userName(account.core.users.get(origin.sender_user_id));
+    case 'messageOriginHiddenUser':
+      return origin.sender_name;
+    case 'messageOriginChat':
+      return account.chats.chats.get(origin.sender_chat_id)?.title ?? '';
+    case 'messageOriginChannel':
+      return account.chats.chats.get(origin.chat_id)?.title ?? '';
+    default:
+      return null;
+  }
+}
+
+/** A message in one line, without its sender. */
+export const lineOf = (account: Stores, message: td.message): string =>
+  previewText({ ...messagePreview(message, { group: false, senderName: (sender) => senderName(account, sender) }), outgoing: false });
+
+export interface Replied {
+  author?: string;
+  text: string;
+}
+
+/** What a message answers, where that is known. `loaded` is the answered message while the chat shows it. */
+export function replyOf(account: Stores, { reply_to: to }: td.message, loaded: td.message | undefined): Replied | null {
+  if (to?.['@type'] !== 'messageReplyToMessage') return null;
+  const author = loaded && (loaded.is_outgoing ? t('preview_you') : senderName(account, loaded.sender_id));
+  const text = to.quote?.text.text ?? (loaded && lineOf(account, loaded));
+  return text === undefined ? null : { text, ...(author && { author }) };
+}

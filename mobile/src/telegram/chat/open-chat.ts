@@ -1,0 +1,108 @@
+import { createStore, type Store } from '../../core/store';
+import { Alert } from '../../desktop/alert';
+import { windowShown } from '../../desktop/window-shown';
+import { errorText } from '../../i18n';
+import { ChatHistory, type HistorySource, type TgAccount } from '../../tg-core';
+
+/** So long a message stands on screen before it counts as read. */
+const SEEN_MS = 300;
+const MARKED_MS = 1400;
+
+/** Tells the user what went wrong, unless Telegram asks not to. */
+export function sayFailure(failure: unknown): void {
+  const text = errorText(failure);
+  if (text) Alert.alert(text);
+}
+
+/** One chat, topic or thread as its screen holds it. */
+export class OpenTgChat {
+  readonly account: TgAccount;
+  readonly chatId: number;
+  readonly history: ChatHistory;
+  /** The message that the user went to, marked for a moment. */
+  readonly target: Store<{ messageId: number } | null> = createStore<{ messageId: number } | null>(null);
+  /** The last page of older messages didn't come. */
+  readonly olderFailed: Store<boolean> = createStore(false);
+  #visible: ReadonlySet<number> = new Set();
+  #covered = false;
+
+  constructor(account: TgAccount, chatId: number, source: HistorySource) {
+    this.account = account;
+    this.chatId = chatId;
+    this.history = new ChatHistory(account.client, chatId, source);
+  }
+
+  /** Follows the chat until the returned function is called. */
+  open(): () => void {
+    const stop = windowShown.subscribe(() => this.#look());
+    this.#look();
+    return () => {
+      stop();
+      this.history.close();
+    };
+  }
+
+  /** Another screen covers this one, or no longer does. */
+  setCovered(covered: boolean): void {
+    this.#covered = covered;
+    this.#look();
+  }
+
+  /** Shows the message; without one, the newest, unless the chat shows something already. */
+  show(messageId?: number): void {
+    if (messageId !== undefined) void this.goTo(messageId);
+    else if (this.history.state.get().messages.length === 0) void this.#loadFirst();
+  }
+
+  /** Runs what a control asks for, and says when it fails. */
+  readonly run = (task: () => Promise<unknown>): void => void task().catch(sayFailure);
+
+  /** Shows a message, however old. */
+  async goTo(messageId: number): Promise<void> {
+    const { history } = this;
+    const isThere = () => history.state.get().messages.some(({ id }) => id === messageId);
+    try {
+      if (!isThere()) await history.open(messageId);
+    } catch (failure) {
+      return sayFailure(failure);
+    }
+    if (!isThere()) return;
+    const target = { messageId };
+    this.target.set(target);
+    setTimeout(() => this.target.set((now) => (now === target ? null : now)), MARKED_MS);
+  }
+
+  readonly toNewest = (): void => this.run(() => this.history.open());
+
+  readonly loadOlder = async (): Promise<void> => {
+    this.olderFailed.set(false);
+    if (this.history.state.get().messages.length === 0) return this.#loadFirst();
+    await this.history.loadOlder().catch(() => this.olderFailed.set(true));
+  };
+
+  readonly loadNewer = (): void => void this.history.loadNewer().catch(() => {});
+
+  /** These messages are on screen now. */
+  setVisible(ids: readonly number[]): void {
+    const fresh = ids.filter((id) => !this.#visible.has(id));
+    this.#visible = new Set(ids);
+    if (fresh.length > 0) setTimeout(() => this.#report(fresh), SEEN_MS);
+  }
+
+  get #seen(): boolean {
+    return windowShown.get() && !this.#covered;
+  }
+
+  #look(): void {
+    this.history.setShown(this.#seen);
+    this.#report(this.#visible);
+  }
+
+  #report(ids: Iterable<number>): void {
+    if (this.#seen) this.history.view([...ids].filter((id) => this.#visible.has(id)));
+  }
+
+  async #loadFirst(): Promise<void> {
+    await this.history.open().catch(() => this.olderFailed.set(true));
+  }
+}

@@ -1,0 +1,68 @@
+import { useEffect, useState } from 'react';
+import { t } from '../../i18n';
+import type { td, TgAccount } from '../../tg-core';
+import { Icon } from '../../ui/icon';
+import { Pressable, Text, View } from '../../ui/kit';
+import { focusRing, useTheme } from '../../ui/theme';
+import { TYPE } from '../../ui/tokens';
+import { lineOf } from './names';
+
+export interface PinnedBarProps {
+  account: TgAccount;
+  chatId: number;
+  onOpen: (messageId: number) => void;
+}
+
+/** The pinned message, under the chat's header. */
+export function PinnedBar({ account, chatId, onOpen }: PinnedBarProps) {
+  const { accent, accentText, border, surface, text } = useTheme();
+  const pinned = usePinned(account, chatId);
+  if (!pinned) return null;
+  return (
+    <Pressable
+      data-testid="pinned-bar"
+      onPress={() => onOpen(pinned.id)}
+      style={({ focused }) => ({
+        ...focusRing(focused, accent),
+        flex: 'none',
+        minHeight: 44,
+        padding: '4px 16px',
+        borderBottom: `1px solid ${border}`,
+        backgroundColor: surface,
+        fontSize: TYPE.preview,
+        lineHeight: '18px',
+      })}
+    >
+      <View style={{ flexDirection: 'row', alignItems: 'center', gap: 4, fontWeight: 600, color: accentText }}>
+        <Icon name="pin" size={14} color={accent} />
+        {t('tg_pinned')}
+      </View>
+      <Text lines={1} style={{ color: text }}>
+        {lineOf(account, pinned)}
+      </Text>
+    </Pressable>
+  );
+}
+
+function usePinned({ client }: TgAccount, chatId: number): td.message | null {
+  const [pinned, setPinned] = useState<td.message | null>(null);
+  useEffect(() => {
+    let asked = 0;
+    const ask = () => {
+      const turn = ++asked;
+      const take = (message: td.message | null) => turn === asked && setPinned(message);
+      client.invoke({ '@type': 'getChatPinnedMessage', chat_id: chatId }).then(take, () => take(null));
+    };
+    ask();
+    const stop = client.onUpdate((update) => {
+      const type = update['@type'];
+      // The last message is another one also after a pinned one was deleted.
+      if ((type === 'updateMessageIsPinned' || type === 'updateChatLastMessage') && update.chat_id === chatId) ask();
+    });
+    return () => {
+      asked = -1;
+      stop();
+    };
+  }, [client, chatId]);
+  return pinned;
+}

@@ -1,0 +1,61 @@
+import { Alert } from '../../desktop/alert';
+import { t } from '../../i18n';
+import type { td, TgAccount } from '../../tg-core';
+import { ReactionChips } from '../../ui/bubble';
+import { Pressable } from '../../ui/kit';
+import { useNavigation } from '../../ui/stack';
+import { focusRing, useTheme } from '../../ui/theme';
+import { TYPE } from '../../ui/tokens';
+import { sayFailure } from './open-chat';
+import { openComments, PaidReactionError, reactionSign, toggleReaction } from './reactions';
+
+/** Reacts, and says why when that doesn't work. */
+export function react({ client }: Pick<TgAccount, 'client'>, message: td.message, type: td.ReactionType): void {
+  toggleReaction(client, message, type).catch((failure: unknown) => {
+    if (failure instanceof PaidReactionError) Alert.alert(t('tg_reaction_paid'));
+    else sayFailure(failure);
+  });
+}
+
+/** The reactions under a message, and the way to a post's comments. */
+export function Reactions({ account, message }: { account: TgAccount; message: td.message }) {
+  const reactions = message.interaction_info?.reactions?.reactions ?? [];
+  return (
+    <>
+      <ReactionChips
+        reactions={reactions.map(({ type, total_count, is_chosen }) => ({
+          key: JSON.stringify(type),
+          emoji: reactionSign(type),
+          count: total_count,
+          mine: is_chosen,
+        }))}
+        onReact={(_, at) => react(account, message, reactions[at]!.type)}
+      />
+      <Comments account={account} message={message} />
+    </>
+  );
+}
+
+function Comments({ account, message }: { account: TgAccount; message: td.message }) {
+  const { accent, accentText } = useTheme();
+  const navigation = useNavigation();
+  const replies = message.interaction_info?.reply_info;
+  if (!replies || account.chats.kind(message.chat_id) !== 'channel') return null;
+  const open = () =>
+    openComments(account.client, message).then((place) => navigation.push('TgChat', { account: account.key, ...place }), sayFailure);
+  return (
+    <Pressable
+      onPress={() => void open()}
+      style={({ focused }) => ({
+        ...focusRing(focused, accent),
+        alignSelf: 'flex-start',
+        margin: '4px 0 2px',
+        fontSize: TYPE.small,
+        fontWeight: 600,
+        color: accentText,
+      })}
+    >
+      {t('tg_comments', { count: replies.reply_count })}
+    </Pressable>
+  );
+}

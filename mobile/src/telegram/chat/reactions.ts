@@ -1,0 +1,50 @@
+import type { td, TdClient } from '../../tg-core';
+
+const MAX_QUICK = 6;
+
+/** Paying takes Telegram's own stars, which only its own apps sell. */
+export class PaidReactionError extends Error {
+  override readonly name = 'PaidReactionError';
+
+  constructor() {
+    super('Paid reactions need Telegram Stars, which this app does not offer');
+  }
+}
+
+const sameType = (one: td.ReactionType, other: td.ReactionType): boolean => JSON.stringify(one) === JSON.stringify(other);
+
+export function reactionSign(type: td.ReactionType): string {
+  if (type['@type'] === 'reactionTypeEmoji') return type.emoji;
+  return type['@type'] === 'reactionTypePaid' ? '★' : '◆';
+}
+
+/** Adds the user's reaction, or takes it back. */
+export async function toggleReaction(client: TdClient, message: td.message, type: td.ReactionType): Promise<void> {
+  if (type['@type'] === 'reactionTypePaid') throw new PaidReactionError();
+  const { chat_id, id: message_id, interaction_info } = message;
+  const chosen = interaction_info?.reactions?.reactions.some((one) => one.is_chosen && sameType(one.type, type));
+  const reaction = { chat_id, message_id, reaction_type: type };
+  if (chosen) await client.invoke({ '@type': 'removeMessageReaction', ...reaction });
+  else await client.invoke({ '@type': 'addMessageReaction', ...reaction, is_big: false, update_recent_reactions: true });
+}
+
+/** The reactions to offer first; none when they can't be told. */
+export async function quickReactions(client: TdClient, message: td.message, premium = false): Promise<td.ReactionType[]> {
+  const { chat_id, id: message_id } = message;
+  const request = { '@type': 'getMessageAvailableReactions', chat_id, message_id, row_size: MAX_QUICK } as const;
+  const top = await client.invoke(request).then(
+    ({ top_reactions }) => top_reactions,
+    () => [],
+  );
+  return top
+    .filter(({ needs_premium }) => premium || !needs_premium)
+    .map(({ type }) => type)
+    .filter((type) => type['@type'] !== 'reactionTypePaid')
+    .slice(0, MAX_QUICK);
+}
+
+/** The thread under a channel's post, which lies in another chat. */
+export async function openComments(client: TdClient, { chat_id, id }: td.message): Promise<{ chat: number; thread: number }> {
+  const thread = await client.invoke({ '@type': 'getMessageThread', chat_id, message_id: id });
+  return { chat: thread.chat_id, thread: thread.message_thread_id };
+}

@@ -1,0 +1,59 @@
+import { useEffect, useState } from 'react';
+import { t } from '../../i18n';
+import type { td } from '../../tg-core';
+import { Icon } from '../../ui/icon';
+import { View } from '../../ui/kit';
+import { useTheme } from '../../ui/theme';
+
+const UNITS = [
+  [86_400, 'd'],
+  [3600, 'h'],
+  [60, 'm'],
+] as const;
+
+/** "3d", "59m", "7s": whole units of the largest kind. */
+export function timeLeft(seconds: number): string {
+  const [length, sign] = UNITS.find(([size]) => seconds >= size) ?? [1, 's'];
+  return `${Math.floor(seconds / length)}${sign}`;
+}
+
+/** When each message goes. The library tells only how long it had left at the time, and a row is drawn anew whenever it scrolls by. */
+const deadlines = new Map<string, { total: number; at: number }>();
+
+export function deadlineOf({ chat_id, id, self_destruct_in, auto_delete_in }: td.message, now = Date.now()): number | null {
+  const total = self_destruct_in > 0 ? self_destruct_in : auto_delete_in;
+  if (!(total > 0)) return null;
+  const key = `${chat_id}:${id}`;
+  const known = deadlines.get(key);
+  if (known?.total === total) return known.at;
+  const at = now + 1000 * total;
+  deadlines.set(key, { total, at });
+  return at;
+}
+
+/** How long a message that deletes itself has left. */
+export function SelfDestruct({ message }: { message: td.message }) {
+  const deadline = deadlineOf(message);
+  return deadline !== null && <Countdown key={deadline} deadline={deadline} />;
+}
+
+const secondsTo = (deadline: number) => Math.max(0, Math.ceil((deadline - Date.now()) / 1000));
+
+function Countdown({ deadline }: { deadline: number }) {
+  const { muted } = useTheme();
+  const [left, setLeft] = useState(() => secondsTo(deadline));
+  useEffect(() => {
+    const timer = setInterval(() => {
+      const now = secondsTo(deadline);
+      setLeft(now);
+      if (now === 0) clearInterval(timer);
+    }, 1000);
+    return () => clearInterval(timer);
+  }, [deadline]);
+  return (
+    <View style={{ flexDirection: 'row', alignItems: 'center', gap: 4, fontSize: 10, color: muted }}>
+      <Icon name="timer" size={12} color={muted} />
+      {t('tg_secret_self_destruct', { time: timeLeft(left) })}
+    </View>
+  );
+}

@@ -1,0 +1,37 @@
+import type { td, TgAccount } from '../../tg-core';
+import { View } from '../../ui/kit';
+import { MEDIA_WIDTH, SQUARE } from './media-box';
+import { MediaContent } from './media-content';
+
+const GAP = 4;
+const PICTURES: readonly string[] = ['messagePhoto', 'messageVideo'];
+
+export interface AlbumViewProps {
+  account: TgAccount;
+  /** Two or more. */
+  messages: readonly td.message[];
+  /** Hears which of them the pointer or the keyboard is at. */
+  onPoint?: (message: td.message) => void;
+}
+
+/** Pictures stand side by side, sounds and files one below the other. */
+export function AlbumView({ account, messages, onPoint }: AlbumViewProps) {
+  const pictures = messages.every(({ content }) => PICTURES.includes(content['@type']));
+  return (
+    <View
+      style={{
+        display: 'grid',
+        gridTemplateColumns: pictures ? '1fr 1fr' : '1fr',
+        gap: pictures ? GAP : 2 * GAP,
+        width: pictures ? MEDIA_WIDTH : undefined,
+        maxWidth: '100%',
+      }}
+    >
+      {messages.map((message) => (
+        <View key={message.id} onPointerEnter={() => onPoint?.(message)} onFocus={() => onPoint?.(message)}>
+          <MediaContent account={account} message={message} {...(pictures && { box: SQUARE })} />
+        </View>
+      ))}
+    </View>
+  );
+}

@@ -1,0 +1,34 @@
+import { useEffect, useState } from 'react';
+import type { td, TgAccount } from '../../tg-core';
+import { customEmojiCache } from './custom-emoji-cache';
+import { StickerView } from '../stickers/sticker-view';
+
+export interface CustomEmojiProps {
+  account: TgAccount;
+  id: string;
+  /** The characters that it stands for. */
+  fallback: string;
+  size?: number;
+}
+
+/** An emoji that is a small sticker. */
+export function CustomEmoji({ account, id, fallback, size = 20 }: CustomEmojiProps) {
+  const cache = customEmojiCache(account);
+  const [found, setFound] = useState<{ id: string; sticker: td.sticker | null }>(() => ({ id, sticker: cache.peek(id) }));
+  useEffect(() => {
+    let gone = false;
+    void cache.get([id]).then((stickers) => {
+      if (!gone)
+        setFound((old) => (old.id === id && old.sticker === (stickers.get(id) ?? null) ? old : { id, sticker: stickers.get(id) ?? null }));
+    });
+    return () => {
+      gone = true;
+    };
+  }, [cache, id]);
+  if (found.id !== id || !found.sticker) return fallback;
+  return (
+    <span role="img" aria-label={fallback} style={{ display: 'inline-block', width: size, height: size, verticalAlign: 'text-bottom' }}>
+      <StickerView account={account} sticker={found.sticker} size={size} />
+    </span>
+  );
+}

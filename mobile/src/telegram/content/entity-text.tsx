@@ -1,0 +1,99 @@
+import { memo, useMemo, useState, type CSSProperties, type ReactNode } from 'react';
+import { safeTarget, type LinkRef, type LinkTarget } from '../../core/link-targets';
+import { t } from '../../i18n';
+import { useLocale } from '../../i18n/use-locale';
+import { segments, type EntitySegment } from '../../tg-core/segments';
+import type { td, TgAccount } from '../../tg-core';
+import { CODE_FONT, hiddenText, MESSAGE_TEXT, pressable } from '../../ui/message-text';
+import { confirmOpenTarget } from '../../ui/open-link';
+import { useTheme, type Palette } from '../../ui/theme';
+import { CustomEmoji } from './custom-emoji';
+
+const MAX_CUSTOM_EMOJI = 100;
+
+export interface EntityTextProps {
+  text: td.formattedText;
+  /** Opens a link that leads to a place in Telegram. */
+  onLink: (link: LinkRef) => void;
+  style?: CSSProperties;
+  /** Without one, custom emoji stay the characters that they stand for. */
+  account?: TgAccount;
+}
+
+/** Anything that leaves the app is asked about first. */
+export function openTarget(link: LinkRef, target: LinkTarget, onLink: (link: LinkRef) => void): void {
+  if (target.kind === 'telegram' || target.kind === 'app') onLink(link);
+  else confirmOpenTarget(target);
+}
+
+/** Links that lead nowhere here are coloured, and not pressed. */
+const LEADS_NOWHERE: readonly LinkRef['kind'][] = ['hashtag', 'timestamp', 'custom_emoji'];
+
+/** A text with its formatting, links and custom emoji. */
+export const EntityText = memo(function EntityText({ text, onLink, style, account }: EntityTextProps) {
+  useLocale();
+  const colors = useTheme();
+  const runs = useMemo(() => segments(text), [text]);
+  const [revealed, setRevealed] = useState(false);
+  const emoji = useMemo(() => new Set(runs.filter(({ link }) => link?.kind === 'custom_emoji').slice(0, MAX_CUSTOM_EMOJI)), [runs]);
+
+  const draw = (run: EntitySegment, at: number): ReactNode => {
+    const { styles, link } = run;
+    // A code block stands on lines of its own already.
+    const shown = runs[at - 1]?.styles.includes('pre') ? run.text.replace(/^\n/, '') : run.text;
+    const look = styleOf(run, colors);
+    if (styles.includes('spoiler') && !revealed) {
+      const hidden = {
+        color: colors.muted,
+        backgroundColor: colors.muted,
+        borderRadius: 4,
+        cursor: 'pointer',
+        userSelect: 'none',
+      } as const;
+      return (
+        <span key={at} {...pressable('button', () => setRevealed(true))} aria-label={t('tg_chat_spoiler')} style={{ ...look, ...hidden }}>
+          {hiddenText(run.text)}
+        </span>
+      );
+    }
+    if (account && link?.kind === 'custom_emoji' && emoji.has(run))
+      return <CustomEmoji key={at} account={account} id={link.id} fallback={run.text} />;
+    const target = link ? safeTarget(link) : null;
+    if (link && target && target.kind !== 'text') {
+      const press = LEADS_NOWHERE.includes(link.kind) ? {} : pressable('link', () => openTarget(link, target, onLink));
+      return (
+        <span key={at} {...press} style={{ ...look, color: colors.accentText, cursor: 'role' in press ? 'pointer' : undefined }}>
+          {shown}
+        </span>
+      );
+    }
+    return look ? (
+      <span key={at} style={look}>
+        {shown}
+      </span>
+    ) : (
+      shown
+    );
+  };
+  return (
+    <div dir="auto" style={{ ...MESSAGE_TEXT, color: colors.text, ...style }}>
+      {runs.map(draw)}
+    </div>
+  );
+});
+
+/** Nothing for plain text, which needs no element of its own. */
+function styleOf({ styles }: EntitySegment, { surface, accent }: Palette): CSSProperties | undefined {
+  if (styles.length === 0) return undefined;
+  const has = (name: string) => styles.includes(name);
+  const lines = [has('strike') && 'line-through', has('underline') && 'underline'].filter(Boolean).join(' ');
+  return {
+    ...(has('bold') && { fontWeight: 700 }),
+    ...((has('italic') || has('quote')) && { fontStyle: 'italic' }),
+    ...(lines && { textDecoration: lines }),
+    ...((has('code') || has('pre')) && { backgroundColor: surface, fontFamily: CODE_FONT, fontSize: 14 }),
+    ...(has('code') && { padding: '1px 4px', borderRadius: 4 }),
+    ...(has('pre') && { display: 'block', margin: '4px 0', padding: '6px 8px', borderRadius: 6 }),
+    ...(has('quote') && { boxShadow: `-2px 0 ${accent}` }),
+  };
+}

@@ -1,0 +1,110 @@
+import type { CSSProperties, ReactNode } from 'react';
+import type { td, TgFileState } from '../../tg-core';
+import { Icon, type IconName } from '../../ui/icon';
+import { Pressable, View } from '../../ui/kit';
+import { focusRing, useTheme } from '../../ui/theme';
+import { MEDIA, RADIUS, SIZE } from '../../ui/tokens';
+
+/** What the widest bubble leaves beside its padding and the avatar. A narrower one gives less by itself. */
+export const MEDIA_WIDTH = SIZE.bubble - 58;
+/** Nothing is drawn narrower or flatter than this, whatever its sender claims. */
+const MOST = 4;
+
+export interface MediaSize {
+  width: number;
+  height: number;
+}
+
+/** A box of the medium's shape, never wider than the medium itself. One that doesn't tell its size gets a square. */
+export function boxOf({ width, height }: MediaSize): CSSProperties {
+  const ratio = width > 0 && height > 0 ? Math.min(MOST, Math.max(1 / MOST, width / height)) : 1;
+  return { width: Math.min(MEDIA_WIDTH, width || MEDIA_WIDTH), maxWidth: '100%', aspectRatio: ratio, borderRadius: RADIUS.bubble };
+}
+
+export const SQUARE: CSSProperties = { width: '100%', aspectRatio: 1, borderRadius: 8 };
+export const COVER = { position: 'absolute', inset: 0, width: '100%', height: '100%', objectFit: 'cover' } as const;
+
+/** The few pixels that come with a message, in place of its picture. */
+export const Miniature = ({ picture, blur }: { picture: td.minithumbnail | undefined; blur: number }) =>
+  picture && (
+    <img
+      src={`data:image/jpeg;base64,${picture.data}`}
+      alt=""
+      draggable={false}
+      // Without the scale its blurred edge would show the ground behind it.
+      style={{ ...COVER, filter: `blur(${blur}px)`, transform: `scale(${1 + blur / 100})` }}
+    />
+  );
+
+export interface MediaBoxProps {
+  label: string;
+  box: CSSProperties;
+  onPress: () => void;
+  children: ReactNode;
+}
+
+export function MediaBox({ label, box, onPress, children }: MediaBoxProps) {
+  const { accent, surface } = useTheme();
+  return (
+    <Pressable
+      aria-label={label}
+      onPress={onPress}
+      style={({ focused }) => ({ ...box, backgroundColor: surface, overflow: 'hidden', ...focusRing(focused, accent) })}
+    >
+      {children}
+    </Pressable>
+  );
+}
+
+const badge: CSSProperties = {
+  position: 'absolute',
+  bottom: 6,
+  flexDirection: 'row',
+  alignItems: 'center',
+  gap: 4,
+  padding: '1px 7px',
+  borderRadius: 9,
+  backgroundColor: MEDIA.scrim,
+  color: MEDIA.text,
+  fontSize: 11,
+  fontVariantNumeric: 'tabular-nums',
+};
+
+const SIDES = { left: { left: 6 }, right: { right: 6 }, middle: { left: '50%', transform: 'translateX(-50%)' } } as const;
+
+/** Small words on a picture. A round one has room for them in the middle only. */
+export const Badge = ({ side, icon, children }: { side: keyof typeof SIDES; icon?: IconName; children: ReactNode }) => (
+  <View style={{ ...badge, ...SIDES[side] }}>
+    {icon && <Icon name={icon} size={11} color={MEDIA.text} />}
+    {children}
+  </View>
+);
+
+export const percentOf = ({ downloaded, size }: Pick<TgFileState, 'downloaded' | 'size'>): string =>
+  `${Math.round((100 * downloaded) / Math.max(1, size))}%`;
+
+/** How far a file has come, while it is coming. */
+export const Progress = ({ file, side = 'right' }: { file: TgFileState; side?: 'right' | 'middle' }) =>
+  file.downloading && !file.complete && <Badge side={side}>{percentOf(file)}</Badge>;
+
+/** The sign in the middle of what waits for a press. */
+export const Sign = ({ icon }: { icon: IconName }) => (
+  <View
+    style={{
+      position: 'absolute',
+      inset: 0,
+      width: 44,
+      height: 44,
+      margin: 'auto',
+      alignItems: 'center',
+      justifyContent: 'center',
+      borderRadius: 22,
+      backgroundColor: MEDIA.scrim,
+    }}
+  >
+    <Icon name={icon} size={22} color={MEDIA.text} />
+  </View>
+);
+
+/** "1:05"; an hour is "60:00". */
+export const minutes = (seconds: number): string => `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, '0')}`;

@@ -1,0 +1,34 @@
+import type { CSSProperties } from 'react';
+import { localUri } from '../../desktop/files-address';
+import { t } from '../../i18n';
+import { bestPhoto } from '../../tg-core/content';
+import type { td, TgAccount } from '../../tg-core';
+import { SentPicture } from '../../ui/sent-picture';
+import { useFile } from '../files/use-file';
+import { boxOf, COVER, MEDIA_WIDTH, MediaBox, Miniature, Progress, Sign } from './media-box';
+
+const UNKNOWN = { width: 240, height: 240 };
+const SHARPEST = 800;
+
+export interface PhotoViewProps {
+  account: TgAccount;
+  photo: td.photo;
+  /** Hides what it shows until it is opened. */
+  spoiler: boolean;
+  onOpen: () => void;
+  /** In place of a box of its own shape. */
+  box?: CSSProperties;
+}
+
+export function PhotoView({ account, photo, spoiler, onOpen, box }: PhotoViewProps) {
+  const size = bestPhoto(photo.sizes, Math.min(SHARPEST, 2 * MEDIA_WIDTH));
+  const file = useFile(account, size?.photo, 'photo');
+  return (
+    <MediaBox label={t('tg_preview_photo')} box={box ?? boxOf(size ?? UNKNOWN)} onPress={onOpen}>
+      <Miniature picture={photo.minithumbnail} blur={spoiler ? 30 : 4} />
+      {file.path !== null && !spoiler && <SentPicture src={localUri(file.path)} style={COVER} />}
+      {spoiler && <Sign icon="image" />}
+      <Progress file={file} />
+    </MediaBox>
+  );
+}

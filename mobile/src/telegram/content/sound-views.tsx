@@ -1,0 +1,107 @@
+import { useMemo } from 'react';
+import { t } from '../../i18n';
+import { decodeWaveform, type td, type TgAccount } from '../../tg-core';
+import { Icon } from '../../ui/icon';
+import { Pressable, Text, View } from '../../ui/kit';
+import { focusRing, useTheme } from '../../ui/theme';
+import { TYPE } from '../../ui/tokens';
+import { useFile, type TgFileView } from '../files/use-file';
+import { minutes, percentOf } from './media-box';
+import { useSound, type Sound } from './use-sound';
+
+const LEVELS = 40;
+
+/** Downloads the sound first, then plays it. */
+function PlayButton({ file, sound }: { file: TgFileView; sound: Sound }) {
+  const { accent, accentFill, onAccent } = useTheme();
+  const icon = sound.playing ? 'pause' : file.complete ? 'play' : 'download';
+  return (
+    <Pressable
+      aria-label={t(sound.playing ? 'tg_media_pause' : 'tg_media_play')}
+      aria-busy={file.downloading || undefined}
+      onPress={() => (file.complete ? sound.toggle() : file.start())}
+      style={({ focused }) => ({
+        ...focusRing(focused, accent),
+        outlineOffset: 2,
+        flex: 'none',
+        width: 36,
+        height: 36,
+        alignItems: 'center',
+        justifyContent: 'center',
+        borderRadius: '50%',
+        backgroundColor: accentFill,
+      })}
+    >
+      {file.downloading && !file.complete ? (
+        <Text style={{ color: onAccent, fontSize: 10 }}>{percentOf(file)}</Text>
+      ) : (
+        <Icon name={icon} size={18} color={onAccent} />
+      )}
+    </Pressable>
+  );
+}
+
+const Row = ({ children }: { children: React.ReactNode }) => (
+  <View style={{ flexDirection: 'row', alignItems: 'center', gap: 10, width: 260, maxWidth: '100%' }}>{children}</View>
+);
+
+export function AudioPlayer({ account, audio }: { account: TgAccount; audio: td.audio }) {
+  const { text, muted, accent, border } = useTheme();
+  const file = useFile(account, audio.audio, 'audio');
+  const sound = useSound(file.path);
+  return (
+    <Row>
+      <PlayButton file={file} sound={sound} />
+      <View style={{ flex: 1, gap: 2 }}>
+        <Text lines={1} style={{ color: text, fontSize: TYPE.name, fontWeight: 600 }}>
+          {audio.title || audio.file_name}
+        </Text>
+        {audio.performer && (
+          <Text lines={1} style={{ color: muted, fontSize: TYPE.preview }}>
+            {audio.performer}
+          </Text>
+        )}
+        <View style={{ height: 3, marginTop: 3, borderRadius: 2, backgroundColor: border, overflow: 'hidden' }}>
+          <View style={{ width: `${Math.round(100 * sound.played)}%`, height: 3, backgroundColor: accent }} />
+        </View>
+      </View>
+      {sound.element}
+    </Row>
+  );
+}
+
+export interface VoicePlayerProps {
+  account: TgAccount;
+  message: td.message;
+  voice: td.voiceNote;
+}
+
+export function VoicePlayer({ account, message: { chat_id, id }, voice }: VoicePlayerProps) {
+  const { muted, accent } = useTheme();
+  const file = useFile(account, voice.voice, 'voice');
+  // The sender learns that it was heard.
+  const heard = () => void account.client.invoke({ '@type': 'openMessageContent', chat_id, message_id: id }).catch(() => {});
+  const sound = useSound(file.path, heard);
+  const levels = useMemo(() => decodeWaveform(voice.waveform, LEVELS), [voice.waveform]);
+  return (
+    <Row>
+      <PlayButton file={file} sound={sound} />
+      <View aria-hidden style={{ flex: 1, flexDirection: 'row', alignItems: 'center', gap: 2, overflow: 'hidden' }}>
+        {levels.map((level, at) => (
+          <div
+            key={at}
+            style={{
+              flex: 'none',
+              width: 3,
+              height: 4 + 20 * level,
+              borderRadius: 2,
+              backgroundColor: at / LEVELS <= sound.played ? accent : muted,
+            }}
+          />
+        ))}
+      </View>
+      <Text style={{ color: muted, fontSize: TYPE.preview, fontVariantNumeric: 'tabular-nums' }}>{minutes(voice.duration)}</Text>
+      {sound.element}
+    </Row>
+  );
+}

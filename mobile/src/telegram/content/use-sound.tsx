@@ -1,0 +1,46 @@
+import { useRef, useState, type ReactNode } from 'react';
+import { localUri } from '../../desktop/files-address';
+
+export interface Sound {
+  playing: boolean;
+  /** How much of it has been played, from 0 to 1. */
+  played: number;
+  toggle(): void;
+  /** The player itself, to be drawn somewhere. */
+  element: ReactNode;
+}
+
+/** Plays a file of this computer, once there is one. */
+export function useSound(path: string | null, onPlay?: () => void): Sound {
+  const player = useRef<HTMLAudioElement>(null);
+  const [playing, setPlaying] = useState(false);
+  const [played, setPlayed] = useState(0);
+  const follow = () => {
+    const { paused, currentTime, duration } = player.current!;
+    setPlaying(!paused);
+    setPlayed(duration > 0 && Number.isFinite(duration) ? currentTime / duration : 0);
+  };
+  return {
+    playing,
+    played,
+    toggle() {
+      if (playing) player.current?.pause();
+      // A file that doesn't play tells so by an event.
+      else player.current?.play().catch(() => {});
+    },
+    element: path !== null && (
+      <audio
+        ref={player}
+        src={localUri(path)}
+        preload="none"
+        onPlay={() => {
+          follow();
+          onPlay?.();
+        }}
+        onPause={follow}
+        onTimeUpdate={follow}
+        onEnded={follow}
+      />
+    ),
+  };
+}

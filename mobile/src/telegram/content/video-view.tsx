@@ -1,0 +1,107 @@
+import { useEffect, useRef, useState, type CSSProperties } from 'react';
+import { localUri } from '../../desktop/files-address';
+import { t } from '../../i18n';
+import type { td, TgAccount } from '../../tg-core';
+import { useOnScreen } from '../../ui/use-on-screen';
+import { useFile } from '../files/use-file';
+import { Badge, boxOf, COVER, MediaBox, Miniature, minutes, Progress, Sign, type MediaSize } from './media-box';
+
+const ROUND: CSSProperties = { width: 200, maxWidth: '100%', aspectRatio: 1, borderRadius: '50%' };
+
+interface FilmProps {
+  account: TgAccount;
+  /** Its file. */
+  video: td.file;
+  mini: td.minithumbnail | undefined;
+  /** Hides what it shows until it is pressed. */
+  spoiler?: boolean;
+}
+
+export interface VideoViewProps extends FilmProps {
+  duration: number;
+  size: MediaSize;
+  onOpen: () => void;
+  /** In place of a box of its own shape. */
+  box?: CSSProperties;
+}
+
+/** A video by its first picture: it plays in the viewer. */
+export function VideoView({ account, video, mini, spoiler = false, duration, size, onOpen, box }: VideoViewProps) {
+  const file = useFile(account, video, 'video');
+  return (
+    <MediaBox label={t('tg_preview_video')} box={box ?? boxOf(size)} onPress={onOpen}>
+      <Miniature picture={mini} blur={spoiler ? 30 : 4} />
+      {file.path !== null && !spoiler && <video src={localUri(file.path)} muted preload="metadata" tabIndex={-1} style={COVER} />}
+      <Sign icon="play" />
+      <Badge side="left" icon="play">
+        {minutes(duration)}
+      </Badge>
+      <Progress file={file} />
+    </MediaBox>
+  );
+}
+
+export interface LoopViewProps extends FilmProps {
+  kind: 'gif' | 'round';
+  size?: MediaSize;
+  duration?: number;
+  /** Called when it is pressed for the first time. */
+  onShown?: () => void;
+  /** Opens it elsewhere in place of showing it here. */
+  onOpen?: (() => void) | undefined;
+}
+
+/** A GIF or a round video. It moves while it can be seen; a round one speaks once it is pressed. */
+export function LoopView({ account, video, mini, spoiler = false, kind, size, duration, onShown, onOpen }: LoopViewProps) {
+  const file = useFile(account, video, kind);
+  const film = useRef<HTMLVideoElement>(null);
+  const visible = useOnScreen(film);
+  const [pressed, setPressed] = useState(false);
+  const [paused, setPaused] = useState(false);
+  const [drawn, setDrawn] = useState(false);
+  const hidden = spoiler && !pressed;
+  const plays = visible && !paused && !hidden;
+  useEffect(() => {
+    // A file that doesn't play tells so by an event.
+    if (plays) film.current?.play().catch(() => {});
+    else film.current?.pause();
+  }, [plays, file.path, pressed]);
+
+  const press = () => {
+    if (onOpen) return onOpen();
+    if (!file.complete) return file.downloading ? undefined : file.start();
+    if (!pressed) {
+      setPressed(true);
+      onShown?.();
+      // The first press gives a round video its sound, from its beginning.
+      if (kind === 'round' && film.current) film.current.currentTime = 0;
+      if (kind === 'round' || hidden) return;
+    }
+    setPaused(!paused);
+  };
+  const waits = !file.complete && !file.downloading;
+  return (
+    <MediaBox
+      label={t(kind === 'gif' ? 'tg_preview_gif' : 'tg_preview_round')}
+      box={kind === 'round' ? ROUND : boxOf(size ?? { width: 0, height: 0 })}
+      onPress={press}
+    >
+      {!(drawn && !hidden) && <Miniature picture={mini} blur={hidden ? 30 : 4} />}
+      {file.path !== null && (
+        <video
+          ref={film}
+          src={localUri(file.path)}
+          loop
+          muted={kind === 'gif' || !pressed}
+          disablePictureInPicture
+          tabIndex={-1}
+          onLoadedData={() => setDrawn(true)}
+          style={{ ...COVER, visibility: hidden ? 'hidden' : undefined }}
+        />
+      )}
+      {(waits || hidden || paused) && <Sign icon={waits ? 'download' : 'play'} />}
+      {duration !== undefined && !file.downloading && <Badge side="middle">{minutes(duration)}</Badge>}
+      <Progress file={file} side={kind === 'round' ? 'middle' : 'right'} />
+    </MediaBox>
+  );
+}

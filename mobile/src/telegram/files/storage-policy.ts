@@ -1,0 +1,56 @@
+import { useEffect } from 'react';
+import type { TdClient, TgAccounts } from '../../tg-core';
+import { useAccountViews, useTelegram } from '../hooks';
+import { readMediaSettings, saveMediaSettings, type StoragePolicy } from './media-settings';
+
+const DAY_S = 86_400;
+/** The library wants a number for "for ever". */
+const FOREVER_DAYS = 3650;
+
+interface Limits {
+  size: number;
+  ttl: number;
+  count: number;
+  immunity_delay: number;
+}
+
+async function optimize(client: TdClient, limits: Limits): Promise<void> {
+  const everything = { file_types: [], chat_ids: [], exclude_chat_ids: [], return_deleted_file_statistics: false, chat_limit: 0 };
+  await client.invoke({ '@type': 'optimizeStorage', ...limits, ...everything });
+}
+
+/** Deletes downloaded files that are older than the user wants, or more. */
+export const applyStoragePolicy = (client: TdClient, { keepDays, maxBytes }: StoragePolicy): Promise<void> =>
+  optimize(client, { size: maxBytes, ttl: DAY_S * (keepDays > 0 ? keepDays : FOREVER_DAYS), count: -1, immunity_delay: -1 });
+
+/** Applies an account's policy once a day. Settings that can't be read now name no policy. */
+export async function keepStorage(key: string, client: TdClient, now = Date.now): Promise<void> {
+  const { storage, lastApplied } = await readMediaSettings(key);
+  if (now() - lastApplied < 1000 * DAY_S) return;
+  await applyStoragePolicy(client, storage);
+  // The user may have changed the others meanwhile.
+  await saveMediaSettings(key, { ...(await readMediaSettings(key)), lastApplied: now() });
+}
+
+const running = new WeakSet<TdClient>();
+
+function keepAll(accounts: TgAccounts): void {
+  for (const { key, step } of accounts.views.get()) {
+    const client = step === 'ready' && accounts.get(key)?.client;
+    if (!client || running.has(client)) continue;
+    running.add(client);
+    // The next change of the accounts tries again.
+    keepStorage(key, client)
+      .catch(() => {})
+      .finally(() => running.delete(client));
+  }
+}
+
+/** Keeps the accounts' downloaded files within their limits. */
+export function useStoragePolicy(): void {
+  const { accounts } = useTelegram();
+  const views = useAccountViews();
+  useEffect(() => {
+    if (accounts) keepAll(accounts);
+  }, [accounts, views]);
+}

@@ -1,0 +1,39 @@
+import { useCallback, useEffect, useMemo, useSyncExternalStore } from 'react';
+import { fileState, NO_FILE, type FileKind, type td, type TgAccount, type TgFileState } from '../../tg-core';
+import { useStore } from '../../ui/use-store';
+import { fileAccess } from './file-access';
+
+export interface TgFileView extends TgFileState {
+  /** Downloads it now. */
+  start(): void;
+  /** Stops the download, which then doesn't start by itself again. */
+  cancel(): void;
+}
+
+const isOffline = (state: string) => state === 'connectionStateWaitingForNetwork';
+
+/** Follows a file. With a kind it may download by itself, as the account's settings say. */
+export function useFile(account: TgAccount, file: td.file | null | undefined, kind: FileKind | null): TgFileView {
+  const id = file?.id ?? 0;
+  const { core } = account;
+  const watch = useCallback((listener: () => void) => (id ? core.watchFile(id, listener) : () => {}), [core, id]);
+  const current = useSyncExternalStore(watch, () => core.files.get(id) ?? file ?? null);
+  const offline = useStore(core.connection, isOffline);
+  useEffect(() => {
+    const now = core.files.get(id) ?? file;
+    if (!now || kind === null || offline) return;
+    let gone = false;
+    void fileAccess(account).offer(now, kind, () => !gone);
+    return () => {
+      gone = true;
+    };
+  }, [account, id, kind, offline]);
+  return useMemo(
+    () => ({
+      ...(current ? fileState(current) : NO_FILE),
+      start: () => fileAccess(account).start(id),
+      cancel: () => fileAccess(account).cancel(id),
+    }),
+    [account, id, current],
+  );
+}

@@ -1,0 +1,114 @@
+import { useEffect, useMemo, useState } from 'react';
+import { services } from '../../core/services';
+import { localUri } from '../../desktop/files-address';
+import { t } from '../../i18n';
+import { useLocale } from '../../i18n/use-locale';
+import { bestPhoto } from '../../tg-core/content';
+import { canExport, viewerMedia, type td, type TgAccount } from '../../tg-core';
+import { Text, View } from '../../ui/kit';
+import { MediaFile, MediaNotice } from '../../ui/media-file';
+import { Spinner } from '../../ui/spinner';
+import { useScreenOptions, type ScreenProps } from '../../ui/stack';
+import { HeaderButton } from '../../ui/stack-header';
+import { useTheme } from '../../ui/theme';
+import { MEDIA, TYPE } from '../../ui/tokens';
+import { percentOf } from '../content/media-box';
+import { useFile } from '../files/use-file';
+import { useAccount } from '../hooks';
+
+const WIDTH = 2000;
+
+interface Params {
+  account: string;
+  chat: number;
+  message: number;
+  /** The number of the picture or film inside the message. */
+  media?: number;
+}
+
+/** One picture or video of a message, as large as the pane. */
+export function TgMediaViewerScreen({ route: { params } }: ScreenProps<Params>) {
+  useLocale();
+  const account = useAccount(params.account);
+  const message = useMessage(account, params.chat, params.message);
+  return (
+    <View style={{ flex: 1, backgroundColor: MEDIA.background }}>
+      {account && message && <Viewer key={`${message.id}:${params.media}`} account={account} message={message} index={params.media ?? 0} />}
+    </View>
+  );
+}
+
+async function wholeMessage({ client }: TgAccount, chat_id: number, message_id: number): Promise<td.message> {
+  const message = await client.invoke({ '@type': 'getMessage', chat_id, message_id });
+  const { content } = message;
+  if (content['@type'] !== 'messageRichMessage' || content.message.is_full) return message;
+  const full = await client.invoke({ '@type': 'getFullRichMessage', chat_id, message_id }).catch(() => content.message);
+  return { ...message, content: { ...content, message: full } };
+}
+
+function useMessage(account: TgAccount | undefined, chat: number, id: number): td.message | null {
+  const [message, setMessage] = useState<td.message | null>(null);
+  useEffect(() => {
+    let gone = false;
+    if (account)
+      wholeMessage(account, chat, id).then(
+        (found) => !gone && setMessage(found),
+        () => {},
+      );
+    return () => {
+      gone = true;
+    };
+  }, [account, chat, id]);
+  // Of another place until the answer for this one is there.
+  return message?.chat_id === chat && message.id === id ? message : null;
+}
+
+function Viewer({ account, message, index }: { account: TgAccount; message: td.message; index: number }) {
+  const { accent } = useTheme();
+  const media = viewerMedia(message.content, index);
+  const photo = media !== null && 'photo' in media;
+  const file = useFile(account, media && ('photo' in media ? bestPhoto(media.photo.sizes, WIDTH)?.photo : media.video), null);
+  const { id, path, complete, downloading, start } = file;
+  useEffect(() => {
+    if (id && !complete && !downloading) start();
+  }, [id]);
+  useEffect(() => {
+    // Its time runs from the first look.
+    if (message.self_destruct_type || ('is_secret' in message.content && message.content.is_secret))
+      account.client.invoke({ '@type': 'openMessageContent', chat_id: message.chat_id, message_id: message.id }).catch(() => {});
+  }, [account, message.id]);
+
+  const type = photo ? 'image/jpeg' : 'video/mp4';
+  const shared = path !== null && canExport(message) ? localUri(path) : null;
+  const right = useMemo(
+    () =>
+      shared && (
+        <HeaderButton
+          icon="share"
+          label={t('tg_media_save')}
+          color={accent}
+          onPress={() =>
+            void services()
+              .files.share(shared, type)
+              .catch(() => {})
+          }
+        />
+      ),
+    [shared, type, accent],
+  );
+  useScreenOptions({ right });
+  if (id === 0) return <MediaNotice>{t('tg_media_unavailable')}</MediaNotice>;
+  return (
+    <>
+      {path === null ? (
+        <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center', gap: 12 }}>
+          <Spinner size={36} color={MEDIA.text} label={t('media_opening')} />
+          <Text style={{ color: MEDIA.text, fontSize: TYPE.preview }}>{percentOf(file)}</Text>
+        </View>
+      ) : (
+        <MediaFile key={path} uri={localUri(path)} name={t(photo ? 'tg_preview_photo' : 'tg_preview_video')} type={type} />
+      )}
+      {!message.can_be_saved && <MediaNotice>{t('tg_media_protected')}</MediaNotice>}
+    </>
+  );
+}

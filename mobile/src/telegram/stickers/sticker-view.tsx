@@ -1,0 +1,75 @@
+import { useEffect, useRef, useState } from 'react';
+import { localUri } from '../../desktop/files-address';
+import type { td, TgAccount } from '../../tg-core';
+import { SentPicture } from '../../ui/sent-picture';
+import { useOnScreen } from '../../ui/use-on-screen';
+import { useFile } from '../files/use-file';
+import { animations } from './animations';
+import { StickerAnimation } from './sticker-animation';
+import type { Lottie } from './tgs';
+
+export interface StickerViewProps {
+  account: TgAccount;
+  sticker: td.sticker;
+  /** The side of its square. */
+  size: number;
+  loop?: boolean;
+}
+
+/** A sticker of any format. Its emoji stands there while it isn't here, and when it can't be shown. */
+export function StickerView({ account, sticker, size, loop = true }: StickerViewProps) {
+  const { path } = useFile(account, sticker.sticker, 'sticker');
+  const [failed, setFailed] = useState<string | null>(null);
+  const box = { display: 'block', width: size, height: size } as const;
+  if (path === null || path === failed) {
+    return (
+      <span style={{ ...box, fontSize: size / 2, lineHeight: `${size}px`, textAlign: 'center', overflow: 'hidden' }}>{sticker.emoji}</span>
+    );
+  }
+  const onFailed = () => setFailed(path);
+  if (sticker.format['@type'] === 'stickerFormatTgs')
+    return <Animated key={path} path={path} size={size} loop={loop} onFailed={onFailed} />;
+  if (sticker.format['@type'] === 'stickerFormatWebm') return <Film src={localUri(path)} size={size} loop={loop} onFailed={onFailed} />;
+  return <SentPicture src={localUri(path)} alt={sticker.emoji} style={{ ...box, objectFit: 'contain' }} onUnshown={onFailed} />;
+}
+
+interface MovingProps {
+  size: number;
+  loop: boolean;
+  onFailed: () => void;
+}
+
+function Animated({ path, size, loop, onFailed }: MovingProps & { path: string }) {
+  const [animation, setAnimation] = useState<Lottie | null>(() => animations.peek(path));
+  useEffect(() => {
+    let gone = false;
+    animations.get(path).then(
+      (read) => !gone && setAnimation(read),
+      () => !gone && onFailed(),
+    );
+    return () => {
+      gone = true;
+    };
+  }, [path]);
+  return <StickerAnimation source={animation} autoPlay loop={loop} style={{ width: size, height: size }} />;
+}
+
+function Film({ src, size, loop, onFailed }: MovingProps & { src: string }) {
+  const film = useRef<HTMLVideoElement>(null);
+  const visible = useOnScreen(film);
+  useEffect(() => {
+    if (visible) film.current?.play().catch(() => {});
+    else film.current?.pause();
+  }, [visible, src]);
+  return (
+    <video
+      ref={film}
+      src={src}
+      loop={loop}
+      muted
+      disablePictureInPicture
+      onError={onFailed}
+      style={{ display: 'block', width: size, height: size, objectFit: 'contain' }}
+    />
+  );
+}

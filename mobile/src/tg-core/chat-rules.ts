@@ -1,0 +1,116 @@
+import type { TgAccount } from './account';
+import type * as td from './td';
+import type { TdClient } from './td-client';
+
+/** "join" for a public chat that the user isn't a member of. */
+export type WriteAccess = 'write' | 'join' | 'read_only';
+
+type Stores = Pick<TgAccount, 'core' | 'chats'>;
+
+interface Membership {
+  status: td.ChatMemberStatus | undefined;
+  channel: boolean;
+  public: boolean;
+  active: boolean;
+}
+
+function membershipOf({ core }: Stores, { type }: td.chat): Membership {
+  if (type['@type'] === 'chatTypeSupergroup') {
+    const group = core.supergroups.get(type.supergroup_id);
+    const names = group?.usernames?.active_usernames ?? [];
+    return { status: group?.status, channel: type.is_channel, public: names.length > 0, active: true };
+  }
+  if (type['@type'] === 'chatTypeBasicGroup') {
+    const group = core.basicGroups.get(type.basic_group_id);
+    return { status: group?.status, channel: false, public: false, active: group?.is_active ?? false };
+  }
+  return { status: undefined, channel: false, public: false, active: false };
+}
+
+/** What the account has heard so far decides; nothing is asked. */
+export function writeAccess(account: Stores, chatId: number, topic?: Pick<td.forumTopicInfo, 'is_closed'> | null): WriteAccess {
+  const chat = account.chats.chats.get(chatId);
+  if (!chat) return 'read_only';
+  const { type } = chat;
+  const may = (allowed: boolean | undefined): WriteAccess => (allowed ? 'write' : 'read_only');
+  if (type['@type'] === 'chatTypePrivate') {
+    const deleted = account.core.users.get(type.user_id)?.type['@type'] === 'userTypeDeleted';
+    return may(!chat.block_list && !deleted);
+  }
+  if (type['@type'] === 'chatTypeSecret')
+    return may(account.core.secretChats.get(type.secret_chat_id)?.state['@type'] === 'secretChatStateReady');
+
+  const { status, channel, public: isPublic, active } = membershipOf(account, chat);
+  const outside: WriteAccess = isPublic ? 'join' : 'read_only';
+  if (!active || !status) return 'read_only';
+  const rules = status['@type'] === 'chatMemberStatusCreator' || status['@type'] === 'chatMemberStatusAdministrator';
+  if (topic?.is_closed && !rules) return 'read_only';
+  switch (status['@type']) {
+    case 'chatMemberStatusCreator':
+      return status.is_member ? 'write' : outside;
+    case 'chatMemberStatusAdministrator':
+      return may(!channel || status.rights.can_post_messages);
+    case 'chatMemberStatusRestricted':
+      return status.is_member ? may(!channel && status.permissions.can_send_basic_messages) : outside;
+    case 'chatMemberStatusMember':
+      return may(!channel && chat.permissions.can_send_basic_messages);
+    case 'chatMemberStatusLeft':
+      return outside;
+    default:
+      return 'read_only';
+  }
+}
+
+/** For a message about which the library says nothing itself. */
+export function canPin(account: Stores, chatId: number): boolean {
+  const chat = account.chats.chats.get(chatId);
+  if (!chat) return false;
+  if (chat.type['@type'] === 'chatTypePrivate') return true;
+  const { status } = membershipOf(account, chat);
+  if (status?.['@type'] === 'chatMemberStatusCreator') return true;
+  if (status?.['@type'] === 'chatMemberStatusAdministrator') return status.rights.can_pin_messages;
+  return status?.['@type'] === 'chatMemberStatusMember' && chat.permissions.can_pin_messages;
+}
+
+/** A message, or the two and more of one album. */
+export type TgEntry = td.message | readonly td.message[];
+
+const isAlbum = (entry: TgEntry): entry is readonly td.message[] => Array.isArray(entry);
+export const entryMessages = (entry: TgEntry): readonly td.message[] => (isAlbum(entry) ? entry : [entry]);
+export const firstMessage = (entry: TgEntry): td.message => entryMessages(entry)[0]!;
+
+/** Neighbours of one album become one entry. */
+export function groupTgAlbums(messages: readonly td.message[]): TgEntry[] {
+  const entries: TgEntry[] = [];
+  for (const message of messages) {
+    const last = entries.at(-1);
+    const album = message.media_album_id;
+    if (last && album && album !== '0' && firstMessage(last).media_album_id === album)
+      entries[entries.length - 1] = [...entryMessages(last), message];
+    else entries.push(message);
+  }
+  return entries;
+}
+
+interface Destination {
+  chatId: number;
+  topic?: td.MessageTopic | undefined;
+}
+
+export async function forwardInsideTelegram(
+  client: TdClient,
+  from: { chatId: number; ids: readonly number[] },
+  { chatId, topic }: Destination,
+  sendCopy = false,
+): Promise<void> {
+  await client.invoke({
+    '@type': 'forwardMessages',
+    chat_id: chatId,
+    ...(topic && { topic_id: topic }),
+    from_chat_id: from.chatId,
+    message_ids: from.ids.toSorted((a, b) => a - b),
+    options: { '@type': 'messageSendOptions' },
+    send_copy: sendCopy,
+    remove_caption: false,
+  });
+}

@@ -1,0 +1,321 @@
+import { createObservable } from '../core/store';
+import { EMPTY_HISTORY, type HistorySource, foldUpdate, mergeById } from './history-state';
+import type * as td from './td';
+import type { TdClient, TdUpdate } from './td-client';
+import type { Written } from './written';
+
+export type { HistorySource, HistoryState } from './history-state';
+
+/** Messages to have before the first page is enough, and requests to make for them: the library answers short pages. */
+const FIRST = 30;
+const FIRST_PAGES = 5;
+const PAGE = 50;
+const AROUND = 40;
+const VIEW_MS = 300;
+
+export interface TgSendOptions {
+  replyTo?: { id: number; quote?: td.formattedText | undefined } | undefined;
+  silent?: boolean;
+  whenOnline?: boolean;
+  /** Seconds since 1970. */
+  scheduleAt?: number | undefined;
+}
+
+const SOURCES = {
+  chat: 'messageSourceChatHistory',
+  topic: 'messageSourceForumTopicHistory',
+  thread: 'messageSourceMessageThreadHistory',
+} as const;
+
+const newestOf = (messages: readonly td.message[]): number => messages.at(-1)?.id ?? 0;
+
+/** The loaded window of one chat, topic or thread, and the requests about its own messages. */
+export class ChatHistory {
+  readonly state = createObservable(EMPTY_HISTORY);
+  readonly client: TdClient;
+  readonly chatId: number;
+  readonly source: HistorySource;
+  #stop: (() => void) | null = null;
+  #closed = true;
+  #shown = true;
+  /** Whether the chat is open for the library. */
+  #told = false;
+  readonly #toView = new Set<number>();
+  #viewTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Raised by every opening and closing: answers of an older count change nothing. */
+  #generation = 0;
+  /** Updates that came while pages are on their way, which may have been written before. */
+  readonly #missed = new Set<TdUpdate[]>();
+  /** The end of the unbroken window, while newer messages exist: one sent from here stands beyond it. */
+  #edge = 0;
+  /** The newest message held when the library lost sight of the chat's last one. */
+  #lostAt: number | null = null;
+  /** The first ids of messages that were sent from here and then got their own. */
+  readonly #firstIds = new Map<number, number>();
+
+  constructor(client: TdClient, chatId: number, source: HistorySource = { kind: 'chat' }) {
+    this.client = client;
+    this.chatId = chatId;
+    this.source = source;
+  }
+
+  /** What requests about this window carry as their topic. */
+  topic = (): td.MessageTopic | undefined => {
+    const { source } = this;
+    if (source.kind === 'topic') return { '@type': 'messageTopicForum', forum_topic_id: source.topicId };
+    return source.kind === 'thread' ? { '@type': 'messageTopicThread', message_thread_id: source.messageId } : undefined;
+  };
+
+  /** Shows the newest messages, or those around one. The old window stays until the new one is there. */
+  async open(around?: number): Promise<void> {
+    const generation = ++this.#generation;
+    this.#closed = false;
+    this.#stop ??= this.client.onUpdate((update) => this.apply(update));
+    if (this.#shown) await this.#tell(true);
+    if (generation !== this.#generation) return;
+    await this.#load(generation, async () => {
+      if (around !== undefined) {
+        const wide = await this.page(around, -AROUND / 2, AROUND);
+        // A page cut short may end before the message it was asked for.
+        const messages = mergeById([], wide.some(({ id }) => id === around) ? wide : await this.page(around, 0, PAGE));
+        return () => {
+          this.#edge = newestOf(messages);
+          return { messages, hasOlder: true, hasNewer: true, opened: { number: generation, around } };
+        };
+      }
+      let messages: readonly td.message[] = [];
+      let hasOlder = true;
+      for (let pages = 0; pages < FIRST_PAGES && messages.length < FIRST && hasOlder; pages++) {
+        const known = messages.length;
+        messages = mergeById(messages, await this.page(messages[0]?.id ?? 0, 0, PAGE));
+        hasOlder = messages.length > known;
+      }
+      return () => ({ messages, hasOlder, hasNewer: false, opened: { number: generation, around: null } });
+    });
+  }
+
+  async loadOlder(): Promise<void> {
+    const { loading, hasOlder, messages: held } = this.state.get();
+    const [oldest] = held;
+    if (loading || !hasOlder || !oldest) return;
+    await this.#load(this.#generation, async () => {
+      const older = (await this.page(oldest.id, 0, PAGE)).filter(({ id }) => id < oldest.id);
+      return (messages) => ({ messages: mergeById(messages, older), hasOlder: older.length > 0 });
+    });
+  }
+
+  async loadNewer(): Promise<void> {
+    const { loading, hasNewer, messages: held } = this.state.get();
+    if (loading || !hasNewer || held.length === 0) return;
+    await this.#load(this.#generation, async () => {
+      const newer = (await this.page(this.#edge, 1 - PAGE, PAGE)).filter(({ id }) => id > this.#edge);
+      return (messages) => {
+        this.#edge = Math.max(this.#edge, ...newer.map(({ id }) => id));
+        return { messages: mergeById(messages, newer), hasNewer: newer.length > 0 };
+      };
+    });
+  }
+
+  close(): void {
+    this.#generation++;
+    this.#closed = true;
+    this.#stop?.();
+    this.#stop = null;
+    this.#lostAt = null;
+    clearTimeout(this.#viewTimer);
+    this.#viewTimer = undefined;
+    this.flushViews();
+    if (this.state.get().loading) this.state.set((old) => ({ ...old, loading: false }));
+    void this.#tell(false);
+  }
+
+  /** Nobody reads a chat in a hidden window: it is closed for the library then, which tells of new messages again. */
+  setShown(shown: boolean): void {
+    this.#shown = shown;
+    if (!shown) this.flushViews();
+    if (!this.#closed) void this.#tell(shown);
+  }
+
+  /** These were seen; the library hears of it soon. */
+  view(ids: readonly number[]): void {
+    if (this.#closed || ids.length === 0) return;
+    for (const id of ids) this.#toView.add(id);
+    this.#viewTimer ??= setTimeout(() => {
+      this.#viewTimer = undefined;
+      this.flushViews();
+    }, VIEW_MS);
+  }
+
+  flushViews(): void {
+    if (this.#toView.size === 0) return;
+    const ids = [...this.#toView].sort((a, b) => a - b);
+    this.#toView.clear();
+    const source = { '@type': SOURCES[this.source.kind] } as td.MessageSource;
+    this.client.invoke({ '@type': 'viewMessages', chat_id: this.chatId, message_ids: ids, source, force_read: false }).catch(() => {});
+  }
+
+  async page(from: number, offset: number, limit: number): Promise<td.message[]> {
+    const { client, chatId: chat_id, source } = this;
+    const range = { chat_id, from_message_id: from, offset, limit };
+    const { messages } = await (source.kind === 'topic'
+      ? client.invoke({ '@type': 'getForumTopicHistory', forum_topic_id: source.topicId, ...range })
+      : source.kind === 'thread'
+        ? client.invoke({ '@type': 'getMessageThreadHistory', message_id: source.messageId, ...range })
+        : client.invoke({ '@type': 'getChatHistory', only_local: false, ...range }));
+    return (messages ?? []).filter(Boolean);
+  }
+
+  /** What tells a message apart for as long as it is shown, also when it gets another id once it is sent. */
+  keyOf = (id: number): number => this.#firstIds.get(id) ?? id;
+
+  apply(update: TdUpdate): void {
+    if ('old_message_id' in update && update.message.chat_id === this.chatId)
+      this.#firstIds.set(update.message.id, this.keyOf(update.old_message_id));
+    for (const missed of this.#missed) missed.push(update);
+    this.state.set((old) => foldUpdate(old, update, this.chatId, this.source));
+    if (update['@type'] === 'updateChatLastMessage' && update.chat_id === this.chatId) this.#watchEnd(update.last_message);
+  }
+
+  /** Markdown typed by hand becomes formatting, beside what the text has already. */
+  formatted({ text, entities }: Written): Promise<td.formattedText> {
+    return this.client.invoke({ '@type': 'parseMarkdown', text: { '@type': 'formattedText', text, entities: [...entities] } });
+  }
+
+  async send(content: td.InputMessageContent, { replyTo, silent = false, whenOnline, scheduleAt }: TgSendOptions = {}): Promise<void> {
+    const topic_id = this.topic();
+    const scheduling_state: td.MessageSchedulingState | undefined = whenOnline
+      ? { '@type': 'messageSchedulingStateSendWhenOnline' }
+      : scheduleAt
+        ? { '@type': 'messageSchedulingStateSendAtDate', send_date: scheduleAt, repeat_period: 0 }
+        : undefined;
+    await this.client.invoke({
+      '@type': 'sendMessage',
+      chat_id: this.chatId,
+      ...(topic_id && { topic_id }),
+      ...(replyTo && { reply_to: replyTarget(replyTo) }),
+      options: { '@type': 'messageSendOptions', disable_notification: silent, ...(scheduling_state && { scheduling_state }) },
+      input_message_content: content,
+    });
+  }
+
+  async sendText(text: td.formattedText, options: TgSendOptions = {}): Promise<void> {
+    await this.send({ '@type': 'inputMessageText', text, clear_draft: true }, options);
+  }
+
+  /** Gives a message another text, or a file another caption; the rest of it stays as it is. */
+  async edit({ id, content }: td.message, text: td.formattedText): Promise<void> {
+    const place = { chat_id: this.chatId, message_id: id };
+    if (content['@type'] !== 'messageText') {
+      const above = 'show_caption_above_media' in content && content.show_caption_above_media;
+      const caption = text.text && { caption: text };
+      await this.client.invoke({ '@type': 'editMessageCaption', ...place, ...caption, show_caption_above_media: above });
+      return;
+    }
+    const { link_preview_options } = content;
+    const edited = {
+      '@type': 'inputMessageText',
+      text,
+      ...(link_preview_options && { link_preview_options }),
+      clear_draft: false,
+    } as const;
+    await this.client.invoke({ '@type': 'editMessageText', ...place, input_message_content: edited });
+  }
+
+  async remove(ids: readonly number[], revoke: boolean): Promise<void> {
+    await this.client.invoke({ '@type': 'deleteMessages', chat_id: this.chatId, message_ids: [...ids], revoke });
+  }
+
+  /** What was typed here and not sent, on whichever device. */
+  async draft(): Promise<td.draftMessage | null> {
+    const { client, chatId: chat_id, source } = this;
+    const { draft_message } = await (source.kind === 'topic'
+      ? client.invoke({ '@type': 'getForumTopic', chat_id, forum_topic_id: source.topicId })
+      : source.kind === 'thread'
+        ? client.invoke({ '@type': 'getMessageThread', chat_id, message_id: source.messageId })
+        : client.invoke({ '@type': 'getChat', chat_id }));
+    return draft_message ?? null;
+  }
+
+  /** An empty text without a reply clears the draft. */
+  async saveDraft({ text, entities }: Written, replyTo: number | null): Promise<void> {
+    const topic_id = this.topic();
+    const content: td.draftMessageContentText = {
+      '@type': 'draftMessageContentText',
+      text: { '@type': 'formattedText', text, entities: [...entities] },
+    };
+    const draft_message: td.draftMessage = {
+      '@type': 'draftMessage',
+      ...(replyTo !== null && { reply_to: replyTarget({ id: replyTo }) }),
+      date: 0,
+      content,
+    };
+    await this.client.invoke({
+      '@type': 'setChatDraftMessage',
+      chat_id: this.chatId,
+      ...(topic_id && { topic_id }),
+      ...((text.trim() !== '' || replyTo !== null) && { draft_message }),
+    });
+  }
+
+  /** What can be done with a message. */
+  properties(id: number): Promise<td.messageProperties> {
+    return this.client.invoke({ '@type': 'getMessageProperties', chat_id: this.chatId, message_id: id });
+  }
+
+  /** The library may count how often a chat was opened, so each opening gets its one closing. */
+  async #tell(open: boolean): Promise<void> {
+    if (open === this.#told) return;
+    this.#told = open;
+    await this.client.invoke({ '@type': open ? 'openChat' : 'closeChat', chat_id: this.chatId }).catch(() => {});
+  }
+
+  /** Loads pages and puts them into the window as it is when they come. */
+  async #load(generation: number, ask: () => Promise<(held: readonly td.message[]) => Partial<typeof EMPTY_HISTORY>>): Promise<void> {
+    const missed: TdUpdate[] = [];
+    this.#missed.add(missed);
+    this.state.set((old) => ({ ...old, loading: true }));
+    try {
+      const place = await ask();
+      if (generation !== this.#generation) return;
+      this.state.set((old) => {
+        const next = { ...old, ...place(old.messages), loading: false };
+        return missed.reduce((state, update) => foldUpdate(state, update, this.chatId, this.source), next);
+      });
+    } finally {
+      this.#missed.delete(missed);
+      if (generation === this.#generation && this.state.get().loading) this.state.set((old) => ({ ...old, loading: false }));
+    }
+  }
+
+  /** While a chat's last message is unknown, the library takes new ones in without announcing them. */
+  #watchEnd(last: td.message | null | undefined): void {
+    const { messages, hasNewer } = this.state.get();
+    if (!last) {
+      if (!hasNewer) this.#lostAt ??= newestOf(messages);
+      return;
+    }
+    const lostAt = this.#lostAt;
+    this.#lostAt = null;
+    if (lostAt === null || messages.some(({ id }) => id === last.id) || (this.source.kind === 'chat' && last.id <= lostAt)) return;
+    this.#edge = lostAt;
+    this.state.set((old) => ({ ...old, hasNewer: true }));
+    void this.#catchUp(this.#generation);
+  }
+
+  async #catchUp(generation: number): Promise<void> {
+    while (generation === this.#generation && this.state.get().hasNewer) {
+      if (this.state.get().loading) return;
+      try {
+        await this.loadNewer();
+      } catch {
+        // Reaching the end of the list asks again.
+        return;
+      }
+    }
+  }
+}
+
+export function replyTarget({ id, quote }: NonNullable<TgSendOptions['replyTo']>): td.inputMessageReplyToMessage {
+  const piece = quote && { '@type': 'inputTextQuote' as const, text: quote, position: 0 };
+  return { '@type': 'inputMessageReplyToMessage', message_id: id, ...(piece && { quote: piece }) };
+}

@@ -1,0 +1,114 @@
+import { expect, test } from 'vitest';
+import { make } from '../../../standins/telegram/records';
+import type { PickedMedia } from '../desktop/files-picker';
+import { MAX_TG_FILE_BYTES, sendMedia } from './media-send';
+import type * as td from './td';
+import { TdClient, type TdRecord } from './td-client';
+import { forgetUploads, Uploads, uploadingPaths } from './uploads';
+import { decodeWaveform, encodeWaveform } from './waveform';
+
+const CHAT = 7;
+const file = (name: string, more: Partial<PickedMedia> = {}): PickedMedia => ({
+  path: `/${name}`,
+  name,
+  mime: '',
+  size: 1000,
+  kind: 'photo',
+  width: 100,
+  height: 100,
+  ...more,
+});
+
+/** A library that numbers what is sent, from 1 on. */
+function sending() {
+  const asked: (TdRecord & { input_message_contents?: td.InputMessageContent[]; input_message_content?: td.InputMessageContent })[] = [];
+  const released: string[] = [];
+  let id = 0;
+  let refusesAfter = Infinity;
+  const client = new TdClient(1, (_, json) => {
+    const request = JSON.parse(json) as (typeof asked)[number] & { message_ids?: number[] };
+    asked.push(request);
+    const messages = (request.input_message_contents ?? request.message_ids ?? [0]).map(() => make('message', { id: ++id, chat_id: CHAT }));
+    const answer =
+      asked.length > refusesAfter
+        ? { '@type': 'error', code: 400, message: 'NO' }
+        : request['@type'] === 'sendMessage'
+          ? messages[0]!
+          : { '@type': 'messages', messages };
+    queueMicrotask(() => client.receive({ ...answer, '@extra': request['@extra'] } as TdRecord));
+  });
+  const release = (path: string) => void released.push(path);
+  const uploads = new Uploads(client, release);
+  const send = (files: PickedMedia[], caption: td.formattedText | null = null) =>
+    sendMedia(uploads, { client, chatId: CHAT }, { files, caption, release });
+  const outcome = (old_message_id: number, next: number, canRetry?: boolean) =>
+    client.receive(
+      (canRetry === undefined
+        ? make('updateMessageSendSucceeded', { old_message_id, message: make('message', { id: next, chat_id: CHAT }) })
+        : make('updateMessageSendFailed', {
+            old_message_id,
+            message: make('message', {
+              id: next,
+              chat_id: CHAT,
+              sending_state: make('messageSendingStateFailed', { can_retry: canRetry }),
+            }),
+          })) as unknown as TdRecord,
+    );
+  return { client, uploads, asked, released, send, outcome, refuseAfter: (count: number) => (refusesAfter = count) };
+}
+
+test('eleven photos and a document go as ten, one and one, with the caption on the first', async () => {
+  const { send, asked } = sending();
+  const photos = Array.from({ length: 11 }, (_, at) => file(`${at}.jpg`));
+  const wide = file('wide.jpg', { width: 4200, height: 200 });
+  await send([...photos, file('plan.pdf', { kind: 'file' }), wide], make('formattedText', { text: 'Look' }));
+  const sent = asked.map((request) => request.input_message_contents ?? [request.input_message_content!]);
+  expect(sent.map((group) => group.map((content) => content['@type'].replace('inputMessage', '')).join())).toEqual([
+    Array(10).fill('Photo').join(),
+    'Photo',
+    'Document',
+    'Document',
+  ]);
+  expect(sent.flat().filter((content) => 'caption' in content && content.caption)).toHaveLength(1);
+  forgetUploads();
+});
+
+test('a file stays until its message is sent or gone', async () => {
+  const { send, uploads, client, released, outcome } = sending();
+  await send([file('a'), file('b'), file('c')]);
+  outcome(1, 101);
+  expect([released, uploadingPaths()]).toEqual([['/a'], ['/b', '/c']]);
+  outcome(2, 102, true);
+  outcome(3, 103, false);
+  expect(released).toEqual(['/a', '/c']);
+  // The second try is message 4.
+  await uploads.resend(CHAT, [102]);
+  client.receive(make('updateDeleteMessages', { chat_id: CHAT, message_ids: [102], is_permanent: true }) as unknown as TdRecord);
+  expect(released).toEqual(['/a', '/c']);
+  client.receive(make('updateDeleteMessages', { chat_id: CHAT, message_ids: [4], is_permanent: true }) as unknown as TdRecord);
+  expect([released, uploadingPaths()]).toEqual([['/a', '/c', '/b'], []]);
+});
+
+test('an outcome that overtakes the answer counts; what is refused or too large lets go of its files', async () => {
+  const early = sending();
+  const sent = early.send([file('a')]);
+  early.outcome(1, 101);
+  await sent;
+  expect([early.released, uploadingPaths()]).toEqual([['/a'], []]);
+
+  const refused = sending();
+  refused.refuseAfter(0);
+  await expect(refused.send([file('a'), file('b', { kind: 'file' })])).rejects.toThrow('NO');
+  expect([refused.released, refused.asked.length]).toEqual([['/a', '/b'], 1]);
+
+  const large = sending();
+  await expect(large.send([file('a'), file('film', { size: MAX_TG_FILE_BYTES + 1 })])).rejects.toMatchObject({ fileName: 'film' });
+  expect([large.released, large.asked]).toEqual([['/a', '/film'], []]);
+});
+
+test('loudness is packed in five bits', () => {
+  expect([atob(encodeWaveform([1, 0])), atob(encodeWaveform([1, 1, 1]))]).toEqual(['\x1F\x00', '\xFF\x7F']);
+  const levels = Array.from({ length: 100 }, (_, at) => (at % 32) / 31);
+  expect(decodeWaveform(encodeWaveform(levels), 100)).toEqual(levels);
+  expect(atob(encodeWaveform(Array(250).fill(1)))).toHaveLength(63);
+});

@@ -1,0 +1,146 @@
+import type { PickedMedia } from '../desktop/files-picker';
+import { replyTarget, type TgSendOptions } from './history';
+import type * as td from './td';
+import type { TdClient } from './td-client';
+import type { Uploads } from './uploads';
+import { encodeWaveform } from './waveform';
+
+/** The largest file that Telegram takes. */
+export const MAX_TG_FILE_BYTES = 2_097_152_000;
+const ALBUM_MAX = 10;
+
+export class TooLargeError extends Error {
+  override readonly name = 'TooLargeError';
+
+  constructor(readonly fileName: string) {
+    super(`${fileName} is larger than Telegram's 2 GB limit`);
+  }
+}
+
+/** Where something is sent. */
+export interface TgSendTarget {
+  client: TdClient;
+  chatId: number;
+  topic?: td.MessageTopic | undefined;
+  replyTo?: TgSendOptions['replyTo'];
+}
+
+/** Telegram refuses other photos, but takes them as files. */
+const isPhoto = ({ kind, size, width = 0, height = 0 }: PickedMedia): boolean =>
+  kind === 'photo' && size <= 10_000_000 && width + height <= 10_000 && Math.max(width, height) <= 20 * Math.min(width, height);
+
+const sendKind = (file: PickedMedia): PickedMedia['kind'] => (file.kind === 'photo' && !isPhoto(file) ? 'file' : file.kind);
+
+const local = (path: string): td.inputFileLocal => ({ '@type': 'inputFileLocal', path });
+
+export function mediaContent(file: PickedMedia, caption: td.formattedText | null): td.InputMessageContent {
+  const { path, width = 0, height = 0, duration = 0 } = file;
+  const words = caption && { caption };
+  const look = { show_caption_above_media: false, has_spoiler: false };
+  switch (sendKind(file)) {
+    case 'photo': {
+      const photo: td.inputPhoto = { '@type': 'inputPhoto', photo: local(path), added_sticker_file_ids: [], width, height };
+      return { '@type': 'inputMessagePhoto', photo, ...words, ...look };
+    }
+    case 'video': {
+      const video: td.inputVideo = {
+        '@type': 'inputVideo',
+        video: local(path),
+        start_timestamp: 0,
+        added_sticker_file_ids: [],
+        duration: Math.round(duration),
+        width,
+        height,
+        supports_streaming: true,
+      };
+      return { '@type': 'inputMessageVideo', video, ...words, ...look };
+    }
+    default: {
+      const document = { '@type': 'inputDocument', document: local(path), disable_content_type_detection: false } as const;
+      return { '@type': 'inputMessageDocument', document, ...words };
+    }
+  }
+}
+
+export function voiceContent(path: string, duration: number, levels: readonly number[]): td.inputMessageVoiceNote {
+  const voice_note = {
+    '@type': 'inputVoiceNote',
+    voice_note: local(path),
+    duration: Math.round(duration),
+    waveform: encodeWaveform(levels),
+  } as const;
+  return { '@type': 'inputMessageVoiceNote', voice_note };
+}
+
+export function roundContent(path: string, duration: number, side: number): td.inputMessageVideoNote {
+  const video_note = {
+    '@type': 'inputVideoNote',
+    video_note: local(path),
+    duration: Math.round(duration),
+    length: Math.min(side, 640),
+  } as const;
+  return { '@type': 'inputMessageVideoNote', video_note };
+}
+
+/** Neighbouring photos and videos go together, every file alone. */
+export function albums(files: readonly PickedMedia[]): PickedMedia[][] {
+  const groups: PickedMedia[][] = [];
+  for (const file of files) {
+    const last = groups.at(-1);
+    if (last && last.length < ALBUM_MAX && sendKind(file) !== 'file' && sendKind(last[0]!) !== 'file') last.push(file);
+    else groups.push([file]);
+  }
+  return groups;
+}
+
+const placeOf = ({ chatId, topic, replyTo }: TgSendTarget) => ({
+  chat_id: chatId,
+  ...(topic && { topic_id: topic }),
+  ...(replyTo && { reply_to: replyTarget(replyTo) }),
+});
+
+export const sendContent = (target: TgSendTarget, content: td.InputMessageContent): Promise<td.message> =>
+  target.client.invoke({ '@type': 'sendMessage', ...placeOf(target), input_message_content: content });
+
+/** Sends one file of the app's own, such as a recording. */
+export const sendUpload = (uploads: Uploads, target: TgSendTarget, content: td.InputMessageContent, path: string): Promise<void> =>
+  uploads.send([path], async () => [await sendContent(target, content)]);
+
+export interface MediaToSend {
+  files: readonly PickedMedia[];
+  /** Goes with the first of them. */
+  caption: td.formattedText | null;
+  /** Lets go of the app's own copy of a file that is not sent. */
+  release: (path: string) => void;
+  /** The caption has gone out: a later failure doesn't bring it back. */
+  onCaptionSent?: () => void;
+}
+
+/** Sends files in their order, one album after the other. */
+export async function sendMedia(
+  uploads: Uploads,
+  target: TgSendTarget,
+  { files, caption, release, onCaptionSent }: MediaToSend,
+): Promise<void> {
+  const tooLarge = files.find(({ size }) => size > MAX_TG_FILE_BYTES);
+  const groups = tooLarge ? [] : albums(files);
+  let left = files.map(({ path }) => path);
+  try {
+    if (tooLarge) throw new TooLargeError(tooLarge.name);
+    for (const [at, group] of groups.entries()) {
+      const contents = group.map((file, place) => mediaContent(file, at === 0 && place === 0 ? caption : null));
+      left = left.slice(group.length);
+      await uploads.send(
+        group.map(({ path }) => path),
+        async () => {
+          if (contents.length === 1) return [await sendContent(target, contents[0]!)];
+          const album = { '@type': 'sendMessageAlbum', ...placeOf(target), input_message_contents: contents } as const;
+          return (await target.client.invoke(album)).messages ?? [];
+        },
+      );
+      if (at === 0) onCaptionSent?.();
+    }
+  } finally {
+    left.forEach(release);
+  }
+}

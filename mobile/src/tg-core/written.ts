@@ -1,0 +1,89 @@
+import type * as td from './td';
+
+/** A text as it is being written: its formatting stands beside it. */
+export interface Written {
+  text: string;
+  entities: readonly td.textEntity[];
+}
+
+export const NOTHING_WRITTEN: Written = { text: '', entities: [] };
+
+/** The server finds these in every text by itself. */
+const FOUND = /^textEntityType(Mention|Hashtag|Cashtag|BotCommand|Url|EmailAddress|PhoneNumber|BankCardNumber|MediaTimestamp)$/;
+
+/** A message's words with the formatting that somebody gave them; null where there are none to change. */
+export function writtenOf(content: td.MessageContent): Written | null {
+  const formatted = content['@type'] === 'messageText' ? content.text : 'caption' in content ? content.caption : null;
+  if (!formatted) return null;
+  return { text: formatted.text, entities: formatted.entities.filter(({ type }) => !FOUND.test(type['@type'])) };
+}
+
+/** The part from one place to another, with what is left of its formatting. */
+function cut({ text, entities }: Written, from: number, to: number): Written {
+  const left = entities.flatMap((entity) => {
+    const offset = Math.max(entity.offset, from);
+    const length = Math.min(entity.offset + entity.length, to) - offset;
+    return length > 0 ? [{ ...entity, offset: offset - from, length }] : [];
+  });
+  return { text: text.slice(from, to), entities: left };
+}
+
+export const trimmed = (written: Written): Written => {
+  const from = written.text.length - written.text.trimStart().length;
+  return cut(written, from, Math.max(from, written.text.trimEnd().length));
+};
+
+/** One under the other, with an empty line between them. */
+export function joinWritten(one: Written, other: Written): Written {
+  if (other.text === '' || one.text === '') return one.text === '' ? other : one;
+  const above = `${one.text}\n\n`;
+  const moved = other.entities.map((entity) => ({ ...entity, offset: entity.offset + above.length }));
+  return { text: above + other.text, entities: [...one.entities, ...moved] };
+}
+
+/** The formatting after a change that ended at the caret: it stays with its words. */
+export function keepFormatting({ text: before, entities }: Written, after: string, caret: number): readonly td.textEntity[] {
+  if (entities.length === 0) return entities;
+  let tail = after.length - caret;
+  if (tail > before.length || !before.endsWith(after.slice(caret))) {
+    const most = Math.min(before.length, after.length);
+    for (tail = 0; tail < most && before.at(-1 - tail) === after.at(-1 - tail);) tail++;
+  }
+  const most = Math.min(before.length, after.length) - tail;
+  let start = 0;
+  while (start < most && before[start] === after[start]) start++;
+  /** What stood between these two was replaced. */
+  const end = before.length - tail;
+  const grown = after.length - before.length;
+  const isInserted = start === end;
+  return entities.flatMap((entity) => {
+    const { offset: from, length, type } = entity;
+    const to = from + length;
+    const touched = from < end && to > start;
+    // An emoji stands for one sign, which is there whole or not at all.
+    if (touched && type['@type'] === 'textEntityTypeCustomEmoji') return [];
+    const offset = from < start || (from === start && !isInserted) ? from : from >= end ? from + grown : end + grown;
+    const last = to <= start ? to : to >= end ? to + grown : start;
+    return last > offset ? [{ ...entity, offset, length: last - offset }] : [];
+  });
+}
+
+const QUOTED = /^textEntityType(Bold|Italic|Underline|Strikethrough|Spoiler|CustomEmoji)$/;
+const MAX_QUOTE = 1024;
+
+/** The beginning of a message as Telegram takes it for a quote: word for word, with the formatting that quotes may have. */
+export function quoteOf(content: td.MessageContent): td.formattedText | undefined {
+  const written = writtenOf(content);
+  if (!written?.text) return undefined;
+  let length = Math.min(written.text.length, MAX_QUOTE);
+  // Not through the middle of a sign, nor of an emoji that several signs make up.
+  if (length < written.text.length && /[\uD800-\uDBFF]/.test(written.text[length - 1]!)) length--;
+  const { text, entities } = cut(written, 0, length);
+  return { '@type': 'formattedText', text, entities: entities.filter(({ type }) => QUOTED.test(type['@type'])) };
+}
+
+export const asFormatted = ({ text, entities }: Written): td.formattedText => ({
+  '@type': 'formattedText',
+  text,
+  entities: [...entities],
+});

@@ -1,0 +1,20 @@
+import { useEffect, useState, type RefObject } from 'react';
+
+const watched = new WeakMap<Element, (visible: boolean) => void>();
+let observer: IntersectionObserver | undefined;
+
+/** Whether any of the element can be seen: what moves stands still elsewhere. */
+export function useOnScreen(element: RefObject<Element | null>): boolean {
+  const [visible, setVisible] = useState(false);
+  useEffect(() => {
+    const { current } = element;
+    if (!current) return;
+    observer ??= new IntersectionObserver((entries) => {
+      for (const { target, isIntersecting } of entries) watched.get(target)?.(isIntersecting);
+    });
+    watched.set(current, setVisible);
+    observer.observe(current);
+    return () => observer!.unobserve(current);
+  }, [element]);
+  return visible;
+}

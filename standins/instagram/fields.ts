@@ -1,0 +1,53 @@
+import { malformed } from './refusal';
+
+interface Wish {
+  limit: number;
+  fields: Wishes | null;
+}
+type Wishes = Map<string, Wish>;
+
+/** Reads a list such as `id,messages.limit(1){id,from}`. */
+function parse(text: string): Wishes {
+  let at = 0;
+  const level = (): Wishes => {
+    const wishes: Wishes = new Map();
+    for (;;) {
+      const [whole = '', name = '', limit] = /^(\w+)(?:\.limit\((\d+)\))?/.exec(text.slice(at)) ?? [];
+      if (name === '') throw malformed('fields');
+      at += whole.length;
+      const wish: Wish = { limit: Number(limit ?? Number.POSITIVE_INFINITY), fields: null };
+      if (text[at] === '{') {
+        at++;
+        wish.fields = level();
+        if (text[at++] !== '}') throw malformed('fields');
+      }
+      wishes.set(name, wish);
+      if (text[at] !== ',') return wishes;
+      at++;
+    }
+  };
+  const wishes = level();
+  if (at !== text.length) throw malformed('fields');
+  return wishes;
+}
+
+type Value = Record<string, unknown>;
+
+function pick(record: Value, wishes: Wishes): Value {
+  const picked: Value = {};
+  for (const [name, { limit, fields }] of wishes) {
+    // A misspelt field is refused; one without a value is left out.
+    if (!Object.hasOwn(record, name)) throw malformed(`nonexistent field (${name})`);
+    const value = record[name] as { data?: Value[] } | undefined;
+    if (value === undefined) continue;
+    const list = value.data?.slice(0, limit);
+    picked[name] = list ? { data: fields ? list.map((entry) => pick(entry, fields)) : list } : value;
+  }
+  return picked;
+}
+
+/** Gives of each record what was asked for, and nothing else. */
+export function picker(fields: string): (record: object) => Value {
+  const wishes = parse(fields);
+  return (record) => pick(record as Value, wishes);
+}

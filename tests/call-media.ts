@@ -1,0 +1,38 @@
+import type { Locator, Page } from 'playwright-core';
+import { expect } from 'vitest';
+
+/** Somebody speaks in it, again and again. */
+export const MICROPHONE = 'tests/fixtures/speech.wav';
+
+const frames = (video: Locator) =>
+  video.evaluateAll((found) => (found[0] as HTMLVideoElement | undefined)?.getVideoPlaybackQuality().totalVideoFrames ?? 0);
+
+/** Waits until pictures move: a size alone proves nothing. */
+export async function moves(video: Locator): Promise<void> {
+  await expect.poll(() => frames(video)).toBeGreaterThan(0);
+  const before = await frames(video);
+  await expect.poll(() => frames(video)).toBeGreaterThan(before);
+}
+
+/** Whether any sound that the page plays is more than silence. */
+export const hears = (page: Page): Promise<boolean> =>
+  page.evaluate(async () => {
+    const context = new AudioContext();
+    const ears = [...document.querySelectorAll('audio')].flatMap(({ srcObject, paused }) => {
+      if (!(srcObject instanceof MediaStream) || paused) return [];
+      const ear = context.createAnalyser();
+      context.createMediaStreamSource(srcObject).connect(ear);
+      return ear;
+    });
+    let loudest = 0;
+    for (let look = 0; look < 20 && ears.length > 0 && loudest < 0.01; look++) {
+      await new Promise((done) => setTimeout(done, 50));
+      for (const ear of ears) {
+        const samples = new Float32Array(ear.fftSize);
+        ear.getFloatTimeDomainData(samples);
+        loudest = Math.max(loudest, ...samples.map(Math.abs));
+      }
+    }
+    await context.close();
+    return loudest >= 0.01;
+  });

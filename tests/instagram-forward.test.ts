@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest';
+import { Colleague } from '../standins/site/colleague';
+import { photograph } from '../standins/site/demo/scenes';
+import { PASSWORD } from './person';
+import { connect, startShop } from './shop';
+import { button, choose, openChat, screenOf, shows } from './team';
+
+test('a photo goes from Instagram into a team chat and back, once each, through a cut network', async () => {
+  await using shop = await startShop();
+  const { app, browser, instagram, site } = shop;
+  const { page } = app;
+  const { control } = instagram;
+  site.control.addUser({ login: 'marcus', name: 'Marcus', password: PASSWORD });
+  const { port, publicOrigin } = site;
+  const marcus = await Colleague.signIn({
+    port,
+    publicOrigin,
+    login: 'marcus',
+    password: PASSWORD,
+    code: () => site.control.code('marcus'),
+  });
+  try {
+    const group = await marcus.newGroup('Works', ['olena']);
+    const bytes = photograph('mill', 1).jpeg();
+    control.say('lina.k', 'annas.shop', { text: 'Is this yours?', file: { kind: 'image', type: 'image/jpeg', bytes }, ago: 60 });
+    await connect(app, browser, 'annas.shop');
+    await page.keyboard.press('Escape');
+
+    await openChat(page, 'lina.k');
+    const thread = screenOf(page, 'IgThread');
+    await choose(thread.getByTestId('feed').getByText('Is this yours?', { exact: true }), 'Forward to Tessarine');
+    const forward = screenOf(page, 'IgForwardToTessarine');
+    // The upload arrives and its answer doesn't; then nothing arrives at all.
+    site.control.rule({ method: 'POST', path: '/files$', after: true, cut: true });
+    site.control.rule({ path: '/api/conversations/', cut: true, times: 20 });
+    await forward.getByText('Works', { exact: true }).click();
+    await forward.getByText(/^No connection/).waitFor();
+    site.control.clearRules();
+    await forward.getByText('Works', { exact: true }).click();
+    await shows(screenOf(page, 'Chat').getByTestId('chat-header'), 'Works');
+    const forwarded = screenOf(page, 'Chat')
+      .getByTestId('feed')
+      .getByText(/Is this yours/);
+    await forwarded.waitFor();
+    const rows = await marcus.read(group);
+    expect(rows.map(({ kind }) => kind)).toEqual(['image']);
+    expect(await marcus.open(rows[0]!)).toEqual(bytes);
+
+    await choose(
+      page
+        .getByTestId('feed')
+        .getByText(/Is this yours/)
+        .last(),
+      'Share to Instagram',
+    );
+    const share = screenOf(page, 'IgForwardToInstagram');
+    await button(share, 'Continue').click();
+    control.rule({ method: 'POST', path: '/me/messages', skip: 1, cut: true });
+    await share.getByText('lina.k', { exact: true }).click();
+    await shows(share, 'Instagram did not answer. Try again.');
+    await share.getByText('lina.k', { exact: true }).click();
+    await thread.waitFor();
+    const talk = control.talk('lina.k', 'annas.shop');
+    expect(talk.map(({ text, file }) => [text.replaceAll('\n', ' '), file?.kind])).toEqual([
+      ['Is this yours?', 'image'],
+      ['', 'image'],
+      ['Forwarded from Instagram · @lina.k Is this yours?', undefined],
+    ]);
+    expect(site.state.instagram_media.size).toBe(0);
+  } finally {
+    marcus.close();
+  }
+});

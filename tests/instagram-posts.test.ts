@@ -1,0 +1,109 @@
+import { readFileSync } from 'node:fs';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { photograph } from '../standins/site/demo/scenes';
+import { connect, startShop } from './shop';
+import { button, menuItem, screenOf, shows } from './team';
+
+const PHOTO = { name: 'mill.jpg', mimeType: 'image/jpeg', buffer: Buffer.from(photograph('mill', 1).jpeg()) };
+const CLIP = { name: 'round.mp4', mimeType: 'video/mp4', buffer: readFileSync('standins/site/demo/round.mp4') };
+
+/** Connected, with the account's own list open. */
+async function inShop() {
+  const shop = await startShop();
+  await connect(shop.app, shop.browser, 'annas.shop');
+  await shop.app.page.keyboard.press('Escape');
+  await shop.app.page.getByRole('tab', { name: /annas\.shop/ }).click();
+  return Object.assign(shop, { page: shop.app.page, posts: () => shop.instagram.state.accounts.get('11')!.posts });
+}
+
+async function pick(page: Page, ...files: (typeof PHOTO)[]): Promise<void> {
+  const chooser = page.waitForEvent('filechooser');
+  await button(screenOf(page, 'IgPublish'), 'Choose from the library').click();
+  await (await chooser).setFiles(files);
+}
+
+test('posts of every kind come out once, and a refused one says why', async () => {
+  await using shop = await inShop();
+  const { page, posts, instagram, site, app } = shop;
+  const { control } = instagram;
+  const publish = screenOf(page, 'IgPublish');
+  const kinds = () => posts().map(({ kind, caption }) => `${kind} ${caption}`.trim());
+
+  await button(page, 'New post').click();
+  await button(publish, 'Reel').click();
+  await pick(page, PHOTO);
+  await shows(publish, 'Choose a video.');
+  await button(publish, 'Photo').click();
+  await publish.getByLabel('Caption').fill('Six floors');
+  control.change({ refuse: 'the picture is too dark' });
+  await button(publish, 'Publish').click();
+  await shows(publish, 'Instagram could not prepare this post: Error: the picture is too dark');
+  // The answer to the last step is lost: the post is out, and stays the only one.
+  control.rule({ method: 'POST', path: '/media_publish', after: true, cut: true });
+  await button(publish, 'Publish').click();
+  await publish.waitFor({ state: 'detached' });
+  expect(kinds()).toEqual(['IMAGE Six floors']);
+
+  await button(page, 'New post').click();
+  await button(publish, 'Carousel').click();
+  await pick(page, PHOTO, CLIP);
+  await button(publish, 'Publish').click();
+  await publish.waitFor({ state: 'detached' });
+  await button(page, 'New post').click();
+  await button(publish, 'Reel').click();
+  await pick(page, CLIP);
+  await button(publish, 'Publish').click();
+  await publish.waitFor({ state: 'detached' });
+  await button(page, 'New post').click();
+  await button(publish, 'Story').click();
+  await pick(page, PHOTO);
+  await button(publish, 'Publish').click();
+  await publish.waitFor({ state: 'detached' });
+  expect(kinds()).toEqual(['STORY', 'REELS', 'CAROUSEL_ALBUM', 'IMAGE Six floors']);
+  await expect.poll(() => site.state.instagram_media.size).toBe(0);
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('comments are answered, hidden and deleted, and follow what others do', async () => {
+  await using shop = await inShop();
+  const { page, posts, instagram, site } = shop;
+  const { control, state } = instagram;
+  const blob = [...state.files.keys()][0] ?? null;
+  posts().push({ id: '500', created_at: site.now(), kind: 'IMAGE', caption: 'New lamps', blob, thumbnail: blob, likes: 0, comments: [] });
+  const first = control.comment('lina.k', 'annas.shop', '500', 'How much?');
+  await expect.poll(() => site.control.listens('olena')).toBe(true);
+
+  await button(page, 'Comments').click();
+  await button(page, 'New lamps').click();
+  const screen = screenOf(page, 'IgComments').last();
+  const act = async (text: string, action: string) => {
+    await screen.getByText(text, { exact: true }).click();
+    await menuItem(page, action).click();
+  };
+  await act('How much?', 'Reply');
+  await page.keyboard.type('Forty');
+  await page.keyboard.press('Enter');
+  await shows(screen, 'Forty');
+  expect(first.replies.map(({ text }) => text)).toEqual(['Forty']);
+
+  control.comment('marco_v', 'annas.shop', '500', 'Buy followers here');
+  await shows(screen, 'Buy followers here');
+  await act('Buy followers here', 'Hide');
+  await shows(screen, 'Hidden');
+  await act('Buy followers here', 'Delete');
+  (await shop.app.boxes.next()).answer('Delete');
+  await expect.poll(() => posts()[0]!.comments.length).toBe(1);
+  await expect.poll(() => screen.getByText('Buy followers here').count()).toBe(0);
+
+  // Somebody else deletes one on another device.
+  first.replies.length = 0;
+  control.comment('marco_v', 'annas.shop', first.id, 'Too much');
+  await shows(screen, 'Too much');
+  expect(await screen.getByText('Forty', { exact: true }).count()).toBe(0);
+
+  await act('How much?', 'Reply in Direct');
+  await page.keyboard.type('For you thirty');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => control.talk('lina.k', 'annas.shop').map(({ text }) => text)).toEqual(['For you thirty']);
+});

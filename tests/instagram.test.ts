@@ -1,0 +1,85 @@
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import type { App } from './app';
+import { PASSWORD, press, sees, signIn, unlock } from './person';
+import { allowInBrowser, connect, openAccounts, settingsCard, startShop } from './shop';
+import { button, screenOf, shows } from './team';
+
+const row = ({ page }: App, text: string) => page.getByTestId('chat-list').getByText(text, { exact: true });
+
+async function signOut(app: App): Promise<void> {
+  app.lockScreen();
+  await press(app.page, 'Sign out');
+  await sees(app.page, 'Sign in');
+}
+
+test('an account connected in the browser shows its customers, also after a restart, until its permission is taken back', async () => {
+  await using shop = await startShop();
+  const { app, browser, instagram, site } = shop;
+  const { control } = instagram;
+  control.say('lina.k', 'annas.shop', { text: 'Is the blue one still there?', ago: 60 });
+
+  await openAccounts(app);
+  await button(settingsCard(app), 'Connect a business account').click();
+  await allowInBrowser(app, browser, 'Deny');
+  await shows(settingsCard(app), 'The connection was cancelled on Instagram.');
+  await allowInBrowser(app, browser, 'Continue as annas.shop');
+  await shows(settingsCard(app), '@annas.shop');
+  await app.page.keyboard.press('Escape');
+  await row(app, 'Is the blue one still there?').waitFor();
+
+  // Realtime is up: the page asks because it was told to.
+  await expect.poll(() => site.control.listens('olena')).toBe(true);
+  control.say('marco_v', 'annas.shop', { text: 'Do you ship to Lviv?' });
+  await row(app, 'Do you ship to Lviv?').waitFor();
+
+  await app.restart();
+  await unlock(app.page);
+  await row(app, 'Do you ship to Lviv?').waitFor();
+
+  control.revoke('annas.shop');
+  await row(app, 'marco_v').waitFor();
+  await openAccounts(app);
+  await button(settingsCard(app), 'Account settings').click();
+  await button(settingsCard(app), 'Connect again').click();
+  await allowInBrowser(app, browser, 'Continue as annas.shop');
+  // Back where it was asked for, with nothing left to ask.
+  await screenOf(app.page, 'IgAccountSettings').waitFor();
+  expect(await button(settingsCard(app), 'Connect again').count()).toBe(0);
+  await app.page.keyboard.press('Escape');
+  control.say('marco_v', 'annas.shop', { text: 'Hello again' });
+  await row(app, 'Hello again').waitFor();
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('each person has accounts of their own, and of those who left nothing stays on the disk', async () => {
+  await using shop = await startShop();
+  const { app, browser, instagram, site } = shop;
+  const stored = (file: string) => Object.keys(JSON.parse(readFileSync(path.join(app.profile, file), 'utf8')).items ?? {}).join();
+  site.control.addUser({ login: 'marcus', name: 'Marcus', password: PASSWORD });
+  instagram.control.say('lina.k', 'annas.shop', { text: 'Hello Olena', ago: 60 });
+  await connect(app, browser, 'annas.shop');
+  await app.page.keyboard.press('Escape');
+  await row(app, 'Hello Olena').waitFor();
+
+  await signOut(app);
+  await signIn(app.page, site, 'marcus');
+  await openAccounts(app);
+  await shows(settingsCard(app), 'Connect a business account');
+  expect(await settingsCard(app).getByText('@annas.shop').count()).toBe(0);
+  await app.page.keyboard.press('Escape');
+  await signOut(app);
+  await signIn(app.page, site);
+  await row(app, 'Hello Olena').waitFor();
+
+  await signOut(app);
+  expect([stored('telegram-accounts.json'), stored('telegram-secrets.json')]).toEqual([
+    expect.stringContaining('tessarine.ig.accounts.1'),
+    expect.stringContaining('tessarine.ig.cred.'),
+  ]);
+  site.control.changeUser('olena', { closed: true });
+  await signIn(app.page, site, 'marcus');
+  await expect.poll(() => stored('telegram-accounts.json')).not.toContain('tessarine.ig.accounts.1');
+  expect(stored('telegram-secrets.json')).not.toContain('tessarine.ig.cred.');
+});

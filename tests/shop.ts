@@ -1,0 +1,56 @@
+/** Olena at the window, and Instagram with four accounts that she may connect. */
+import { chromium, type Browser } from 'playwright-core';
+import { smallInstagram } from '../standins/instagram/fixture';
+import { startInstagram } from '../standins/instagram/server';
+import { findChromium } from '../standins/runtime/chromium';
+import { type App, type AppOptions, startApp } from './app';
+import { signIn, siteWithOlena } from './person';
+import { button, shows } from './team';
+
+/** All of it ends with the test. */
+export async function startShop(options: AppOptions = {}) {
+  const site = await siteWithOlena();
+  const instagram = await startInstagram({ state: smallInstagram(), site });
+  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] });
+  const app = await startApp({ site, hosts: instagram.hosts, platform: 'win32', size: { width: 1200, height: 800 }, ...options });
+  await signIn(app.page, site);
+  return {
+    site,
+    instagram,
+    app,
+    /** The browser of the system, where Instagram asks for consent. */
+    browser,
+    async [Symbol.asyncDispose]() {
+      await app[Symbol.asyncDispose]();
+      await browser.close();
+      await instagram.close();
+      await site.close();
+    },
+  };
+}
+
+export const settingsCard = ({ page }: App) => page.getByTestId('settings-card');
+
+export async function openAccounts(app: App): Promise<void> {
+  if (!(await settingsCard(app).isVisible())) app.menu('Settings', 'Settings');
+  await app.page.getByRole('tab', { name: 'Instagram', exact: true }).click();
+}
+
+/** From "Continue in the browser" to the end of what the browser shows. */
+export async function allowInBrowser(app: App, browser: Browser, choice: string): Promise<void> {
+  await button(settingsCard(app), 'Continue in the browser').click();
+  (await app.boxes.next()).answer('Open');
+  const { url } = await app.links.next();
+  const tab = await browser.newPage();
+  await tab.goto(url);
+  await tab.getByRole('button', { name: choice }).click();
+  await tab.getByText(/You can (go back|close)/).waitFor();
+  await tab.close();
+}
+
+export async function connect(app: App, browser: Browser, username: string): Promise<void> {
+  await openAccounts(app);
+  await button(settingsCard(app), 'Connect a business account').click();
+  await allowInBrowser(app, browser, `Continue as ${username}`);
+  await shows(settingsCard(app), `@${username}`);
+}

@@ -1,0 +1,15 @@
+import { ApiFailure } from '../mobile/src/core/api-failure';
+import type { SiteClient } from '../standins/site/client';
+
+/** A signed-in client as the page's services take it: answers, or an `ApiFailure`. */
+export function apiOf(client: SiteClient) {
+  const answer = async <T>(sent: ReturnType<SiteClient['get']>): Promise<T> => {
+    const { status, body } = await sent;
+    if (status >= 400) throw new ApiFailure(status, body.error, body);
+    return body as T;
+  };
+  return {
+    get: <T>(path: string) => answer<T>(client.get(path)),
+    post: <T>(path: string, body: object = {}) => answer<T>(client.post(path, body)),
+  };
+}

@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest';
+import { press, sees } from '../person';
+import { button, openChat, shows, startTeam } from '../team';
+import { drive, withTelegram } from './simulated';
+
+test('team calls and Telegram calls stand in one list, and a Telegram call is announced above everything', async () => {
+  await using team = await startTeam(withTelegram('telegram-calls'));
+  const { site, app, page, marcus } = team;
+  const chat = await marcus.newDirect('olena');
+  const settings = page.getByTestId('settings-card');
+  app.menu('Settings', 'Settings');
+  await settings.getByRole('tab', { name: 'Telegram accounts' }).click();
+  await press(page, 'Continue');
+  await press(page, 'Add a Telegram account');
+  for (const [field, text] of [
+    ['Phone number', '+44 7700 900123'],
+    ['Code', '11111'],
+  ] as const) {
+    await page.getByLabel(field, { exact: true }).fill(text);
+    await page.keyboard.press('Enter');
+  }
+  await sees(page, 'Marcus Reed');
+
+  // Settings are open: the banner lies above them, and they go on below it.
+  await drive(app, '/call');
+  const banner = page.getByTestId('telegram-call');
+  await shows(banner, 'Telegram call from Mira Reed');
+  await settings.getByRole('tab', { name: 'Theme' }).click();
+  await page.getByRole('radio', { name: 'Dark' }).waitFor();
+  await button(banner, 'Decline').click();
+  await banner.waitFor({ state: 'detached' });
+  await drive(app, '/call');
+  await button(banner, 'Answer on your phone').click();
+  await banner.waitFor({ state: 'detached' });
+  await drive(app, '/call answered');
+  await page.keyboard.press('Escape');
+
+  await marcus.phone.call(chat);
+  await press(page, 'Decline');
+  await page.getByTestId('call').waitFor({ state: 'detached' });
+  const missed = await marcus.phone.call(chat);
+  await marcus.phone.hangUp(missed);
+  await expect.poll(() => site.state.past_calls.length).toBe(4);
+  await page.getByTestId('call').waitFor({ state: 'detached' });
+
+  await press(page, 'Calls');
+  const rows = page.getByTestId('calls').getByRole('button').filter({ hasText: ' · ' });
+  await expect.poll(async () => (await rows.allTextContents()).length).toBeGreaterThan(4);
+  const texts = (await rows.allTextContents()).map((text) => text.replace(/ · \d\d:\d\d.*/, ''));
+  expect(texts.slice(0, 4)).toEqual([
+    'MMarcusMissed · voice',
+    'MMarcusDeclined · voice',
+    'MRMira ReedIncoming · voice',
+    'MRMira ReedDeclined · voice',
+  ]);
+  const colour = (at: number) =>
+    rows
+      .nth(at)
+      .getByText(/^(Marcus|Mira Reed)$/)
+      .evaluate((title) => getComputedStyle(title).color);
+  expect(await colour(0)).not.toBe(await colour(1));
+
+  // Said to be off, and yet it tells where such calls are made.
+  await button(rows.nth(2), 'Call back').click({ force: true });
+  (await app.boxes.next()).answer('OK');
+  await button(rows.nth(0), 'Call back').click();
+  await shows(page.getByTestId('call'), 'Calling…');
+  await press(page, 'End the call');
+  await press(page, 'Back to the chats');
+  await openChat(page, 'Marcus');
+  expect(app.pageErrors).toEqual([]);
+});
