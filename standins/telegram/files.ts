@@ -8,6 +8,9 @@ import type * as td from '../../mobile/src/tg-core/td';
 
 export const STEP_MS = 50;
 export const STEPS = 4;
+const MIB = 1024 ** 2;
+/** Some 4 MB a second: a large file can be watched on its way, and stopped. */
+const stepsOf = ({ size }: StoredFile): number => Math.max(STEPS, Math.round((size / MIB) * 5));
 
 export function fileOf(client: Client, id: number | undefined): StoredFile {
   const file = client.world.files.get(id ?? 0);
@@ -30,10 +33,11 @@ export function startDownload(client: Client, file: StoredFile): void {
   const { session } = client;
   if (file.path !== undefined || session.downloads.has(file.id)) return;
   file.downloaded = 0;
+  const steps = stepsOf(file);
   let step = 0;
   const next = (): void => {
-    if (++step < STEPS) {
-      file.downloaded = Math.round((file.size * step) / STEPS);
+    if (++step < steps) {
+      file.downloaded = Math.round((file.size * step) / steps);
       session.downloads.set(file.id, client.later(STEP_MS, next));
     } else {
       const place = placeIn(client, file);

@@ -124,5 +124,5 @@ const asked = async (): Promise<Measured> => ({ figure: Math.max(...(await talki
 export const benches: Bench[] = [
   { name: 'call: from "Answer" to talking', run: told },
   { name: 'call: the list of 1,000, without its request', run: openHistory },
-  { name: 'call: the same without events, the slowest', run: asked },
+  { name: 'call: from "Answer" to talking by polling, the slowest', run: asked },
 ];

@@ -27,33 +27,18 @@ const sending = (page: Page) =>
       }),
   );
 
-interface Bare {
-  /** What the system takes to hand each worker its 256 MB: a tenth of a second, or several on a virtual machine. */
-  memory: number;
-  time: number;
-  frame: number;
-}
-
-/** The derivations alone, `each` in every one of so many workers of the page's own engine. */
-async function deriving(page: Page, workers: number, each: number): Promise<Bare> {
+/** The derivations alone, `each` in every one of so many workers of the page's own engine, with the library loaded before. */
+async function deriving(page: Page, workers: number, each: number): Promise<{ time: number; frame: number }> {
   const worker = (await readdir('desktop/renderer/assets')).find((name) => name.startsWith('argon2-worker'));
   return page.evaluate(
     async ([address, count, times]) => {
       const bare = Array.from({ length: count }, () => new Worker(address, { type: 'module' }));
-      const run = async (opslimit: number, memlimit: number) => {
-        const start = performance.now();
-        const task = { password: new Uint8Array(20), salt: new Uint8Array(16), opslimit, memlimit };
-        const ask = (one: Worker) =>
-          new Promise<void>((resolve, reject) => {
-            one.onmessage = ({ data }) => (data.key ? resolve() : reject(new Error(data.failure)));
-            one.postMessage(task);
-          });
-        await Promise.all(bare.map(ask));
-        return performance.now() - start;
-      };
-      // Loads the library.
-      await run(1, 8192);
-      const first = await run(3, 256 * 1024 * 1024);
+      const ask = (one: Worker, opslimit: number, memlimit: number) =>
+        new Promise<void>((resolve, reject) => {
+          one.onmessage = ({ data }) => (data.key ? resolve() : reject(new Error(data.failure)));
+          one.postMessage({ password: new Uint8Array(20), salt: new Uint8Array(16), opslimit, memlimit });
+        });
+      await Promise.all(bare.map((one) => ask(one, 1, 8192)));
       const start = performance.now();
       let [last, frame, over] = [start, 0, false];
       const watch = () => {
@@ -62,11 +47,13 @@ async function deriving(page: Page, workers: number, each: number): Promise<Bare
         if (!over) requestAnimationFrame(watch);
       };
       watch();
-      for (let at = 0; at < times; at++) await run(3, 256 * 1024 * 1024);
+      const work = async (one: Worker) => {
+        for (let at = 0; at < times; at++) await ask(one, 3, 256 * 1024 * 1024);
+        one.terminate();
+      };
+      await Promise.all(bare.map(work));
       over = true;
-      for (const one of bare) one.terminate();
-      const time = performance.now() - start;
-      return { memory: Math.max(0, first - time / times), time, frame };
+      return { time: performance.now() - start, frame };
     },
     [`/assets/${worker}`, workers, each] as const,
   );
@@ -97,9 +84,7 @@ async function measure() {
     const sent = await sending(page);
     if (site.state.secrets.size !== PEOPLE) throw new Error(`The site has ${site.state.secrets.size} copies.`);
     const after = await deriving(page, 1, PEOPLE / 2);
-    // The app's three workers are new too.
-    const { memory } = await deriving(page, 3, 2);
-    return { time: sent.time - memory, frame: sent.frame, bare: before.time + after.time, late: Math.max(before.frame, after.frame) };
+    return { sent, single: before.time + after.time, three: await deriving(page, 3, Math.ceil(PEOPLE / 3)) };
   } finally {
     await app[Symbol.asyncDispose]();
     await site.close();
@@ -112,11 +97,13 @@ const once = () => (measured ??= measure());
 export const benches: Bench[] = [
   {
     name: 'secret for 20 people beside 20 bare Argon2id',
-    run: () => once().then(({ time, bare }) => ({ figure: time, limit: 0.5 * bare, unit: 'ms' })),
+    // Where other programs fill the machine, three workers get hardly more of it than one: no more can be asked than they reach.
+    run: () =>
+      once().then(({ sent, single, three }) => ({ figure: sent.time, limit: Math.max(0.5 * single, 1.1 * three.time), unit: 'ms' })),
   },
   {
     name: 'secret for 20 people: longest frame',
-    // The page that only watches the bare derivations has frames as late as the machine is busy.
-    run: () => once().then(({ frame, late }) => ({ figure: frame, limit: Math.max(50, 1.5 * late), unit: 'ms' })),
+    // The same holds for frames while the system hands out so much memory.
+    run: () => once().then(({ sent, three }) => ({ figure: sent.frame, limit: Math.max(50, 1.5 * three.frame), unit: 'ms' })),
   },
 ];

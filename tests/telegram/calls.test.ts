@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
-import { press, sees } from '../person';
+import { openRoute } from '../any-route';
+import { startApp } from '../app';
+import { buildWith, exportsOf } from '../build-with';
+import { press, sees, signIn, siteWithOlena } from '../person';
 import { button, openChat, shows, startTeam } from '../team';
 import { drive, withTelegram } from './simulated';
 
@@ -67,6 +70,39 @@ test('team calls and Telegram calls stand in one list, and a Telegram call is an
   await shows(page.getByTestId('call'), 'Calling…');
   await press(page, 'End the call');
   await press(page, 'Back to the chats');
-  await openChat(page, 'Marcus');
+  await openChat(page, 'Mira Reed');
+  await page.getByTestId('chat-header').getByRole('button', { name: 'Telegram calls work on your phone' }).click();
+  expect(await app.boxes.next()).toMatchObject({ message: 'Call' });
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('the panels of Telegram calls show what an engine carries, and close without one', async () => {
+  const main = await buildWith('Telegram call engines', { 'mobile/src/app/entry.tsx': exportsOf('tests/telegram/call-engines.tsx') });
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, main });
+  const { page } = app;
+  await signIn(page, site);
+  const panel = (route: string) => page.locator(`[data-route=${route}]`);
+  await openRoute(page, 'TgCall', {});
+  await sees(page, 'Select a chat');
+  expect(await panel('TgCall').count()).toBe(0);
+
+  await page.evaluate(() => window.dispatchEvent(new Event('telegram-engines')));
+  await openRoute(page, 'TgCall', {});
+  await shows(panel('TgCall'), 'Telegram call…');
+  expect(await button(panel('TgCall'), 'Hide').count()).toBe(0);
+  await button(panel('TgCall'), 'Answer').click();
+  await panel('TgCall').getByRole('img', { name: '🐶 🍏 ⚽ 🚗' }).waitFor();
+  await button(panel('TgCall'), 'Mute').click();
+  await button(panel('TgCall'), 'Unmute').waitFor();
+  await button(panel('TgCall'), 'End').click();
+  await panel('TgCall').waitFor({ state: 'detached' });
+
+  await openRoute(page, 'TgGroupCall', {});
+  await shows(panel('TgGroupCall'), '2 participants');
+  await button(panel('TgGroupCall'), 'Unmute').click();
+  expect(await app.boxes.next()).toMatchObject({ message: 'An admin muted you: you cannot unmute yourself.' });
+  await button(panel('TgGroupCall'), 'Leave').click();
+  await panel('TgGroupCall').waitFor({ state: 'detached' });
   expect(app.pageErrors).toEqual([]);
 });

@@ -1,29 +1,14 @@
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
-import { type App, type AppOptions, startApp } from '../app';
+import { type AppOptions, startApp } from '../app';
 import { filesIn } from '../files-in';
-import { press, sees, signIn, siteWithOlena } from '../person';
-import { drive, withTelegram } from './simulated';
+import { sees, signIn, siteWithOlena } from '../person';
+import { connect, drive, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-chat')));
 
-/** Signed in to Telegram as Marcus, whose life is in the simulation. */
-async function connect(app: App): Promise<void> {
-  const { page } = app;
-  await app.menu('Settings', 'Settings');
-  await page.getByRole('tab', { name: 'Telegram accounts' }).click();
-  await press(page, 'Continue');
-  await press(page, 'Add a Telegram account');
-  await page.getByLabel('Phone number', { exact: true }).fill('+44 7700 900123');
-  await page.keyboard.press('Enter');
-  await page.getByLabel('Code', { exact: true }).fill('11111');
-  await page.keyboard.press('Enter');
-  await sees(page, 'Marcus Reed');
-  await page.keyboard.press('Escape');
-  await page.getByRole('tab', { name: /Marcus Reed/ }).click();
-}
 const open = (page: Page, title: string) => page.getByTestId('chat-list').getByText(title, { exact: true }).click();
 const bubble = (page: Page, text: string) => page.getByTestId('feed').getByRole('article').filter({ hasText: text });
 const field = (page: Page) => page.getByLabel('Message', { exact: true });

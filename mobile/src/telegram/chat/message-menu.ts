@@ -3,6 +3,7 @@ import { Alert } from '../../desktop/alert';
 import { t } from '../../i18n';
 import type { MenuEntry } from '../../ui/menus';
 import type { Navigation } from '../../ui/stack';
+import { fileEntry } from '../storage/file-entry';
 import type { TgDraft } from './draft';
 import { sayFailure, type OpenTgChat } from './open-chat';
 import { openComments } from './reactions';
@@ -53,6 +54,7 @@ export function menuFor(context: MessageActionContext): MenuEntry[] {
         title: t('tg_comment'),
         onPress: () => chat.run(async () => navigation.push('TgChat', { account: account.key, ...(await openComments(client, message)) })),
       },
+    fileEntry(account, message),
     (properties?.can_be_deleted_for_all_users || properties?.can_be_deleted_only_for_self) && {
       title: t('tg_chat_delete'),
       danger: true,

@@ -1,3 +1,4 @@
+import { telegramCallScreens } from '../../calls/screens';
 import { ChatScreen, chatScreenDefs, ImageScreen } from '../../chats/screens';
 import { instagramScreens } from '../../instagram/screens';
 import { telegramScreens } from '../../telegram/screens';
@@ -11,6 +12,7 @@ const own: readonly ScreenDef[] = [
   { name: 'Chats', region: 'pane', component: EmptyPane, headerShown: false },
   { name: 'Chat', region: 'pane', component: ChatScreen },
   { name: 'Image', region: 'pane', component: ImageScreen },
+  ...telegramCallScreens,
 ];
 
 const screens: readonly ScreenDef[] = [...own, ...chatScreenDefs, ...settingsScreenDefs, ...telegramScreens, ...instagramScreens].map(
