@@ -1,6 +1,6 @@
 import { threadId } from 'node:worker_threads';
 import { t, type TextKey } from '../../mobile/src/i18n';
-import { withTelegram } from '../telegram/simulated';
+import { drive, withTelegram } from '../telegram/simulated';
 import { chats, enter, press, shown, source, type, type Screen, type Step } from './steps';
 
 const openAccounts: Step = async (app) => {
@@ -71,6 +71,19 @@ export const telegramScreens: Record<string, Screen> = {
     ({ page }) => page.getByTestId('topics').getByRole('button').nth(1).click(),
     ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
   ]),
+  'telegram-stickers': look([
+    ...chatWith('Mira Reed').steps!,
+    press('tg_stickers'),
+    ({ page }) => page.getByRole('dialog').getByRole('tab').nth(3).click(),
+    ({ page }) => page.getByRole('dialog').getByRole('button').nth(3).waitFor(),
+  ]),
+  'telegram-answer': look([
+    ...chatWith('Reeds and roots').steps!,
+    ({ page }) => page.getByTestId('feed').getByRole('article').last().click({ button: 'right' }),
+    ({ page }) => page.getByRole('menuitem', { name: t('tg_chat_reply'), exact: true }).click(),
+    ({ page }) => page.getByTestId('feed').getByRole('article').last().click({ button: 'right' }),
+    ({ page }) => page.getByRole('menuitem').first().waitFor(),
+  ]),
   'telegram-everything': chatWith('One of everything'),
   'telegram-channel': chatWith('Leeds in pictures'),
   'telegram-info': chatWith('Hill walkers', press('chat_info'), shown('tg_info_leave')),
@@ -78,11 +91,13 @@ export const telegramScreens: Record<string, Screen> = {
   'telegram-search': look([...listOf, type('shell_search', 'hill'), press('shell_search_telegram'), find('tg_list_search', 'hill')]),
   'telegram-storage': look([...listOf, ...storage]),
   'telegram-downloads': chatWith(
-    'One of everything',
-    ({ page }) => page.getByTestId('feed').getByText('.pdf').first().click({ button: 'right' }),
+    'Mira Reed',
+    (app) => drive(app, '/file Mira 2000'),
+    ({ page }) => page.getByTestId('feed').getByText('Scans.zip').click({ button: 'right' }),
     ({ page }) => page.getByRole('menuitem', { name: t('tg_media_download'), exact: true }).click(),
     ...storage,
     press('tg_downloads_title'),
-    ({ page }) => page.getByRole('button', { name: t('tg_downloads_remove') }).waitFor(),
+    press('tg_downloads_pause'),
+    ({ page }) => page.getByRole('button', { name: t('tg_downloads_resume'), exact: true }).waitFor(),
   ),
 };

@@ -6,6 +6,8 @@ import { TgChatSearchScreen } from '../search/chat-search-screen';
 import { TgSearchScreen } from '../search/search-screen';
 import { TgDownloadsScreen } from '../storage/downloads-screen';
 import { TgStorageScreen } from '../storage/storage-screen';
+import { TgPollCreateScreen } from '../polls/poll-create-screen';
+import { TgScheduledScreen } from '../scheduled/scheduled-screen';
 import { TgTopicsScreen } from '../topics/topics-screen';
 import { TgAccountsScreen } from './accounts-screen';
 import { TgDevicesScreen } from './devices-screen';
@@ -33,6 +35,8 @@ export const telegramScreens: readonly ScreenDef[] = [
     title: () => t('tg_topics_title'),
     getId: ({ account, chat }) => `${String(account)}:${String(chat)}`,
   },
+  { name: 'TgPollCreate', region: 'pane', component: TgPollCreateScreen, title: () => t('tg_poll_title') },
+  { name: 'TgScheduled', region: 'panel', component: TgScheduledScreen, title: () => t('tg_scheduled_title') },
   { name: 'TgIntro', region: 'settings', section: 'TgAccounts', component: TgIntroScreen, title: () => t('tg_tab_telegram') },
   {
     name: 'TgAccounts',
