@@ -173,7 +173,11 @@ const BESIDE_COPY_MS = 20;
 const freeze = inChat('files: the longest freeze while 25 MiB go up and down beside one bare copy', async (desk) => {
   const { page } = desk;
   await page.evaluate((size) => void Object.assign(window, { bench: { file: new Uint8Array(size).fill(7) } }), MAX_BYTES);
-  const copy = () => page.evaluate(() => tessarine.files.write('opened', 'plain.bin', bench.file), null);
+  // One at a time, but as many as the trip makes: a busy machine then disturbs both as often.
+  const copy = () =>
+    page.evaluate(async () => {
+      for (let at = 0; at < 3; at++) await tessarine.files.write('opened', 'plain.bin', bench.file);
+    }, null);
   const [figure, bare] = await inTurn(
     () => longestFreeze(page, async () => open(desk, (await send(desk)).name)),
     () => longestFreeze(page, copy),
