@@ -23,6 +23,22 @@ test('a poll made in a thread stays there, and the panel that it belongs to come
   await button(poll, 'Create the poll').click();
   await shows(thread, 'Tin or tiles?');
   await expect.poll(async () => (await marcus.read(chat)).map(({ payload }) => payload?.t)).toEqual(['text']);
+
+  // So it does for what the chat itself opens.
+  await button(screenOf(page, 'Chat'), 'Attach').click();
+  await menuItem(page, 'Secret').click();
+  await screenOf(page, 'SecretCompose').waitFor();
+  await thread.waitFor({ state: 'hidden' });
+  await page.keyboard.press('Escape');
+  await thread.waitFor();
+
+  // The search of the chat makes room for itself, and leaves the keyboard to the composer.
+  await page.keyboard.press('Control+f');
+  const search = page.getByLabel('Search in this chat').and(page.locator('input'));
+  await search.fill('roof');
+  await thread.waitFor({ state: 'detached' });
+  await page.keyboard.press('Escape');
+  await search.waitFor({ state: 'detached' });
 });
 
 test('the info of a chat that is not open leads to its scheduled messages', async () => {

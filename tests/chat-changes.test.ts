@@ -25,6 +25,7 @@ test('what a colleague writes, changes and reads shows as it happens', async () 
 
   const answer = await marcus.say(chat, 'At six', { replyTo: question, quote: 'old tower' });
   await expect.poll(() => row(answer).textContent()).toContain('Youold towerAt six');
+  await expect.poll(() => screenOf(page, 'Chat').getByRole('status').allTextContents()).toContain('Marcus: At six');
   for (const text of ['At seven', 'At **eight**, @Olena']) await marcus.edit((await marcus.read(chat)).at(-1)!, text);
   const weight = (text: string) => bubble(page, text).evaluate((run) => getComputedStyle(run).fontWeight);
   expect([await weight('eight'), await weight('@olena')]).toEqual(['700', '700']);

@@ -214,6 +214,7 @@ test('menus work by keys, and the keyboard comes back to the composer', async ()
   await menu.waitFor({ state: 'detached' });
   await expect.poll(() => page.getByTestId('settings-card').evaluate((card) => card.contains(document.activeElement))).toBe(true);
   await page.keyboard.press('Escape');
+  await expect.poll(() => focused(page)).toBe('Message');
 
   // Opened by a key, a menu stands at its button and leads back there.
   await page.getByRole('button', { name: 'More', exact: true }).focus();

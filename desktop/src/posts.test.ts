@@ -19,21 +19,27 @@ async function ending(): Promise<() => boolean> {
 }
 
 test('the app ends once what was written is out, and after three seconds in any case', async () => {
-  expect((await ending())()).toBe(true);
+  const idle = await ending();
+  await vi.advanceTimersByTimeAsync(299);
+  expect(idle()).toBe(false);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(idle()).toBe(true);
 
+  // Written in the same breath, its POST comes after the wish to quit.
+  const written = await ending();
+  await vi.advanceTimersByTimeAsync(200);
   const first = post();
-  const ended = await ending();
   await vi.advanceTimersByTimeAsync(1000);
   first();
   await vi.advanceTimersByTimeAsync(100);
   const second = post();
   await vi.advanceTimersByTimeAsync(1000);
-  expect(ended()).toBe(false);
+  expect(written()).toBe(false);
   second();
   await vi.advanceTimersByTimeAsync(299);
-  expect([ended(), (await ending())()]).toEqual([false, false]);
+  expect(written()).toBe(false);
   await vi.advanceTimersByTimeAsync(1);
-  expect([ended(), (await ending())()]).toEqual([true, true]);
+  expect(written()).toBe(true);
 
   const answer = post();
   const late = await ending();

@@ -1,15 +1,17 @@
 // The page's POSTs on their way to the site: what the user has just written goes out before the app ends.
 
-/** Within so long after an answer the page sends what comes next. */
+/** Within so long after a key or an answer the page sends what comes next. */
 const NEXT_MS = 300;
 const MOST_MS = 3000;
 
 let underWay = 0;
-let lastEnd = -Infinity;
 const whenQuiet: (() => void)[] = [];
 let quiet: ReturnType<typeof setTimeout> | undefined;
 
-const isQuiet = () => underWay === 0 && performance.now() - lastEnd >= NEXT_MS;
+function awaitNext(): void {
+  clearTimeout(quiet);
+  quiet = setTimeout(() => whenQuiet.splice(0).forEach((done) => done()), NEXT_MS);
+}
 
 /** Counts a POST until it has ended. */
 export async function carry<T>(post: Promise<T>): Promise<T> {
@@ -19,19 +21,18 @@ export async function carry<T>(post: Promise<T>): Promise<T> {
     return await post;
   } finally {
     underWay--;
-    lastEnd = performance.now();
-    if (underWay === 0) quiet = setTimeout(() => whenQuiet.splice(0).forEach((done) => done()), NEXT_MS);
+    if (underWay === 0) awaitNext();
   }
 }
 
-/** Ends once no POST is under way and none follows, or after three seconds. */
+/** Ends once no POST is under way and none follows, or after three seconds. Who sends and quits in one breath is waited for too. */
 export function postsSent(): Promise<void> {
-  if (isQuiet()) return Promise.resolve();
   return new Promise((done) => {
     const late = setTimeout(done, MOST_MS);
     whenQuiet.push(() => {
       clearTimeout(late);
       done();
     });
+    if (underWay === 0) awaitNext();
   });
 }

@@ -5,13 +5,18 @@ import type { DesktopBridge } from '../../desktop/src/bridge';
 import { encryptFile, FILE_SECRET_CONTENT_TYPE, type releaseStream } from '../../mobile/src/crypto';
 import { SITE } from '../app';
 import { type BarePage, barePage } from '../attachments/bare-page';
-import { decrypted, onDisk, startChat } from '../attachments/desk';
+import { decrypted, onDisk, startChat, userPath } from '../attachments/desk';
 import { MAX_BYTES, video } from '../attachments/samples';
 import { type Bench, type Measured, median, medianOf, timed } from './bench';
 
 declare const tessarine: DesktopBridge;
 
-declare const bench: { encryptFile: typeof encryptFile; releaseStream: typeof releaseStream; file: Uint8Array<ArrayBuffer> };
+declare const bench: {
+  encryptFile: typeof encryptFile;
+  releaseStream: typeof releaseStream;
+  file: Uint8Array<ArrayBuffer>;
+  chosen: HTMLInputElement;
+};
 
 const RUNS = 5;
 /** Beside the bare cipher and the bare transfer, one after the other: the rest is reading, the message and drawing. */
@@ -63,52 +68,77 @@ async function open({ app, page }: Desk, name: string): Promise<number> {
   return ms;
 }
 
-const cipher = (): Promise<number> => {
-  const bytes = randomBytes(MAX_BYTES);
-  return medianOf(RUNS, () => encryptFile(bytes));
-};
-
-/** The same number of bytes over the same way, with nothing done to them. The site takes all of an upload before it refuses it. */
-const plainly = (page: BarePage, method: 'GET' | 'POST', path: string): Promise<number> =>
-  page.evaluate(
-    async ({ site, size, type, ...wanted }) => {
-      const { request } = tessarine.api;
-      const token = JSON.parse((await request({ method: 'GET', url: `${site}/api/csrf`, headers: {} })).body as string).csrf_token;
-      const body = wanted.method === 'POST' && { body: new Uint8Array(size).fill(1).buffer };
-      const start = performance.now();
-      const headers = { 'X-CSRF-TOKEN': token, 'Content-Type': type };
-      const answer = await request({ method: wanted.method, url: site + wanted.path, headers, responseType: 'arraybuffer', ...body });
-      if (answer.status !== (body ? 422 : 200)) throw new Error(`The site answered ${answer.status}.`);
-      if (!body) await tessarine.files.write('opened', 'plain.bin', new Uint8Array(answer.body as ArrayBuffer));
-      return performance.now() - start;
-    },
-    { site: `https://${SITE}`, size: MAX_BYTES, type: FILE_SECRET_CONTENT_TYPE, method, path },
-  );
-
-/** In turn, so that a busy machine slows both. */
-async function besidePlain(ours: () => Promise<number>, plain: () => Promise<number>): Promise<Measured> {
-  const [figures, plains]: [number[], number[]] = [[], []];
-  for (let run = 0; run < RUNS; run++) {
-    figures.push(await ours());
-    plains.push(await plain());
-  }
-  return { figure: median(figures), limit: ROOM * (median(plains) + (await cipher())), unit: 'ms' };
+/** Puts the bare cipher into the page, which is slower than Node. */
+async function withCipher({ send }: BarePage): Promise<void> {
+  const made = await rolldown({ input: 'mobile/src/crypto/file-stream.ts', logLevel: 'silent' });
+  const { output } = await made.generate({ format: 'iife', name: 'bench', codeSplitting: false });
+  await made.close();
+  await send('Runtime.evaluate', { expression: output[0].code });
 }
 
-const up = inChat('files: 25 MiB up beside the cipher and the plain bytes', (desk) =>
-  besidePlain(
-    async () => (await send(desk)).ms,
-    () => plainly(desk.page, 'POST', `/api/conversations/${desk.chat}/files`),
-  ),
-);
+/** The same file read, encrypted and sent, with nothing else done about it. The site takes all of an upload before it refuses it. */
+async function plainlyUp({ app, page, chat }: Desk, name: string): Promise<number> {
+  const expression = `bench.chosen = Object.assign(document.createElement('input'), { type: 'file' })`;
+  const { result } = await page.send<{ result: { objectId: string } }>('Runtime.evaluate', { expression });
+  await page.send('DOM.setFileInputFiles', { objectId: result.objectId, files: [userPath(app, name)] });
+  return page.evaluate(
+    async ({ site, path, type }) => {
+      const { request } = tessarine.api;
+      const token = JSON.parse((await request({ method: 'GET', url: `${site}/api/csrf`, headers: {} })).body as string).csrf_token;
+      const start = performance.now();
+      const { stream } = await bench.encryptFile(new Uint8Array(await bench.chosen.files![0]!.arrayBuffer()));
+      const body = await new Blob(stream as Uint8Array<ArrayBuffer>[]).arrayBuffer();
+      void bench.releaseStream(stream);
+      const headers = { 'X-CSRF-TOKEN': token, 'Content-Type': type };
+      const { status } = await request({ method: 'POST', url: site + path, headers, body });
+      if (status !== 422) throw new Error(`The site answered ${status}.`);
+      return performance.now() - start;
+    },
+    { site: `https://${SITE}`, path: `/api/conversations/${chat}/files`, type: FILE_SECRET_CONTENT_TYPE },
+  );
+}
+
+/** The same number of bytes over the same way, with nothing done to them. */
+const plainlyDown = (page: BarePage, path: string): Promise<number> =>
+  page.evaluate(async (url) => {
+    const start = performance.now();
+    const answer = await tessarine.api.request({ method: 'GET', url, headers: {}, responseType: 'arraybuffer' });
+    if (answer.status !== 200) throw new Error(`The site answered ${answer.status}.`);
+    await tessarine.files.write('opened', 'plain.bin', new Uint8Array(answer.body as ArrayBuffer));
+    return performance.now() - start;
+  }, `https://${SITE}${path}`);
+
+/** In turn, so that a busy machine slows both. */
+async function inTurn(one: () => Promise<number>, other: () => Promise<number>): Promise<[one: number, other: number]> {
+  const [ones, others]: [number[], number[]] = [[], []];
+  for (let run = 0; run < RUNS; run++) {
+    ones.push(await one());
+    others.push(await other());
+  }
+  return [median(ones), median(others)];
+}
+
+const up = inChat('files: 25 MiB up beside reading, the cipher and the plain bytes', async (desk) => {
+  await withCipher(desk.page);
+  let name = '';
+  const ours = async () => {
+    const sent = await send(desk);
+    ({ name } = sent);
+    return sent.ms;
+  };
+  const [figure, plain] = await inTurn(ours, () => plainlyUp(desk, name));
+  return { figure, limit: ROOM * plain, unit: 'ms' };
+});
 
 const down = inChat('files: 25 MiB down beside the cipher and the plain bytes', async (desk) => {
   const { name } = await send(desk);
   const { id } = await desk.marcus.hear();
-  return besidePlain(
+  const [figure, plain] = await inTurn(
     () => open(desk, name),
-    () => plainly(desk.page, 'GET', `/api/conversations/${desk.chat}/files/${id}`),
+    () => plainlyDown(desk.page, `/api/conversations/${desk.chat}/files/${id}`),
   );
+  const bytes = randomBytes(MAX_BYTES);
+  return { figure, limit: ROOM * (plain + (await medianOf(RUNS, () => encryptFile(bytes)))), unit: 'ms' };
 });
 
 /** The longest time in which the page answered no timer during the task. */
@@ -128,10 +158,7 @@ async function longestFreeze(page: BarePage, task: () => Promise<unknown>): Prom
 }
 
 const encrypting = inChat('files: the longest freeze while 25 MiB are encrypted', async ({ page }) => {
-  const made = await rolldown({ input: 'mobile/src/crypto/file-stream.ts', logLevel: 'silent' });
-  const { output } = await made.generate({ format: 'iife', name: 'bench', codeSplitting: false });
-  await made.close();
-  await page.send('Runtime.evaluate', { expression: output[0].code });
+  await withCipher(page);
   await page.evaluate((size) => void (bench.file = new Uint8Array(size).fill(7)), MAX_BYTES);
   const encrypt = () => page.evaluate(async () => bench.releaseStream((await bench.encryptFile(bench.file)).stream), null);
   const figures: number[] = [];
@@ -140,10 +167,22 @@ const encrypting = inChat('files: the longest freeze while 25 MiB are encrypted'
   return { figure: Math.max(...figures), limit: 50, unit: 'ms' };
 });
 
-const freeze = inChat('files: the longest freeze while 25 MiB go up and down', async (desk) => {
-  const figures: number[] = [];
-  for (let run = 0; run < RUNS; run++) figures.push(await longestFreeze(desk.page, async () => open(desk, (await send(desk)).name)));
-  return { figure: median(figures), limit: 50, unit: 'ms' };
+/** One copy over the bridge holds the page up, whoever makes it. */
+const BESIDE_COPY_MS = 20;
+
+const freeze = inChat('files: the longest freeze while 25 MiB go up and down beside one bare copy', async (desk) => {
+  const { page } = desk;
+  await page.evaluate((size) => void Object.assign(window, { bench: { file: new Uint8Array(size).fill(7) } }), MAX_BYTES);
+  // One at a time, but as many as the trip makes: a busy machine then disturbs both as often.
+  const copy = () =>
+    page.evaluate(async () => {
+      for (let at = 0; at < 3; at++) await tessarine.files.write('opened', 'plain.bin', bench.file);
+    }, null);
+  const [figure, bare] = await inTurn(
+    () => longestFreeze(page, async () => open(desk, (await send(desk)).name)),
+    () => longestFreeze(page, copy),
+  );
+  return { figure, limit: bare + BESIDE_COPY_MS, unit: 'ms' };
 });
 
 const memory = inChat("files: the page's memory after ten files beside before", async (desk) => {

@@ -47,6 +47,17 @@ const tabStops = (layer: HTMLElement) =>
 /** Where a layer that has just closed would give the keyboard back to. One that opens in its place takes that over. */
 let handedOn: Element | null = null;
 
+/** Layers, and where each gives the keyboard back to. */
+const origins = new WeakMap<Element, Element | null>();
+
+/** The element, or where the keyboard went from there when its own layer has closed meanwhile. */
+function stillThere(element: Element | null): HTMLElement | null {
+  if (!element || holdsFocus(element)) return element;
+  let layer: Element | null = element;
+  while (layer && !origins.has(layer)) layer = layer.parentElement;
+  return layer && stillThere(origins.get(layer)!);
+}
+
 /** The first child, since effects run in that order: what stands after it takes the focus. */
 function FocusReturn({ modal }: { modal: boolean }) {
   const here = useRef<HTMLSpanElement>(null);
@@ -58,6 +69,7 @@ function FocusReturn({ modal }: { modal: boolean }) {
     if (!layer.contains(focused)) {
       const field = focusBeforePress();
       origin.current = !holdsFocus(focused) ? handedOn : holdsFocus(field) ? field : focused;
+      origins.set(layer, origin.current);
     }
     const release = modal ? coverAllBut(layer) : () => {};
     return () => {
@@ -68,7 +80,7 @@ function FocusReturn({ modal }: { modal: boolean }) {
   useEffect(
     () => () => {
       handedOn = null;
-      if (!holdsFocus(document.activeElement) && holdsFocus(origin.current)) origin.current.focus({ preventScroll: true });
+      if (!holdsFocus(document.activeElement)) stillThere(origin.current)?.focus({ preventScroll: true });
     },
     [],
   );

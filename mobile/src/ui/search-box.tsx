@@ -36,6 +36,7 @@ export function SearchBox({ ref, label, value, onChange, keys, autoFocus = false
       <Icon name="search" size={18} color={muted} />
       <input
         ref={ref}
+        dir="auto"
         type={autoFocus ? 'search' : 'text'}
         autoFocus={autoFocus}
         value={value}

@@ -211,7 +211,9 @@ function useKeptFocus(box: { current: HTMLDivElement | null }, top: boolean) {
   useEffect(() => {
     if (!top || holdsFocus(document.activeElement)) return;
     // Covered from a menu or the sidebar, the screen didn't have the keyboard: then it goes back to where the user wrote.
-    const target = [left.current, written.current, box.current!.querySelector('h1'), box.current].find(holdsFocus);
+    // A search field that was closed since leaves that to the composer.
+    const composer = written.current && box.current!.querySelector('textarea');
+    const target = [left.current, written.current, composer, box.current!.querySelector('h1'), box.current].find(holdsFocus);
     target?.focus({ preventScroll: true });
   }, [top, box]);
   return ({ target }: FocusEvent) => {

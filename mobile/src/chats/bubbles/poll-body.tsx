@@ -28,7 +28,9 @@ export function PollBody({ message, poll, ctx }: PollBodyProps) {
   return (
     // No wider than a bubble in the narrowest pane or in the thread's panel.
     <View style={{ minWidth: 'min(180px, 34vw)', gap: 6, overflowWrap: 'anywhere' }}>
-      <Text style={{ color: text, fontSize: TYPE.title, fontWeight: 700 }}>{poll.question}</Text>
+      <Text dir="auto" style={{ color: text, fontSize: TYPE.title, fontWeight: 700 }}>
+        {poll.question}
+      </Text>
       {poll.multiple && <Text style={{ color: muted, fontSize: TYPE.preview }}>{t('poll_multiple_hint')}</Text>}
       {rows.map((row, option) => (
         <Option
@@ -81,7 +83,9 @@ function Option({ row: { text: label, percent, mine }, shown, disabled, onPress 
         <View style={{ position: 'absolute', inset: 0, right: 'auto', width: `${percent}%`, backgroundColor: accent, opacity: 0.18 }} />
       )}
       {mine && <Icon name="check" size={14} color={accent} />}
-      <Text style={{ flex: 1, position: 'relative', fontSize: 14 }}>{label}</Text>
+      <Text dir="auto" style={{ flex: 1, position: 'relative', fontSize: 14 }}>
+        {label}
+      </Text>
       {shown && <Text style={{ position: 'relative', color: muted, fontSize: TYPE.preview }}>{`${percent}%`}</Text>}
     </Pressable>
   );

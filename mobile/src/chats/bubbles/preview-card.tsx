@@ -44,12 +44,12 @@ export function PreviewCard({ payload }: { payload: TextPayload }) {
         </Text>
       )}
       {title && (
-        <Text lines={2} style={{ color: text, fontWeight: 600 }}>
+        <Text dir="auto" lines={2} style={{ color: text, fontWeight: 600 }}>
           {title}
         </Text>
       )}
       {description && (
-        <Text lines={3} style={{ color: muted }}>
+        <Text dir="auto" lines={3} style={{ color: muted }}>
           {description}
         </Text>
       )}

@@ -29,7 +29,7 @@ export const recipientsOf = ({ members }: Pick<Audience, 'members'>, me: number)
 /** Each derivation takes 256 MB. */
 const derivationsAtOnce = (): number => (((globalThis.navigator as { deviceMemory?: number } | undefined)?.deviceMemory ?? 8) < 8 ? 1 : 3);
 
-/** Derives the keys of the next copies while one goes out. */
+/** Derives the keys of all copies, a few at a time, whatever the line does meanwhile. */
 class KeysAhead {
   readonly #password: string;
   readonly #made: Promise<SecretKeys>[] = [];
@@ -41,23 +41,27 @@ class KeysAhead {
     for (let started = 0; started < derivationsAtOnce(); started++) this.#start();
   }
 
-  async next(): Promise<SecretKeys> {
-    const keys = await this.#made.shift()!;
-    this.#start();
-    return keys;
+  /** The keys of the next copy. One is always begun: each that ends begins another. */
+  next(): Promise<SecretKeys> {
+    return this.#made.shift()!;
   }
 
-  /** Overwrites what was derived for copies that don't go out. */
+  /** Begins no more, and overwrites what was derived for copies that don't go out. */
   async drop(): Promise<void> {
+    this.#left = 0;
     for (const made of this.#made) await made.then(({ encryptionKey, fileKey }) => wipe(encryptionKey, fileKey)).catch(() => {});
   }
 
   #start(): void {
-    if (this.#left-- <= 0) return;
+    if (this.#left <= 0) return;
+    this.#left--;
     const made = newSecretKeys(this.#password);
-    // Its failure is told when its turn comes.
-    made.catch(() => {});
     this.#made.push(made);
+    // A failure is told when its turn comes, and ends everything.
+    made.then(
+      () => this.#start(),
+      () => {},
+    );
   }
 }
 

@@ -7,6 +7,7 @@ import { useLocale } from '../../i18n/use-locale';
 import { View } from '../kit';
 import { infoShown } from '../pane-commands';
 import { startPointerTracking } from '../pointer';
+import { SIZE } from '../tokens';
 import { useWindowSize } from '../window-size';
 import { CallAbove, PaneCall, useRingsAbove, useWayForCalls } from './call-layer';
 import { handleHotkey } from './hotkey-commands';
@@ -16,12 +17,16 @@ import { bindNav } from '../nav';
 import { desktopNav, dispatchUnhandled } from './pane';
 import { PanelHost } from './panel';
 import { screenNamed, screensOf } from './registry';
-import { openChatOf } from './routes';
+import { chatKey, openChatOf } from './routes';
 import { comeBack, resetShell, setOpenChat, setScreens, shell, stepAside } from './shell-store';
 import { SettingsHost } from './settings/settings-modal';
 import { isMac } from './shortcuts';
 import { SidebarColumn } from './sidebar/sidebar-column';
 import { Stack } from '../stack';
+
+/** Over a narrow pane the panel would hide half of a form, and the chat that it belongs to is covered anyway. */
+const wantsWholePane = (name: string): boolean =>
+  name === 'GroupCall' || (innerWidth < SIZE.panel.besideFrom && name !== 'Chats' && chatKey(name) === null);
 
 /** Everything that reaches the whole window, for as long as its body is there. */
 function wireWindow(onNavigationReady: () => void): () => void {
@@ -33,7 +38,7 @@ function wireWindow(onNavigationReady: () => void): () => void {
       comeBack(routes.map(({ key }) => key));
       setOpenChat(openChatOf(routes));
       const top = routes.at(-1);
-      if (top?.name === 'GroupCall') stepAside(top.key);
+      if (top && wantsWholePane(top.name)) stepAside(top.key);
     }),
     shell.subscribe(() => infoShown.set(shell.get().panel !== null)),
     bindNav(desktopNav(navigationRef)),

@@ -7,6 +7,7 @@ import { chatKey } from './routes';
 import { closePanel, closeSettings, neighbourChat, selectSource, setView, shell, type SourceKey } from './shell-store';
 import type { StackRef } from '../stack-ref';
 import { runEscape } from '../escape-layers';
+import { SIZE } from '../tokens';
 
 /**
  * Runs a command; false when there is nothing it could do, so that the key keeps its own meaning. What happens in the
@@ -23,6 +24,8 @@ export function handleHotkey(pane: StackRef, hotkey: Hotkey): boolean {
       // Under another screen nobody would see the field.
       if (chatKey(pane.getCurrentRoute()?.name ?? '') === null) return false;
       closeSettings();
+      // Over a narrow pane the panel hides the field's other half.
+      if (innerWidth < SIZE.panel.besideFrom) closePanel();
       paneCommands.emit('searchInChat');
       return true;
     case 'source': {

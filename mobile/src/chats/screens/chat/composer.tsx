@@ -182,7 +182,7 @@ function ContextLine({ context, detail, me, onClear }: ContextLineProps) {
           {context.kind === 'edit' ? t('editing') : t('replying_to', { name })}
         </Text>
         {context.kind === 'reply' && context.quote && (
-          <Text lines={2} style={{ fontSize: TYPE.preview, fontStyle: 'italic', color: text }}>
+          <Text dir="auto" lines={2} style={{ fontSize: TYPE.preview, fontStyle: 'italic', color: text }}>
             {context.quote}
           </Text>
         )}

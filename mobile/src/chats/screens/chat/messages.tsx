@@ -4,7 +4,6 @@ import { createStore, type Store } from '../../../core/store';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { Avatar } from '../../../ui/avatar';
-import { Announcer, type Announced } from '../../../ui/announcer';
 import { Feed, type FeedHandle } from '../../../ui/feed';
 import { View } from '../../../ui/kit';
 import { useStore } from '../../../ui/use-store';
@@ -16,9 +15,9 @@ import {
   DateChip,
   MessageBody,
   MessageBubble,
-  messageText,
   nameOf,
   replyLine,
+  Spoken,
   ThreadLink,
   ThreadStrip,
   TopicLabel,
@@ -106,20 +105,9 @@ export function Messages({ chat, context, commands }: MessagesProps) {
         onVisible={onVisible}
       />
       <StickyDay day={day} />
-      <Announcer latest={latestOf(feed, context)} />
+      <Spoken feed={feed} context={context} />
     </Wallpaper>
   );
-}
-
-/** The newest message of somebody else as it is read out; null until the chat is there. */
-function latestOf({ messages }: MessageFeed, context: BubbleContext | null): Announced | null {
-  const message = context && messages.at(-1);
-  if (!message) return null;
-  const mine = message.sender_id === context.me;
-  return {
-    key: message.id,
-    text: mine || message.deleted ? '' : `${nameOf(context, message.sender_id)}: ${messageText(message).slice(0, 300)}`,
-  };
 }
 
 function useRows(feed: MessageFeed, keyOf: (row: MessageRow) => string | undefined): readonly FeedRow[] {

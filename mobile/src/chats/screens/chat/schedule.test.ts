@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { localInputValue } from '../../../ui/date-time-input';
 import { parseScheduleInput } from './schedule';
+
+afterEach(() => void vi.unstubAllEnvs());
 
 test('a message can wait from a minute to 30 days', () => {
   const now = new Date(2026, 4, 10, 12, 0, 30).getTime();
@@ -18,4 +20,12 @@ test('a message can wait from a minute to 30 days', () => {
   }
   // A day that its month lacks.
   expect(parseScheduleInput('2026-02-30T12:00', new Date(2026, 1, 20).getTime())).toBe(null);
+});
+
+test('where an hour comes twice, the one that is still to come counts', () => {
+  vi.stubEnv('TZ', 'Europe/Kyiv');
+  // The clocks go back from four to three at one o'clock, universal time.
+  const now = Date.UTC(2026, 9, 25, 0, 30);
+  expect(parseScheduleInput(localInputValue(new Date(now + 3_600_000)), now)).toBe(now / 1000 + 3600);
+  expect(parseScheduleInput('2026-10-25T03:40', now)).toBe(now / 1000 + 600);
 });

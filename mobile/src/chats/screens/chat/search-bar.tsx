@@ -62,6 +62,7 @@ export function ChatSearchBar({ conversation, onJump, onClose }: ChatSearchBarPr
       <input
         ref={field}
         type="text"
+        dir="auto"
         value={typed}
         placeholder={t('search_placeholder')}
         aria-label={t('search_placeholder')}

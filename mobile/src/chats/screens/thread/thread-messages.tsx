@@ -5,7 +5,7 @@ import { Feed, type FeedHandle } from '../../../ui/feed';
 import { useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
 import { Wallpaper } from '../../../ui/wallpaper';
-import { AlbumBody, MessageBody, MessageBubble, nameOf, replyLine } from '../../bubbles';
+import { AlbumBody, MessageBody, MessageBubble, nameOf, replyLine, Spoken } from '../../bubbles';
 import { readByOthers, repliedTo, visible } from '../../conversation/feed';
 import { entryId, entryItems, timeline, type TimelineEntry } from '../../conversation/feed-rows';
 import type { BubbleContext } from '../../messages/message-actions';
@@ -85,6 +85,7 @@ export function ThreadMessages({ thread, root, context, onMenu }: ThreadMessages
           );
         }}
       />
+      <Spoken feed={feed} context={context} />
     </Wallpaper>
   );
 }

@@ -1,0 +1,24 @@
+import { Announcer, type Announced } from '../../ui/announcer';
+import type { MessageFeed } from '../conversation/feed';
+import type { BubbleContext } from '../messages/message-actions';
+import { messageText } from './message-text';
+import { nameOf } from './reply-line';
+
+/** Whoever wants to hear more reads on in the feed. */
+const MAX_SPOKEN = 300;
+
+/** Reads out what others write while the feed is open. */
+export const Spoken = ({ feed, context }: { feed: MessageFeed; context: BubbleContext | null }) => (
+  <Announcer latest={latestOf(feed, context)} />
+);
+
+/** The newest message of somebody else; null until the feed is loaded. Own ones don't count: one that waits to be sent would stay the newest. */
+export function latestOf({ messages, more }: MessageFeed, context: BubbleContext | null): Announced | null {
+  const isLoaded = !more || (messages[0] !== undefined && !messages[0].onItsWay);
+  if (!context || !isLoaded) return null;
+  const message = messages.findLast(({ sender_id }) => sender_id !== context.me);
+  if (!message) return { key: '', text: '' };
+  const { id, sender_id: sender, deleted } = message;
+  const text = messageText(message).slice(0, MAX_SPOKEN);
+  return { key: id, text: deleted ? '' : sender === null ? text : `${nameOf(context, sender)}: ${text}` };
+}
