@@ -27,35 +27,24 @@ const sending = (page: Page) =>
       }),
   );
 
-/** The derivations alone, `each` in every one of so many workers of the page's own engine, with the library loaded before. */
-async function deriving(page: Page, workers: number, each: number): Promise<{ time: number; frame: number }> {
+/** The derivations alone, in one worker of the page's own engine, with the library loaded before the clock starts. */
+async function deriving(page: Page, times: number): Promise<number> {
   const worker = (await readdir('desktop/renderer/assets')).find((name) => name.startsWith('argon2-worker'));
   return page.evaluate(
-    async ([address, count, times]) => {
-      const bare = Array.from({ length: count }, () => new Worker(address, { type: 'module' }));
-      const ask = (one: Worker, opslimit: number, memlimit: number) =>
+    async ([address, count]) => {
+      const bare = new Worker(address, { type: 'module' });
+      const ask = (opslimit: number, memlimit: number) =>
         new Promise<void>((resolve, reject) => {
-          one.onmessage = ({ data }) => (data.key ? resolve() : reject(new Error(data.failure)));
-          one.postMessage({ password: new Uint8Array(20), salt: new Uint8Array(16), opslimit, memlimit });
+          bare.onmessage = ({ data }) => (data.key ? resolve() : reject(new Error(data.failure)));
+          bare.postMessage({ password: new Uint8Array(20), salt: new Uint8Array(16), opslimit, memlimit });
         });
-      await Promise.all(bare.map((one) => ask(one, 1, 8192)));
+      await ask(1, 8192);
       const start = performance.now();
-      let [last, frame, over] = [start, 0, false];
-      const watch = () => {
-        const now = performance.now();
-        [last, frame] = [now, Math.max(frame, now - last)];
-        if (!over) requestAnimationFrame(watch);
-      };
-      watch();
-      const work = async (one: Worker) => {
-        for (let at = 0; at < times; at++) await ask(one, 3, 256 * 1024 * 1024);
-        one.terminate();
-      };
-      await Promise.all(bare.map(work));
-      over = true;
-      return { time: performance.now() - start, frame };
+      for (let at = 0; at < count; at++) await ask(3, 256 * 1024 * 1024);
+      bare.terminate();
+      return performance.now() - start;
     },
-    [`/assets/${worker}`, workers, each] as const,
+    [`/assets/${worker}`, times] as const,
   );
 }
 
@@ -80,11 +69,10 @@ async function measure() {
     await page.getByLabel('Secret text').fill('The safe: 31, 7, 22');
     await press(page, 'Generate');
     // Half before and half after, so that a machine that gets busier slows both.
-    const before = await deriving(page, 1, PEOPLE / 2);
+    const before = await deriving(page, PEOPLE / 2);
     const sent = await sending(page);
     if (site.state.secrets.size !== PEOPLE) throw new Error(`The site has ${site.state.secrets.size} copies.`);
-    const after = await deriving(page, 1, PEOPLE / 2);
-    return { sent, single: before.time + after.time, three: await deriving(page, 3, Math.ceil(PEOPLE / 3)) };
+    return { ...sent, bare: before + (await deriving(page, PEOPLE / 2)) };
   } finally {
     await app[Symbol.asyncDispose]();
     await site.close();
@@ -97,13 +85,7 @@ const once = () => (measured ??= measure());
 export const benches: Bench[] = [
   {
     name: 'secret for 20 people beside 20 bare Argon2id',
-    // Where other programs fill the machine, three workers get hardly more of it than one: no more can be asked than they reach.
-    run: () =>
-      once().then(({ sent, single, three }) => ({ figure: sent.time, limit: Math.max(0.5 * single, 1.1 * three.time), unit: 'ms' })),
+    run: () => once().then(({ time, bare }) => ({ figure: time, limit: 0.5 * bare, unit: 'ms' })),
   },
-  {
-    name: 'secret for 20 people: longest frame',
-    // The same holds for frames while the system hands out so much memory.
-    run: () => once().then(({ sent, three }) => ({ figure: sent.frame, limit: Math.max(50, 1.5 * three.frame), unit: 'ms' })),
-  },
+  { name: 'secret for 20 people: longest frame', run: () => once().then(({ frame }) => ({ figure: frame, limit: 50, unit: 'ms' })) },
 ];
