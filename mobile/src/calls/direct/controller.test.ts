@@ -154,6 +154,25 @@ test('of two devices one talks, and the other disturbs nothing', async () => {
   expect([desk.phase(), requests(/\/end$/)]).toEqual(['connecting', []]);
 });
 
+test('an answer whose echo is lost on the network still connects', async () => {
+  const [anna, boris] = [device(1, site.anna), device(2, site.boris)];
+  await anna.call();
+  await boris.controller.look();
+  // The first never arrives; the second does, and the site's word on it gets lost.
+  site.control.rule({ path: '/accept$', cut: true });
+  site.control.rule({ path: '/accept$', cut: true, after: true });
+  await boris.controller.answer();
+  await vi.waitFor(() => expect(boris.engines).toHaveLength(1));
+  expect([boris.phase(), requests(/\/accept$/).length]).toEqual(['connecting', 2]);
+  anna.hears();
+  await anna.reaches('connecting');
+
+  // Should it have been another device's after all, that call goes on.
+  boris.engines[0]!.onState('failed');
+  await boris.reaches('ended');
+  expect([anna.phase(), requests(/\/end$/)]).toEqual(['connecting', []]);
+});
+
 test('two people who call each other at once find each other', async () => {
   let allow = () => {};
   const asked = new Promise<void>((done) => (allow = done));

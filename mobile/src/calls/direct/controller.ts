@@ -35,6 +35,9 @@ const FAREWELL_MS = 2500;
 /** How long the card waits for the site's word on how the call ended. */
 const LAST_WORD_MS = 3000;
 
+/** How long the site is left alone after the network has failed. */
+const RETRY_MS = 1000;
+
 const REASONS: Partial<Record<EndText, EndReason>> = {
   call_elsewhere: 'elsewhere',
   call_declined: 'declined',
@@ -54,6 +57,8 @@ export class CallController {
   #uuid: string | null = null;
   /** This device placed the call, or the site has taken its answer: another device's call must not be joined. */
   #taken = false;
+  /** The site's word on the answer got lost: it was most likely this device's that the site has taken. */
+  #unsure = false;
   /** Placing or answering is under way. */
   #busy = false;
   /** Hung up here; only the site's word on it is still to come. */
@@ -194,8 +199,8 @@ export class CallController {
       const local = await this.#devices.open(call.video);
       if (!this.#isLive(call)) return local.stop();
       this.#devices.use(local, call.video);
-      const { call: record } = await this.#options.api.post<Answer>(pathOf(call.id, '/accept'));
-      if (!this.#isLive(call)) return;
+      const record = await this.#accept(call);
+      if (!record || !this.#isLive(call)) return;
       this.#taken = true;
       this.#options.audio.start();
       this.#apply(record);
@@ -211,15 +216,40 @@ export class CallController {
     }
   }
 
+  /** Yields the call as it is once the site has the answer; null when it ended here meanwhile. */
+  async #accept(call: ServerCall): Promise<ServerCall | null> {
+    const { api } = this.#options;
+    const orLost = (request: Promise<Answer>) =>
+      request.catch((failure: unknown) => {
+        if (failure instanceof ApiFailure && failure.code === 'network') return null;
+        throw failure;
+      });
+    while (this.#isLive(call)) {
+      const accepted = await orLost(api.post<Answer>(pathOf(call.id, '/accept')));
+      if (accepted) return accepted.call;
+      // The site may have taken it all the same, and would call a second answer late.
+      for (let now: Answer | null = null; !now && this.#isLive(call);) {
+        await new Promise((done) => setTimeout(done, RETRY_MS));
+        now = await orLost(api.get<Answer>(pathOf(call.id), { poll: true }));
+        if (!now || now.call.state === 'ringing') continue;
+        this.#unsure = true;
+        return now.call;
+      }
+    }
+    return null;
+  }
+
   /** Ends the call here at once; the site is told and asked how it ended. */
   async hangUp(failed = false): Promise<void> {
     const { call } = this.state.get();
     if (!call || this.#isOver() || this.#ending) return;
     this.#ending = true;
+    // What never connected may after all be another device's call.
+    const isOthers = failed && this.#unsure;
     if (this.#uuid) this.#options.system.hangUp(this.#uuid);
     this.#release();
     let late: ReturnType<typeof setTimeout> | undefined;
-    const word = this.#options.api.post<Answer>(pathOf(call.id, '/end'), failed ? { failed } : {}).catch(() => null);
+    const word = isOthers ? null : this.#options.api.post<Answer>(pathOf(call.id, '/end'), failed ? { failed } : {}).catch(() => null);
     const answer = await Promise.race([word, new Promise<null>((done) => (late = setTimeout(done, LAST_WORD_MS, null)))]);
     clearTimeout(late);
     this.#ending = false;
@@ -303,6 +333,7 @@ export class CallController {
     clearInterval(this.#watch);
     this.#uuid = null;
     this.#taken = false;
+    this.#unsure = false;
     this.#connector.close();
     this.#devices.close();
     this.#options.audio.stop();
