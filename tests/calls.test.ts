@@ -31,8 +31,10 @@ test('two people at two windows hear and see each other', async () => {
   await shows(card(page), 'Calling…');
   await shows(card(his.page), 'Incoming call');
   await expect.poll(() => his.notices.waiting).toContainEqual({ title: 'Incoming call', body: 'Olena', silent: false });
-  await press(his.page, 'Answer');
+  await button(his.page, 'Answer').press('Enter');
   await Promise.all([talks(page), talks(his.page)]);
+  // An impatient second press, which must not open his camera.
+  await his.page.keyboard.press('Enter');
   expect(await emoji(page)).toMatch(/^\S+ \S+ \S+ \S+$/);
   expect(await emoji(his.page)).toBe(await emoji(page));
   await getsSound(page);
@@ -40,6 +42,7 @@ test('two people at two windows hear and see each other', async () => {
 
   await press(page, 'Turn on the camera');
   await sees(his.page);
+  expect(await button(his.page, 'Turn on the camera').count()).toBe(1);
   await press(page, 'Turn off the camera');
   await card(his.page).locator('video').waitFor({ state: 'detached' });
 

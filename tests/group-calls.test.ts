@@ -75,7 +75,7 @@ test('a group hears and sees each other, wherever its members come from and go t
     await press(page, 'Turn off the microphone');
     await tile(his.page, 'Olena').getByRole('img', { name: 'muted' }).waitFor();
     await unlock(page);
-    await press(page.getByTestId('group-call-bar'), 'Back to the call');
+    await shows(room(page), 'Olena (You)');
 
     // He goes on at another computer: the first one steps back, and he is still a member.
     await using second = await startApp({ site, ...WINDOW });

@@ -190,6 +190,21 @@ test('two people who call each other at once find each other', async () => {
   await boris.reaches('connecting');
 });
 
+test('who calls back at once is heard', async () => {
+  const [anna, boris] = [device(1, site.anna), device(2, site.boris)];
+  await anna.call();
+  site.control.rule({ path: '/end$', hold: 'end', after: true });
+  const hungUp = anna.controller.hangUp();
+  await site.control.held('end');
+  await boris.call();
+  // Her site has not yet said how the last call ended.
+  anna.controller.handleEvent({ what: 'ring', call_id: boris.state().call!.id });
+  expect(anna.phase()).toBe('outgoing');
+  site.control.release('end');
+  await hungUp;
+  await anna.reaches('incoming');
+});
+
 test('a locked app connects once it is unlocked, unless nobody waits any more', async () => {
   const [anna, boris] = [device(1, site.anna), device(2, site.boris)];
   for (const stays of [false, true]) {

@@ -63,6 +63,8 @@ export class CallController {
   #busy = false;
   /** Hung up here; only the site's word on it is still to come. */
   #ending = false;
+  /** Somebody has rung in that moment. */
+  #rang = false;
   #watch: ReturnType<typeof setInterval> | undefined;
   #farewell: ReturnType<typeof setTimeout> | undefined;
   /** What the system was told of calls that have not rung here yet. */
@@ -184,7 +186,8 @@ export class CallController {
   }
 
   handleEvent({ what, call_id }: CallEvent): void {
-    if (what === 'ring') this.look().catch(() => {});
+    if (what === 'ring' && this.#ending) this.#rang = true;
+    else if (what === 'ring') this.look().catch(() => {});
     else if (call_id === this.state.get().call?.id) void this.#sync();
   }
 
@@ -256,6 +259,8 @@ export class CallController {
     if (answer?.call.state === 'ended') this.#dispatch({ type: 'server', call: answer.call });
     this.#dispatch({ type: 'gone' });
     this.#sayFarewell();
+    if (this.#rang) this.look().catch(() => {});
+    this.#rang = false;
   }
 
   setMuted(muted: boolean, tellSystem = true): void {

@@ -12,7 +12,7 @@ import { CallAbove, PaneCall, useRingsAbove, useWayForCalls } from './call-layer
 import { handleHotkey } from './hotkey-commands';
 import { listenHotkeys } from './hotkeys';
 import { shellLayout, usePanelShown } from './layout';
-import { bindNav } from '../nav';
+import { bindNav, nav } from '../nav';
 import { desktopNav, dispatchUnhandled } from './pane';
 import { PanelHost } from './panel';
 import { screenNamed, screensOf } from './registry';
@@ -22,6 +22,14 @@ import { SettingsHost } from './settings/settings-modal';
 import { isMac } from './shortcuts';
 import { SidebarColumn } from './sidebar/sidebar-column';
 import { Stack } from '../stack';
+
+/** A group call goes on while the app is locked. After that its user must see that they are in it. */
+function returnToGroupCall(): void {
+  const { call } = services().groupCalls.state.get();
+  if (!call) return;
+  nav.openChat({ kind: 'tsn', id: call.conversation_id });
+  nav.navigate('GroupCall');
+}
 
 /** Everything that reaches the whole window, for as long as its body is there. */
 function wireWindow(onNavigationReady: () => void): () => void {
@@ -42,6 +50,7 @@ function wireWindow(onNavigationReady: () => void): () => void {
     startPointerTracking(),
     listenHotkeys((hotkey) => handleHotkey(navigationRef, hotkey), isMac()),
   ];
+  returnToGroupCall();
   // A click on a notice may be waiting for the pane.
   onNavigationReady();
   // After that click, which would close it again.
