@@ -13,6 +13,8 @@ if (process.env.TESSARINE_SHAKE) {
 // Loading the real package would start a download of the runtime.
 const alias = { electron: fileURLToPath(new URL('standins/runtime/unit.ts', import.meta.url)) };
 const exclude = ['**/dist/**', '**/node_modules/**'];
+/** Pictures of a call are encoded and decoded by the processor: beside other tests they come too late. */
+const alone = ['tests/calls.test.ts', 'tests/group-calls.test.ts'];
 // These only end what hangs: a slow or busy machine must not get near them.
 const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: PATIENCE_MS } } };
 
@@ -39,9 +41,21 @@ export default defineConfig({
           globalSetup: ['tests/build-first.ts'],
           sequence: { groupOrder: 1 },
           include: ['tests/**/*.test.ts'],
-          exclude,
+          exclude: [...exclude, ...alone],
           ...limits,
           maxWorkers: availableParallelism(),
+        },
+      },
+      {
+        resolve: { alias },
+        test: {
+          name: 'calls',
+          globalSetup: ['tests/build-first.ts'],
+          sequence: { groupOrder: 2 },
+          include: alone,
+          exclude,
+          ...limits,
+          maxWorkers: 1,
         },
       },
     ],

@@ -21,7 +21,7 @@ interface Sent {
   method: string;
   url: string;
   headers?: Record<string, string>;
-  body?: string | Uint8Array;
+  body?: string | ArrayBuffer;
   responseType?: 'text' | 'arraybuffer';
 }
 
@@ -34,7 +34,7 @@ export const httpTo = (port: number) => ({
     const answer = await new Promise<IncomingMessage>((done, fail) => {
       request({ host: '127.0.0.1', port, method, path: pathname + search, headers: { ...headers, ...length, host } }, done)
         .on('error', fail)
-        .end(body);
+        .end(body instanceof ArrayBuffer ? Buffer.from(body) : body);
     });
     const bytes = await buffer(answer);
     if (answer.headers.location) return this.request({ ...sent, url: answer.headers.location });

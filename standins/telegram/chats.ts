@@ -209,7 +209,7 @@ export function arrive(client: Client, chat: Chat, content: td.MessageContent, m
   tellLast(client, chat);
   if (!message.is_outgoing) {
     record.unread_count++;
-    countInTopic(client, chat, message);
+    countInTopic(chat, message);
     const { id: chat_id, last_read_inbox_message_id, unread_count } = record;
     client.emit('updateChatReadInbox', { chat_id, last_read_inbox_message_id, unread_count });
     if (message.contains_unread_mention)

@@ -3,14 +3,16 @@ import { arrive, secondsNow, setUnread, speakerOf, tellUnread } from './chats';
 import { endCall, ring } from './calls';
 import type { Client } from './client';
 import { DRAWINGS } from './drawings';
-import { animationOf, photoContent, roundContent, textContent, videoOf, voiceContent } from './contents';
+import { animationOf, documentOf, photoContent, roundContent, textContent, videoOf, voiceContent } from './contents';
 import { react, setPinned, tellContent } from './handlers/acting';
 import { deleteFrom } from './handlers/sending';
 import { leave } from './handlers/sign-in';
 import { make } from './records';
+import { Refusal } from './refusal';
 import { readByOthers, resumeSending } from './sending';
 import { stickerNamed } from './stickers';
 import { addRule, release, takeLog } from './switches';
+import { tellTopic, topicRecord } from './topics';
 
 interface Command {
   /** What comes after the name. */
@@ -52,6 +54,13 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     takes: 'CHAT [TEXT]',
     about: 'a video',
     act: brings(({ world }, text) => make('messageVideo', { video: videoOf(world), caption: make('formattedText', { text }) })),
+  },
+  file: {
+    takes: 'CHAT 20',
+    about: 'a file of so many MB',
+    act: brings(({ world }, size) =>
+      make('messageDocument', { document: documentOf(world, 'Scans.zip', { kind: 'filler', size: (Number(size) || 20) * 1024 ** 2 }) }),
+    ),
   },
   gif: { takes: 'CHAT', about: 'a GIF', act: brings(({ world }) => make('messageAnimation', { animation: animationOf(world, 'cat') })) },
   voice: { takes: 'CHAT', about: 'a voice note', act: brings(({ world }) => voiceContent(world, 6)) },
@@ -119,6 +128,19 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     },
   },
 
+  topic: {
+    takes: 'CHAT | TOPIC',
+    about: 'a topic is pinned and closed',
+    act(client, words) {
+      const [title = '', name] = words.split('|').map((part) => part.trim());
+      const { chat } = named(client, title);
+      const topic = chat.topics?.find(({ info }) => info.name === name);
+      if (!topic) throw new Refusal(400, 'No such topic.');
+      Object.assign(topic, { is_pinned: true, info: { ...topic.info, is_closed: true } });
+      client.emit('updateForumTopicInfo', { info: topic.info });
+      tellTopic(client, topicRecord(chat, topic));
+    },
+  },
   title: {
     takes: 'CHAT | TEXT',
     about: 'the chat gets another title',

@@ -8,6 +8,9 @@ import type * as td from '../../mobile/src/tg-core/td';
 
 export const STEP_MS = 50;
 export const STEPS = 4;
+const MIB = 1024 ** 2;
+/** Some 4 MB a second: a large file can be watched on its way, and stopped. */
+const stepsOf = ({ size }: StoredFile): number => Math.max(STEPS, Math.round((size / MIB) * 5));
 
 export function fileOf(client: Client, id: number | undefined): StoredFile {
   const file = client.world.files.get(id ?? 0);
@@ -29,17 +32,18 @@ function placeIn(client: Client, { id, place }: StoredFile): string {
 export function startDownload(client: Client, file: StoredFile): void {
   const { session } = client;
   if (file.path !== undefined || session.downloads.has(file.id)) return;
-  file.downloaded = 0;
-  let step = 0;
+  file.downloaded = file.kept ?? 0;
+  const steps = stepsOf(file);
+  let step = Math.floor((steps * file.downloaded) / file.size);
   const next = (): void => {
-    if (++step < STEPS) {
-      file.downloaded = Math.round((file.size * step) / STEPS);
+    if (++step < steps) {
+      file.downloaded = Math.round((file.size * step) / steps);
       session.downloads.set(file.id, client.later(STEP_MS, next));
     } else {
       const place = placeIn(client, file);
       if (file.source.kind === 'copy') copyFileSync(file.source.from, place, constants.COPYFILE_FICLONE);
       else writeFileSync(place, bytesOf(file.source));
-      Object.assign(file, { path: place, downloaded: undefined });
+      Object.assign(file, { path: place, downloaded: undefined, kept: undefined });
       session.downloads.delete(file.id);
     }
     tellFile(client, file);
@@ -51,7 +55,7 @@ export function startDownload(client: Client, file: StoredFile): void {
 export function stopDownload(client: Client, file: StoredFile): void {
   client.session.downloads.get(file.id)?.();
   client.session.downloads.delete(file.id);
-  file.downloaded = undefined;
+  Object.assign(file, { kept: file.downloaded, downloaded: undefined });
   tellFile(client, file);
 }
 

@@ -1,6 +1,7 @@
+import type * as td from '../../mobile/src/tg-core/td';
 import type { Client } from './client';
-import { muted } from './demo/chats';
-import type { Chat, Message, Topic } from './world';
+import { make } from './records';
+import { type Chat, type Message, type Topic, wholeMessage } from './world';
 
 /** Whether messages belong to a topic; those without one stand in "General". */
 export const isIn =
@@ -10,17 +11,39 @@ export const isIn =
 
 const topicOf = (chat: Chat, message: Message): Topic | undefined => chat.topics?.find((topic) => isIn(topic)(message));
 
-export function tellTopic(client: Client, chat: Chat, topic: Topic): void {
-  const { info, is_pinned, last_read, unread_mention_count, draft } = topic;
+export function topicRecord(chat: Chat, topic: Topic): td.forumTopic {
+  const { info, is_pinned, unread_count, unread_mention_count, last_read, muted, draft } = topic;
+  const last = chat.messages.findLast(isIn(topic));
+  return make('forumTopic', {
+    info,
+    is_pinned,
+    unread_count,
+    unread_mention_count,
+    last_read_inbox_message_id: last_read,
+    last_read_outbox_message_id: last?.id ?? 0,
+    order: String(BigInt(is_pinned ? 2 ** 31 - 1 : (last?.date ?? info.creation_date)) << 32n),
+    notification_settings: make('chatNotificationSettings', {
+      ...chat.record.notification_settings,
+      use_default_mute_for: !muted,
+      mute_for: muted ? 2 ** 31 - 1 : 0,
+    }),
+    ...(last && { last_message: wholeMessage(last) }),
+    ...(draft && { draft_message: draft }),
+  });
+}
+
+/** The library does so whenever it answers with a topic, but not when somebody writes there. */
+export function tellTopic(client: Client, topic: td.forumTopic): void {
+  const { info, is_pinned, notification_settings, draft_message } = topic;
   client.emit('updateForumTopic', {
-    chat_id: chat.record.id,
+    chat_id: info.chat_id,
     forum_topic_id: info.forum_topic_id,
     is_pinned,
-    last_read_inbox_message_id: last_read,
-    last_read_outbox_message_id: chat.record.last_read_outbox_message_id,
-    unread_mention_count,
-    notification_settings: topic.muted ? muted : chat.record.notification_settings,
-    ...(draft && { draft_message: draft }),
+    last_read_inbox_message_id: topic.last_read_inbox_message_id,
+    last_read_outbox_message_id: topic.last_read_outbox_message_id,
+    unread_mention_count: topic.unread_mention_count,
+    notification_settings,
+    ...(draft_message && { draft_message }),
   });
 }
 
@@ -32,7 +55,7 @@ export function readTopic(client: Client, chat: Chat, seen: readonly Message[]):
     if (last <= topic.last_read) continue;
     topic.last_read = last;
     topic.unread_count = chat.messages.filter(isIn(topic)).filter(({ id, is_outgoing }) => id > last && !is_outgoing).length;
-    tellTopic(client, chat, topic);
+    tellTopic(client, topicRecord(chat, topic));
   }
   chat.record.unread_count = chat.topics.reduce((sum, { unread_count }) => sum + unread_count, 0);
   const { id: chat_id, last_read_inbox_message_id, unread_count } = chat.record;
@@ -40,9 +63,7 @@ export function readTopic(client: Client, chat: Chat, seen: readonly Message[]):
 }
 
 /** A message arrived in a topic. */
-export function countInTopic(client: Client, chat: Chat, message: Message): void {
+export function countInTopic(chat: Chat, message: Message): void {
   const topic = topicOf(chat, message);
-  if (!topic) return;
-  topic.unread_count++;
-  tellTopic(client, chat, topic);
+  if (topic) topic.unread_count++;
 }

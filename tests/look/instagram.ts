@@ -1,4 +1,4 @@
-import { t } from '../../mobile/src/i18n';
+import { locale, t } from '../../mobile/src/i18n';
 import { allow } from '../../standins/instagram/fixture';
 import { chats, press, type Screen, shown, source, type Step } from './steps';
 
@@ -11,7 +11,7 @@ const openAccounts: Step = async (app) => {
 /** What a person does in the browser, without one. */
 const consent: Step = async (app, site) => {
   await press('ig_connect_start')(app, site);
-  (await app.boxes.next()).answer(/uk/.test(t('cancel')) ? 'Відкрити' : 'Open');
+  (await app.boxes.next()).answer(locale() === 'uk' ? 'Відкрити' : 'Open');
   const { url } = await app.links.next();
   const page = await (await fetch(url)).text();
   await allow(url, new RegExp(`value="(\\d+)">Continue as ${SHOP}`).exec(page)![1]!);

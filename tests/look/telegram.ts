@@ -1,6 +1,6 @@
 import { threadId } from 'node:worker_threads';
-import { t } from '../../mobile/src/i18n';
-import { withTelegram } from '../telegram/simulated';
+import { t, type TextKey } from '../../mobile/src/i18n';
+import { drive, withTelegram } from '../telegram/simulated';
 import { chats, enter, press, shown, source, type, type Screen, type Step } from './steps';
 
 const openAccounts: Step = async (app) => {
@@ -16,12 +16,26 @@ const listed: Step = ({ page }) => page.getByText('+447', { exact: false }).firs
 const signedIn: readonly Step[] = [...phone, ...answer('+44 7700 900123'), ...typed('11111'), listed];
 
 const listOf: readonly Step[] = [...signedIn, ({ page }) => page.keyboard.press('Escape'), source('Telegram')];
-const chatWith = (title: string): Screen =>
+const chatWith = (title: string, ...more: readonly Step[]): Screen =>
   look([
     ...listOf,
     ({ page }) => page.getByTestId('chat-list').getByText(title, { exact: true }).click(),
     ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
+    ...more,
   ]);
+
+const find =
+  (field: TextKey, words: string): Step =>
+  async ({ page }) => {
+    await page.getByRole('searchbox', { name: t(field), exact: true }).fill(words);
+    await page.getByTestId('tg-found').getByRole('button').nth(1).waitFor();
+  };
+const storage: readonly Step[] = [
+  async (app) => app.menu(t('settings_title'), t('settings_title')),
+  ({ page }) => page.getByRole('tab', { name: t('settings_nav_storage'), exact: true }).click(),
+  ({ page }) => page.getByRole('button', { name: 'Telegram · Marcus Reed' }).click(),
+  shown('tg_storage_keep'),
+];
 
 /** Several of these are drawn at once. */
 let built: ReturnType<typeof withTelegram> | undefined;
@@ -57,6 +71,33 @@ export const telegramScreens: Record<string, Screen> = {
     ({ page }) => page.getByTestId('topics').getByRole('button').nth(1).click(),
     ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
   ]),
+  'telegram-stickers': look([
+    ...chatWith('Mira Reed').steps!,
+    press('tg_stickers'),
+    ({ page }) => page.getByRole('dialog').getByRole('tab').nth(3).click(),
+    ({ page }) => page.getByRole('dialog').getByRole('button').nth(3).waitFor(),
+  ]),
+  'telegram-answer': look([
+    ...chatWith('Reeds and roots').steps!,
+    ({ page }) => page.getByTestId('feed').getByRole('article').last().click({ button: 'right' }),
+    ({ page }) => page.getByRole('menuitem', { name: t('tg_chat_reply'), exact: true }).click(),
+    ({ page }) => page.getByTestId('feed').getByRole('article').last().click({ button: 'right' }),
+    ({ page }) => page.getByRole('menuitem').first().waitFor(),
+  ]),
   'telegram-everything': chatWith('One of everything'),
   'telegram-channel': chatWith('Leeds in pictures'),
+  'telegram-info': chatWith('Hill walkers', press('chat_info'), shown('tg_info_leave')),
+  'telegram-find': chatWith('Hill walkers', press('tg_chat_search'), find('tg_chat_search', 'the')),
+  'telegram-search': look([...listOf, type('shell_search', 'hill'), press('shell_search_telegram'), find('tg_list_search', 'hill')]),
+  'telegram-storage': look([...listOf, ...storage]),
+  'telegram-downloads': chatWith(
+    'Mira Reed',
+    (app) => drive(app, '/file Mira 2000'),
+    ({ page }) => page.getByTestId('feed').getByText('Scans.zip').click({ button: 'right' }),
+    ({ page }) => page.getByRole('menuitem', { name: t('tg_media_download'), exact: true }).click(),
+    ...storage,
+    press('tg_downloads_title'),
+    press('tg_downloads_pause'),
+    ({ page }) => page.getByRole('button', { name: t('tg_downloads_resume'), exact: true }).waitFor(),
+  ),
 };

@@ -4,6 +4,7 @@ import net from 'node:net';
 import path from 'node:path';
 import { placeOf } from '../../standins/telegram/place';
 import type { App, AppOptions } from '../app';
+import { press, sees } from '../person';
 
 /** The build in a folder of that name, with keys that no server knows. */
 export function withTelegram(name: string): Pick<AppOptions, 'main' | 'env'> {
@@ -32,4 +33,20 @@ export function drive(app: App, command: string): Promise<string> {
     });
     socket.write(`${JSON.stringify(command)}\n`);
   });
+}
+
+/** Signed in to Telegram as Marcus, whose life is in the simulation. */
+export async function connect(app: App): Promise<void> {
+  const { page } = app;
+  await app.menu('Settings', 'Settings');
+  await page.getByRole('tab', { name: 'Telegram accounts' }).click();
+  await press(page, 'Continue');
+  await press(page, 'Add a Telegram account');
+  await page.getByLabel('Phone number', { exact: true }).fill('+44 7700 900123');
+  await page.keyboard.press('Enter');
+  await page.getByLabel('Code', { exact: true }).fill('11111');
+  await page.keyboard.press('Enter');
+  await sees(page, 'Marcus Reed');
+  await page.keyboard.press('Escape');
+  await page.getByRole('tab', { name: /Marcus Reed/ }).click();
 }

@@ -17,6 +17,9 @@ export type LocalMediaFile = Omit<PickedMedia, 'duration'>;
 
 const writeUpload = (name: string, bytes: Uint8Array): Promise<string> => bridge().files.write('uploads', name, bytes);
 
+/** Puts a recording where Telegram can read it, and yields its path. */
+export const writeRecording = (name: string, bytes: Uint8Array): Promise<string> => bridge().files.write('recordings', name, bytes);
+
 /** Copies a dropped file to the disk for Telegram, which takes files by their path: the page never learns a dropped file's own. */
 export async function localMediaFromDrop(file: File, write = writeUpload, sizeOf = measure): Promise<LocalMediaFile> {
   const { name, size } = file;

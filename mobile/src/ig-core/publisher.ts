@@ -136,8 +136,9 @@ export class OfficialPublisher {
       file_size: String(bytes.length),
       'Content-Type': 'application/octet-stream',
     };
+    // The buffer itself: a view of it takes nearly twice as long over the bridge.
     const url = uri ?? `${UPLOAD_HOST}/ig-api-upload/${GRAPH_VERSION}/${id}`;
-    const answer = await http.request({ method: 'POST', url, headers, body: bytes, responseType: 'text' }).catch(() => {
+    const answer = await http.request({ method: 'POST', url, headers, body: bytes.buffer, responseType: 'text' }).catch(() => {
       throw new IgNetworkError();
     });
     if (answer.status < 200 || answer.status > 299) throw graphError(answer.status, parseJson(answer.body));

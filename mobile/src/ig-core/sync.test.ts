@@ -124,6 +124,7 @@ test('how long a target waits', () => {
     [{}, 60_000],
     [{ foreground: false }, 60_000],
     [{ realtimeUp: true }, null],
+    [{ realtimeUp: true, failures: 1 }, 30_000],
     [{ failures: 3 }, 480_000],
     [{ failures: 40 }, 600_000],
     [{ target: 'thread', realtimeUp: true }, 15_000],
@@ -206,7 +207,7 @@ test('a refresh goes back to what is known already, the first one only as far as
       .map(({ at }) => at),
   ).toEqual([3, 4, 5, 7, 8, 9, 10, 11, 12, 13, 30]);
   // How far back the lists were read stays as it was.
-  await sync.loadOlderThreads();
+  await Promise.all([sync.loadOlderThreads(), sync.loadOlderThreads()]);
   await sync.loadOlderMessages('old9');
   expect(await shop.asked()).toEqual(['inbox 3', 'old9 3']);
 });

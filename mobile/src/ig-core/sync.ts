@@ -49,6 +49,7 @@ export class IgSync {
   #active: number;
   #inboxMark: Mark | null = null;
   readonly #threadMarks = new Map<string, Mark>();
+  readonly #older = new Map<string, Promise<void>>();
   /** The threads' times by Instagram's clock: the store also holds those of what was sent by this computer's. */
   readonly #times = new Map<string, number>();
 
@@ -134,28 +135,39 @@ export class IgSync {
   }
 
   /** Fails as the request does. */
-  async loadOlderThreads(): Promise<void> {
+  loadOlderThreads(): Promise<void> {
     const { backend, store } = this.#session;
     const cursor = store.threadsCursor;
-    if (cursor === null || this.#stopped) return;
-    const page = await this.#asked('inbox', backend.threads(cursor));
-    if (!this.#stopped) this.#apply(page, 'older');
+    if (cursor === null || this.#stopped) return Promise.resolve();
+    return this.#once('', async () => {
+      const page = await this.#asked('inbox', backend.threads(cursor));
+      if (!this.#stopped) this.#apply(page, 'older');
+    });
   }
 
   /** Fails as the request does. */
-  async loadOlderMessages(id: string): Promise<void> {
+  loadOlderMessages(id: string): Promise<void> {
     const { backend, store } = this.#session;
     const thread = store.thread(id);
     const cursor = store.messagesCursor(id) ?? null;
-    if (!thread || cursor === null || this.#stopped) return;
-    const page = await this.#asked('thread', backend.messages(thread, cursor));
-    if (!this.#stopped) store.applyMessages(id, page, 'older');
+    if (!thread || cursor === null || this.#stopped) return Promise.resolve();
+    return this.#once(id, async () => {
+      const page = await this.#asked('thread', backend.messages(thread, cursor));
+      if (!this.#stopped) store.applyMessages(id, page, 'older');
+    });
   }
 
   /** Brings a thread's newest messages, wherever it is shown. Fails as the request does. */
   async loadMessages(id: string): Promise<void> {
     const thread = this.#session.store.thread(id);
     if (thread && !this.#stopped) await this.#asked('thread', this.#loadThread(thread));
+  }
+
+  /** A list asks again while it is scrolled: the late answer to an earlier page would lead it back there. */
+  #once(list: string, load: () => Promise<void>): Promise<void> {
+    const loading = this.#older.get(list) ?? load().finally(() => this.#older.delete(list));
+    this.#older.set(list, loading);
+    return loading;
   }
 
   #openedThread(): IgDirectThread | undefined {

@@ -40,12 +40,17 @@ const present = ({ account }: IgSession, thread: IgDirectThread) =>
     trigger: null,
   });
 
+/** After a weekend many come at once, and the list is to be drawn first. */
+const AFTER_DRAWING_MS = 50;
+
 /** Tells the user of new messages; not of those on screen, which the routing of notices sees to. */
 export const attachInstagramNotifications = ({ accounts }: { accounts: Pick<IgAccounts, 'get'> }): (() => void) =>
   onNewThreads((session, threads) => {
-    // An answer may arrive after the sign-out.
-    if (accounts.get(session.account.key) !== session) return;
-    for (const thread of threads) present(session, thread).catch(() => {});
+    setTimeout(() => {
+      // Nobody is told of anything after the sign-out.
+      if (accounts.get(session.account.key) !== session) return;
+      for (const thread of threads) present(session, thread).catch(() => {});
+    }, AFTER_DRAWING_MS);
   });
 
 /** Reports the unread threads of each open account, now and at every change. The result ends it. */

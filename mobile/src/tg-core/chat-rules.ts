@@ -77,7 +77,7 @@ export type TgEntry = td.message | readonly td.message[];
 
 const isAlbum = (entry: TgEntry): entry is readonly td.message[] => Array.isArray(entry);
 export const entryMessages = (entry: TgEntry): readonly td.message[] => (isAlbum(entry) ? entry : [entry]);
-export const firstMessage = (entry: TgEntry): td.message => entryMessages(entry)[0]!;
+export const firstMessage = (entry: TgEntry): td.message => (isAlbum(entry) ? entry[0]! : entry);
 
 /** Neighbours of one album become one entry. */
 export function groupTgAlbums(messages: readonly td.message[]): TgEntry[] {
@@ -113,4 +113,24 @@ export async function forwardInsideTelegram(
     send_copy: sendCopy,
     remove_caption: false,
   });
+}
+
+/** Whether the user may send stickers and GIFs there. */
+export function canSendOther(account: Stores, chatId: number): boolean {
+  const chat = account.chats.chats.get(chatId);
+  if (!chat) return false;
+  if (chat.type['@type'] !== 'chatTypeSupergroup' && chat.type['@type'] !== 'chatTypeBasicGroup') return true;
+  const { status, channel } = membershipOf(account, chat);
+  switch (status?.['@type']) {
+    case 'chatMemberStatusCreator':
+      return true;
+    case 'chatMemberStatusAdministrator':
+      return !channel || status.rights.can_post_messages;
+    case 'chatMemberStatusRestricted':
+      return status.permissions.can_send_other_messages;
+    case 'chatMemberStatusMember':
+      return chat.permissions.can_send_other_messages;
+    default:
+      return false;
+  }
 }

@@ -71,8 +71,8 @@ export class ChatHistory {
     const generation = ++this.#generation;
     this.#closed = false;
     this.#stop ??= this.client.onUpdate((update) => this.apply(update));
-    if (this.#shown) await this.#tell(true);
-    if (generation !== this.#generation) return;
+    // The library takes requests in their order, so the first page needn't wait for the answer.
+    if (this.#shown) void this.#tell(true);
     await this.#load(generation, async () => {
       if (around !== undefined) {
         const wide = await this.page(around, -AROUND / 2, AROUND);

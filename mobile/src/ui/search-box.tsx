@@ -11,10 +11,12 @@ export interface SearchBoxProps {
   onChange: (text: string) => void;
   /** The keys that lead here. */
   keys?: string;
+  /** For a field that its screen was opened for. It can be cleared by a press, too. */
+  autoFocus?: boolean;
 }
 
-/** The sidebar's field for searching. */
-export function SearchBox({ ref, label, value, onChange, keys }: SearchBoxProps) {
+/** A field for searching. */
+export function SearchBox({ ref, label, value, onChange, keys, autoFocus = false }: SearchBoxProps) {
   const { line, panel2, muted, text } = useTheme();
   return (
     <View
@@ -34,6 +36,8 @@ export function SearchBox({ ref, label, value, onChange, keys }: SearchBoxProps)
       <Icon name="search" size={18} color={muted} />
       <input
         ref={ref}
+        type={autoFocus ? 'search' : 'text'}
+        autoFocus={autoFocus}
         value={value}
         onChange={(event) => onChange(event.target.value)}
         placeholder={label}

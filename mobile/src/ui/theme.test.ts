@@ -57,7 +57,9 @@ test('the choice beats the system, and a system that says nothing is dark', asyn
 
 test('less motion turns durations off', async () => {
   const { webTransition } = await load(null);
+  const system = { matches: true };
+  vi.stubGlobal('matchMedia', () => system);
   expect(webTransition('opacity', 150)).toEqual({ transitionProperty: 'opacity', transitionDuration: '0ms' });
-  vi.stubGlobal('matchMedia', () => ({ matches: false }));
+  system.matches = false;
   expect(webTransition('opacity', 150).transitionDuration).toBe('150ms');
 });

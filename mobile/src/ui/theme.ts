@@ -55,7 +55,14 @@ export function colorsOf(scheme: ColorScheme): Palette {
   return palette;
 }
 
-const lightSystem = () => matchMedia('(prefers-color-scheme: light)');
+const queries = new Map<string, MediaQueryList>();
+/** One of each for the whole page: every view asks for its colours, and making a query costs the browser a look at all styles. */
+function systemQuery(text: string): MediaQueryList {
+  const query = queries.get(text) ?? matchMedia(text);
+  queries.set(text, query);
+  return query;
+}
+const lightSystem = () => systemQuery('(prefers-color-scheme: light)');
 const systemScheme = () => (lightSystem().matches ? 'light' : 'dark');
 function watchSystem(listener: () => void) {
   const query = lightSystem();
@@ -90,7 +97,7 @@ export const cssVariables = (scheme: ColorScheme): Record<string, string> =>
 
 export function prefersReducedMotion(): boolean {
   try {
-    return matchMedia('(prefers-reduced-motion: reduce)').matches;
+    return systemQuery('(prefers-reduced-motion: reduce)').matches;
   } catch {
     return false;
   }

@@ -3,6 +3,7 @@ import { announceChat, chatOf, listName, positionsOf } from '../chats';
 import type { Client } from '../client';
 import { make, ok } from '../records';
 import { Refusal } from '../refusal';
+import { isIn } from '../topics';
 import { type Chat, type Message, findMessage, placeOf, wholeMessage } from '../world';
 import type { Handlers } from './handler';
 
@@ -177,11 +178,13 @@ export const historyHandlers: Handlers = {
     if (query && chat.record.type['@type'] === 'chatTypeSecret')
       throw new Refusal(400, "The method can't be used to search for messages in secret chats");
     const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+    const topic = topic_id?.['@type'] === 'messageTopicForum' ? topic_id.forum_topic_id : 0;
+    const forumTopic = chat.topics?.find(({ info }) => info.forum_topic_id === topic);
     const found = chat.messages.filter(
       (message) =>
         fits(message, query, filter) &&
         (!sender_id || same(message.sender_id, sender_id)) &&
-        (!topic_id || same(message.topic_id, topic_id)),
+        (!topic_id || (forumTopic ? isIn(forumTopic)(message) : same(message.topic_id, topic_id))),
     );
     const older = found.filter(({ id }) => from_message_id === 0 || id < from_message_id).toReversed();
     const page = older.slice(0, limit);

@@ -2,37 +2,14 @@ import { announceChat, chatOf } from '../chats';
 import type { Client } from '../client';
 import { make } from '../records';
 import { Refusal } from '../refusal';
-import { isIn } from '../topics';
+import { isIn, tellTopic, topicRecord } from '../topics';
 import { supergroupChatId } from '../demo/chats';
 import { everyBlock } from '../demo/rich';
-import type { Topic } from '../world';
-import type * as td from '../../../mobile/src/tg-core/td';
-import { type Chat, wholeMessage } from '../world';
+import { type Chat, type Topic, wholeMessage } from '../world';
 import type { Handlers } from './handler';
 import { messageOf, pageOf } from './history';
 
 const everybody = make('giftSettings', { accepted_gift_types: make('acceptedGiftTypes', { unlimited_gifts: true }) });
-
-function topicOf(chat: Chat, topic: Topic): td.forumTopic {
-  const { info, is_pinned, unread_count, unread_mention_count, last_read, muted, draft } = topic;
-  const last = chat.messages.findLast(isIn(topic));
-  return make('forumTopic', {
-    info,
-    is_pinned,
-    unread_count,
-    unread_mention_count,
-    last_read_inbox_message_id: last_read,
-    last_read_outbox_message_id: last?.id ?? 0,
-    order: String(BigInt(is_pinned ? 2 ** 31 - 1 : (last?.date ?? info.creation_date)) << 32n),
-    notification_settings: make('chatNotificationSettings', {
-      ...chat.record.notification_settings,
-      use_default_mute_for: !muted,
-      mute_for: muted ? 2 ** 31 - 1 : 0,
-    }),
-    ...(last && { last_message: wholeMessage(last) }),
-    ...(draft && { draft_message: draft }),
-  });
-}
 
 function forumTopic(client: Client, chat_id: number | undefined, id: number | undefined): { chat: Chat; topic: Topic } {
   const chat = chatOf(client, chat_id);
@@ -60,12 +37,13 @@ export const infoHandlers: Handlers = {
     const chat = chatOf(client, chat_id);
     const all = (chat.topics ?? [])
       .filter(({ info }) => info.name.toLowerCase().includes(query.toLowerCase()))
-      .map((topic) => topicOf(chat, topic))
+      .map((topic) => topicRecord(chat, topic))
       .sort((one, other) => Number(BigInt(other.order) - BigInt(one.order)) || other.info.forum_topic_id - one.info.forum_topic_id);
     const from = all.findIndex(({ info }) => info.forum_topic_id === offset_forum_topic_id) + 1;
     const topics = all.slice(from, from + Math.min(limit, 100));
     const last = topics.at(-1);
     const isEnd = from + topics.length >= all.length;
+    for (const topic of topics) tellTopic(client, topic);
     return make('forumTopics', {
       total_count: all.length,
       topics,
@@ -76,7 +54,9 @@ export const infoHandlers: Handlers = {
   },
   getForumTopic(client, { chat_id, forum_topic_id }) {
     const { chat, topic } = forumTopic(client, chat_id, forum_topic_id);
-    return topicOf(chat, topic);
+    const record = topicRecord(chat, topic);
+    tellTopic(client, record);
+    return record;
   },
   getForumTopicHistory(client, { chat_id, forum_topic_id, from_message_id = 0, offset = 0, limit = 0 }) {
     const { chat, topic } = forumTopic(client, chat_id, forum_topic_id);

@@ -5,15 +5,17 @@ import { DropTooLargeError, localMediaFromDrop } from '../../desktop/files-drop'
 import { discardUpload } from '../../desktop/files-picker';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
-import { writeAccess, type HistorySource, type td, type TgAccount } from '../../tg-core';
+import { forwardInsideTelegram, writeAccess, type HistorySource, type td, type TgAccount } from '../../tg-core';
 import { FileDropZone } from '../../ui/file-drop';
 import { Pressable, Text, View } from '../../ui/kit';
 import { ActionMenu, MessageMenu, type MenuEntry } from '../../ui/menus';
 import { useIsFocused, useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { focusRing, useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
+import { ChatPicker } from '../chat-picker';
 import { useAccount } from '../hooks';
 import { openLink } from '../links';
+import { ScheduledBar } from '../scheduled/scheduled-bar';
 import { TgChatTitle } from './chat-title';
 import { Composer, type ComposerProps } from './composer';
 import { draftOf, type TgDraft } from './draft';
@@ -68,6 +70,7 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
   }, [isForum, navigation, account, chatId, route.params]);
   const canWrite = access === 'write';
   const draft = useMemo(() => draftOf(account, chatId, sourceOf(topic, thread)), [account, chatId, topic, thread]);
+  const [forwarded, setForwarded] = useState<td.message | null>(null);
   const [menu, setMenu] = useState<readonly MenuEntry[] | null>(null);
   const [reactions, setReactions] = useState<readonly MenuEntry[] | null>(null);
   const commands = useMemo<MessageCommands>(() => {
@@ -78,7 +81,18 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
     const open = async (message: td.message) => {
       const properties = await chat.history.properties(message.id).catch(() => null);
       const own = canWrite ? draft : null;
-      setMenu(menuFor({ account, chat, message, properties, navigation, draft: own, react: (one) => void pickReaction(one) }));
+      setMenu(
+        menuFor({
+          account,
+          chat,
+          message,
+          properties,
+          navigation,
+          draft: own,
+          react: (one) => void pickReaction(one),
+          forward: setForwarded,
+        }),
+      );
     };
     return {
       menu: (message) => void open(message),
@@ -101,6 +115,7 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
   return (
     <View style={{ flex: 1, backgroundColor: panel2 }}>
       {whole && <PinnedBar account={account} chatId={chatId} onOpen={(id) => void chat.goTo(id)} />}
+      {canWrite && <ScheduledBar account={account} chat={chatId} />}
       <FileDropZone enabled={canWrite} onFiles={(files) => void drop(files, draft)}>
         <Messages key={`${chatId}:${topic}:${thread}`} chat={chat} commands={commands} onLink={onLink} />
       </FileDropZone>
@@ -112,6 +127,18 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
         </BottomButton>
       )}
       {access === 'read_only' && <ReadOnly />}
+      {forwarded && (
+        <ChatPicker
+          title={t('tg_forward_to')}
+          onlyAccount={account.key}
+          can={(_, id) => writeAccess(account, id) === 'write'}
+          onPick={(_, id) => {
+            setForwarded(null);
+            chat.run(() => forwardInsideTelegram(account.client, { chatId, ids: [forwarded.id] }, { chatId: id }));
+          }}
+          onClose={() => setForwarded(null)}
+        />
+      )}
       <MessageMenu visible={menu !== null} actions={menu ?? []} onClose={() => setMenu(null)} />
       <ActionMenu visible={reactions !== null} title={t('tg_react')} items={reactions ?? []} onClose={() => setReactions(null)} />
     </View>

@@ -10,6 +10,7 @@ import { useMoment } from '../../ui/use-moment';
 import { useStore } from '../../ui/use-store';
 import type { TgAccount } from '../../tg-core';
 import { TgChatAvatar } from '../chat-avatar';
+import { ChatActions, openChatInfo } from '../info/chat-actions';
 import { SourceMark } from '../source-mark';
 import { headerStatus } from './peer-status';
 
@@ -47,9 +48,15 @@ export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
           </Text>
         </View>
       }
+      onTitlePress={() => openChatInfo(account.key, chatId)}
       source={<SourceMark secret={secret} />}
       status={useHeaderStatus(account, chatId)}
-      actions={<CallButtons account={account} chatId={chatId} />}
+      actions={
+        <>
+          <CallButtons account={account} chatId={chatId} />
+          <ChatActions />
+        </>
+      }
       onBack={useIsOverAnother() ? navigationRef.goBack : undefined}
     />
   );

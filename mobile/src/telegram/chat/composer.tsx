@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { pickFiles, pickLibrary } from '../../desktop/files-picker';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
@@ -8,10 +8,14 @@ import { useEscapeLayer } from '../../ui/escape-layers';
 import { Icon } from '../../ui/icon';
 import { Pressable, Text, View } from '../../ui/kit';
 import { ActionMenu } from '../../ui/menus';
+import { useNavigation } from '../../ui/stack';
 import { HeaderButton } from '../../ui/stack-header';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
+import { StickerPanel } from '../stickers/sticker-panel';
+import { UnsentVoice, VoiceButton } from '../voice/voice-button';
+import { VoiceRecorder } from '../voice/voice-recorder';
 import type { Answering, Editing, SendChoice, TgDraft } from './draft';
 import { lineOf, senderName } from './names';
 import { sayFailure } from './open-chat';
@@ -29,9 +33,13 @@ export function Composer({ account, chatId, draft, onEditLast }: ComposerProps) 
   useLocale();
   const { text, selection, context, failure } = useStore(draft.state, (state) => state);
   const kind = useStore(account.chats.revision, () => account.chats.kind(chatId));
+  const navigation = useNavigation();
   const field = useRef<HTMLTextAreaElement>(null);
   const [choosing, setChoosing] = useState(false);
   const [attaching, setAttaching] = useState(false);
+  const [stickers, setStickers] = useState(false);
+  const recorder = useMemo(() => new VoiceRecorder(), [draft]);
+  const recording = useStore(recorder.seconds, (seconds) => seconds !== null);
   useEscapeLayer(context !== null, () => draft.clearContext());
   const topic = context?.message.id;
   // Whoever opens a chat, answers or edits is about to write.
@@ -47,42 +55,55 @@ export function Composer({ account, chatId, draft, onEditLast }: ComposerProps) 
     field.current?.focus({ preventScroll: true });
   };
   const attach = (pick: typeof pickFiles) => void pick().then((files) => draft.sendFiles(files), sayFailure);
+  const makePoll = () => navigation.navigate('TgPollCreate', { account: account.key, chat: chatId, topic: draft.topic });
   return (
     <>
       <ComposerCard
         above={
           <>
+            <UnsentVoice draft={draft} />
             {failure && <Failure>{failure}</Failure>}
             {context && <ContextLine account={account} context={context} draft={draft} />}
           </>
         }
         attach={!editing && <HeaderButton icon="paperclip" label={t('tg_attach')} size={20} onPress={() => setAttaching(true)} />}
         field={
-          <ComposerField
-            ref={field}
-            text={text}
-            selection={selection}
-            label={t('tg_chat_message')}
-            onChange={(next, at) => draft.change(next, at)}
-            onSelection={(at) => draft.select(at)}
-            onSend={() => send()}
-            onEditLast={editing ? undefined : onEditLast}
-          />
+          // A key pressed while one speaks must neither end the recording nor be lost in a covered field.
+          <div inert={recording}>
+            <ComposerField
+              ref={field}
+              text={text}
+              selection={selection}
+              label={t('tg_chat_message')}
+              onChange={(next, at) => draft.change(next, at)}
+              onSelection={(at) => draft.select(at)}
+              onSend={() => send()}
+              onEditLast={editing ? undefined : onEditLast}
+            />
+          </div>
         }
+        extra={!editing && <HeaderButton icon="smile" label={t('tg_stickers')} size={20} onPress={() => setStickers(true)} />}
         action={
-          <SendButton
-            disabled={blank || editing?.saving === true}
-            onPress={() => send()}
-            onMenu={editing ? undefined : () => setChoosing(true)}
-          />
+          recording || (text.trim() === '' && !editing) ? (
+            <VoiceButton recorder={recorder} draft={draft} />
+          ) : (
+            <SendButton
+              disabled={blank || editing?.saving === true}
+              onPress={() => send()}
+              onMenu={editing ? undefined : () => setChoosing(true)}
+            />
+          )
         }
       />
+      {stickers && <StickerPanel account={account} chatId={chatId} topic={draft.topic} onClose={() => setStickers(false)} />}
       <ActionMenu
         visible={attaching}
         title={t('tg_attach')}
         items={[
           { title: t('tg_attach_library'), onPress: () => attach(pickLibrary) },
           { title: t('tg_attach_file'), onPress: () => attach(pickFiles) },
+          // A secret chat takes none.
+          ...(kind === 'secret' ? [] : [{ title: t('tg_attach_poll'), onPress: makePoll }]),
         ]}
         onClose={() => setAttaching(false)}
       />

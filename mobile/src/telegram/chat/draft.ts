@@ -1,4 +1,5 @@
 import { createStore, type Store } from '../../core/store';
+import { writeRecording } from '../../desktop/files-drop';
 import { discardUpload, type PickedMedia } from '../../desktop/files-picker';
 import { windowShown } from '../../desktop/window-shown';
 import { errorText, t } from '../../i18n';
@@ -11,15 +12,18 @@ import {
   NOTHING_WRITTEN,
   quoteOf,
   sendMedia,
+  sendUpload,
   type td,
   type TgAccount,
   type TgSendOptions,
   TooLargeError,
   trimmed,
   Uploads,
+  voiceContent,
   type Written,
   writtenOf,
 } from '../../tg-core';
+import type { VoiceTake } from '../voice/voice-recorder';
 
 const SAVE_MS = 1000;
 
@@ -68,6 +72,10 @@ function sayWhy(failure: unknown): string | null {
 export const uploadsOf = (account: TgAccount): Uploads =>
   account.feature('uploads', ({ client }) => new Uploads(client, (path) => void discardUpload(path).catch(() => {})));
 
+/** Such as "voice-2024-03-05-07-08-09.ogg". */
+const recordingName = (kind: string, ending: string, at = new Date()): string =>
+  `${kind}-${at.toISOString().slice(0, 19).replace(/[:T]/g, '-')}.${ending}`;
+
 const filled = ({ text, entities, context }: Kept): TgDraftState => ({
   text,
   entities,
@@ -79,6 +87,7 @@ const filled = ({ text, entities, context }: Kept): TgDraftState => ({
 /** What is being written into one Telegram chat, topic or thread. It outlives the screen that shows it. */
 export class TgDraft {
   readonly state: Store<TgDraftState> = createStore(filled(NOTHING));
+  readonly unsentVoice: Store<VoiceTake | null> = createStore<VoiceTake | null>(null);
   readonly #account: TgAccount;
   readonly #chat: ChatHistory;
   /** What was being written when an edit began. */
@@ -152,6 +161,11 @@ export class TgDraft {
     this.#touch();
   }
 
+  /** What requests about this place carry as their topic. */
+  get topic(): td.MessageTopic | undefined {
+    return this.#chat.topic();
+  }
+
   /** What is answered now, as requests name it. */
   get replyTo(): TgSendOptions['replyTo'] {
     const { context } = this.state.get();
@@ -195,6 +209,22 @@ export class TgDraft {
       this.#touch();
     } catch (failure) {
       this.putBack(left, failure);
+    }
+  }
+
+  /** Sends a voice message. One that Telegram refuses waits for another try. */
+  async sendVoice(take: VoiceTake): Promise<void> {
+    const { replyTo } = this;
+    this.unsentVoice.set(null);
+    const target = { client: this.#chat.client, chatId: this.#chat.chatId, topic: this.#chat.topic(), replyTo };
+    try {
+      const path = await writeRecording(recordingName('voice', 'ogg'), take.ogg);
+      await sendUpload(uploadsOf(this.#account), target, voiceContent(path, take.duration, take.levels), path);
+      const { context } = this.state.get();
+      if (context?.kind === 'reply' && context.message.id === replyTo?.id) this.clearContext();
+    } catch (failure) {
+      this.unsentVoice.set(take);
+      this.state.set((old) => ({ ...old, failure: sayWhy(failure) }));
     }
   }
 

@@ -14,9 +14,10 @@ export function tgGroupable(entry: TgEntry): Grouping {
 function sameRow(one: TgFeedRow, other: TgFeedRow): boolean {
   if (one.kind === 'day') return other.kind === 'day' && one.at === other.at;
   if (other.kind === 'day') return false;
+  if (one.position.first !== other.position.first || one.position.last !== other.position.last) return false;
+  if (one.item === other.item) return true;
   const [messages, others] = [entryMessages(one.item), entryMessages(other.item)];
-  const samePosition = one.position.first === other.position.first && one.position.last === other.position.last;
-  return samePosition && messages.length === others.length && messages.every((message, at) => message === others[at]);
+  return messages.length === others.length && messages.every((message, at) => message === others[at]);
 }
 
 /** The rows of a chat, oldest first. Those that haven't changed stay the same objects, so that only the others are drawn again. */

@@ -3,6 +3,7 @@ import { Alert } from '../../desktop/alert';
 import { t } from '../../i18n';
 import type { MenuEntry } from '../../ui/menus';
 import type { Navigation } from '../../ui/stack';
+import { fileEntry } from '../storage/file-entry';
 import type { TgDraft } from './draft';
 import { sayFailure, type OpenTgChat } from './open-chat';
 import { openComments } from './reactions';
@@ -17,13 +18,14 @@ export interface MessageActionContext {
   /** Null where the user can't write. */
   draft: TgDraft | null;
   react: (message: td.message) => void;
+  forward: (message: td.message) => void;
 }
 
 type Entries = readonly (MenuEntry | false | null | undefined)[];
 
 /** Everything that Telegram allows with the message, and nothing else. */
 export function menuFor(context: MessageActionContext): MenuEntry[] {
-  const { account, chat, message, properties, navigation, draft, react } = context;
+  const { account, chat, message, properties, navigation, draft, react, forward } = context;
   const { chat_id, id: message_id, is_pinned } = message;
   const { client } = account;
   const written = writtenOf(message.content);
@@ -53,6 +55,8 @@ export function menuFor(context: MessageActionContext): MenuEntry[] {
         title: t('tg_comment'),
         onPress: () => chat.run(async () => navigation.push('TgChat', { account: account.key, ...(await openComments(client, message)) })),
       },
+    fileEntry(account, message),
+    properties?.can_be_forwarded && { title: t('tg_forward'), onPress: () => forward(message) },
     (properties?.can_be_deleted_for_all_users || properties?.can_be_deleted_only_for_self) && {
       title: t('tg_chat_delete'),
       danger: true,

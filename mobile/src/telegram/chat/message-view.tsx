@@ -11,6 +11,7 @@ import { ServiceChip } from '../../ui/feed-chips';
 import { Pressable, Text } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
+import { ReplyMarkup } from '../bots/reply-markup';
 import { AlbumView, ContentBoundary, EntityText, MessageContent, UnsupportedContent } from '../content';
 import { uploadsOf } from './draft';
 import { senderKey } from './entries';
@@ -103,6 +104,7 @@ function Drawn({ account, messages, position = ALONE, ...rest }: MessageViewProp
       busy={state === 'pending'}
       onMenu={commands.menu && (() => commands.menu!(messages.find(({ id }) => id === pointed.current?.id) ?? message))}
       onReply={offer(commands.reply)}
+      under={<ReplyMarkup account={account} message={message} onLink={rest.onLink} />}
       onPickReaction={offer(commands.pickReaction)}
     >
       {foreign && name && position.first && <BubbleAuthor>{name}</BubbleAuthor>}

@@ -39,12 +39,20 @@ export const Miniature = ({ picture, blur }: { picture: td.minithumbnail | undef
 export interface MediaBoxProps {
   label: string;
   box: CSSProperties;
-  onPress: () => void;
+  /** Absent for a picture that isn't pressed. */
+  onPress?: (() => void) | undefined;
   children: ReactNode;
 }
 
 export function MediaBox({ label, box, onPress, children }: MediaBoxProps) {
   const { accent, surface } = useTheme();
+  if (!onPress) {
+    return (
+      <View role="img" aria-label={label} style={{ ...box, backgroundColor: surface, overflow: 'hidden' }}>
+        {children}
+      </View>
+    );
+  }
   return (
     <Pressable
       aria-label={label}

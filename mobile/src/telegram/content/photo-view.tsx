@@ -15,7 +15,8 @@ export interface PhotoViewProps {
   photo: td.photo;
   /** Hides what it shows until it is opened. */
   spoiler: boolean;
-  onOpen: () => void;
+  /** Absent for a picture that isn't pressed. */
+  onOpen?: () => void;
   /** In place of a box of its own shape. */
   box?: CSSProperties;
 }

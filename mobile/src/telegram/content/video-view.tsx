@@ -55,10 +55,11 @@ export interface LoopViewProps extends FilmProps {
 export function LoopView({ account, video, mini, spoiler = false, kind, size, duration, onShown, onOpen }: LoopViewProps) {
   const file = useFile(account, video, kind);
   const film = useRef<HTMLVideoElement>(null);
-  const visible = useOnScreen(film);
+  // There from the beginning, when the film may not be.
+  const screen = useRef<HTMLDivElement>(null);
+  const visible = useOnScreen(screen);
   const [pressed, setPressed] = useState(false);
   const [paused, setPaused] = useState(false);
-  const [drawn, setDrawn] = useState(false);
   const hidden = spoiler && !pressed;
   const plays = visible && !paused && !hidden;
   useEffect(() => {
@@ -86,19 +87,20 @@ export function LoopView({ account, video, mini, spoiler = false, kind, size, du
       box={kind === 'round' ? ROUND : boxOf(size ?? { width: 0, height: 0 })}
       onPress={press}
     >
-      {!(drawn && !hidden) && <Miniature picture={mini} blur={hidden ? 30 : 4} />}
-      {file.path !== null && (
-        <video
-          ref={film}
-          src={localUri(file.path)}
-          loop
-          muted={kind === 'gif' || !pressed}
-          disablePictureInPicture
-          tabIndex={-1}
-          onLoadedData={() => setDrawn(true)}
-          style={{ ...COVER, visibility: hidden ? 'hidden' : undefined }}
-        />
-      )}
+      <div ref={screen} style={COVER}>
+        <Miniature picture={mini} blur={hidden ? 30 : 4} />
+        {file.path !== null && (
+          <video
+            ref={film}
+            src={localUri(file.path)}
+            loop
+            muted={kind === 'gif' || !pressed}
+            disablePictureInPicture
+            tabIndex={-1}
+            style={{ ...COVER, visibility: hidden ? 'hidden' : undefined }}
+          />
+        )}
+      </div>
       {(waits || hidden || paused) && <Sign icon={waits ? 'download' : 'play'} />}
       {duration !== undefined && !file.downloading && <Badge side="middle">{minutes(duration)}</Badge>}
       <Progress file={file} side={kind === 'round' ? 'middle' : 'right'} />

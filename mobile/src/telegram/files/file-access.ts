@@ -17,18 +17,20 @@ const OTHER = 4;
 /** The library knows best whether there is a network; the browser tells its sort, where it can. */
 function networkOf({ core }: TgAccount): Network {
   if (core.connection.get() === 'connectionStateWaitingForNetwork') return 'none';
-  const { connection } = navigator as Navigator & { connection?: { type?: string } };
-  return connection?.type === 'cellular' ? 'cellular' : 'wifi';
+  const { navigator } = globalThis as { navigator?: { connection?: { type?: string } } };
+  return navigator?.connection?.type === 'cellular' ? 'cellular' : 'wifi';
 }
 
 /** One account's downloads, as its settings and its user want them. */
 export class FileAccess {
   readonly #account: TgAccount;
+  readonly #settings: typeof loadMediaSettings;
   /** What the user stopped: it doesn't start again by itself. */
   readonly #cancelled = new Set<number>();
 
-  constructor(account: TgAccount) {
+  constructor(account: TgAccount, settings = loadMediaSettings) {
     this.#account = account;
+    this.#settings = settings;
   }
 
   /** Downloads what the settings allow to come by itself. `wanted` tells whether anybody still waits for it. */
@@ -36,7 +38,7 @@ export class FileAccess {
     const { client, key } = this.#account;
     const { id, complete, downloading, size } = fileState(file);
     if (complete || downloading || this.#cancelled.has(id)) return;
-    const { auto } = await loadMediaSettings(key);
+    const { auto } = await this.#settings(key);
     if (!wanted() || this.#cancelled.has(id) || !shouldAutoDownload(kind, size, networkOf(this.#account), auto)) return;
     await download(client, id, kind === 'photo' ? PHOTO : OTHER).catch(() => {});
   }

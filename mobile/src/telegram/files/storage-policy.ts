@@ -23,6 +23,20 @@ async function optimize(client: TdClient, limits: Limits): Promise<void> {
 export const applyStoragePolicy = (client: TdClient, { keepDays, maxBytes }: StoragePolicy): Promise<void> =>
   optimize(client, { size: maxBytes, ttl: DAY_S * (keepDays > 0 ? keepDays : FOREVER_DAYS), count: -1, immunity_delay: -1 });
 
+/** Deletes every downloaded file. They stay in Telegram. */
+export const clearCache = (client: TdClient): Promise<void> => optimize(client, { size: 0, ttl: 0, count: 0, immunity_delay: 0 });
+
+/** In bytes. */
+export interface StorageUsage {
+  files: number;
+  database: number;
+}
+
+export async function storageUsage(client: TdClient): Promise<StorageUsage> {
+  const found = await client.invoke({ '@type': 'getStorageStatisticsFast' });
+  return { files: found.files_size, database: found.database_size + found.language_pack_database_size + found.log_size };
+}
+
 /** Applies an account's policy once a day. Settings that can't be read now name no policy. */
 export async function keepStorage(key: string, client: TdClient, now = Date.now): Promise<void> {
   const { storage, lastApplied } = await readMediaSettings(key);

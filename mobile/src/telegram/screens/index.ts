@@ -1,6 +1,13 @@
 import { t } from '../../i18n';
 import type { ScreenDef } from '../../ui/stack';
 import { TgChatScreen } from '../chat/chat-screen';
+import { TgChatInfoScreen } from '../info/info-screen';
+import { TgChatSearchScreen } from '../search/chat-search-screen';
+import { TgSearchScreen } from '../search/search-screen';
+import { TgDownloadsScreen } from '../storage/downloads-screen';
+import { TgStorageScreen } from '../storage/storage-screen';
+import { TgPollCreateScreen } from '../polls/poll-create-screen';
+import { TgScheduledScreen } from '../scheduled/scheduled-screen';
 import { TgTopicsScreen } from '../topics/topics-screen';
 import { TgAccountsScreen } from './accounts-screen';
 import { TgDevicesScreen } from './devices-screen';
@@ -10,8 +17,8 @@ import { TgSignInScreen } from './sign-in-screen';
 
 /*
  * Regions of the routes to come. Settings: in the section 'TgAccounts' TgSettings TgProfileEdit TgPrivacy TgNotificationSettings;
- * in the section 'StorageSettings' TgStorage and TgDownloads; TgLicences with { place: 11, label: 'settings_nav_licences', icon: 'file-text' }.
- * Panel: TgChatInfo TgScheduled TgChatSearch TgWebApp. All others: pane.
+ * TgLicences with { place: 11, label: 'settings_nav_licences', icon: 'file-text' }.
+ * Panel: TgScheduled TgWebApp. All others: pane.
  */
 export const telegramScreens: readonly ScreenDef[] = [
   {
@@ -28,6 +35,8 @@ export const telegramScreens: readonly ScreenDef[] = [
     title: () => t('tg_topics_title'),
     getId: ({ account, chat }) => `${String(account)}:${String(chat)}`,
   },
+  { name: 'TgPollCreate', region: 'pane', component: TgPollCreateScreen, title: () => t('tg_poll_title') },
+  { name: 'TgScheduled', region: 'panel', component: TgScheduledScreen, title: () => t('tg_scheduled_title') },
   { name: 'TgIntro', region: 'settings', section: 'TgAccounts', component: TgIntroScreen, title: () => t('tg_tab_telegram') },
   {
     name: 'TgAccounts',
@@ -37,6 +46,17 @@ export const telegramScreens: readonly ScreenDef[] = [
     title: () => t('tg_accounts_title'),
   },
   { name: 'TgSignIn', region: 'settings', section: 'TgAccounts', component: TgSignInScreen, title: () => t('tg_sign_in_title') },
+  { name: 'TgChatSearch', region: 'panel', component: TgChatSearchScreen, title: () => t('tg_chat_search') },
+  { name: 'TgChatInfo', region: 'panel', component: TgChatInfoScreen, title: () => t('tg_info_title') },
+  { name: 'TgSearch', region: 'pane', component: TgSearchScreen, title: () => t('tg_list_search') },
   { name: 'TgMediaViewer', region: 'pane', component: TgMediaViewerScreen, title: () => t('tg_media_viewer') },
+  {
+    name: 'TgDownloads',
+    region: 'settings',
+    section: 'StorageSettings',
+    component: TgDownloadsScreen,
+    title: () => t('tg_downloads_title'),
+  },
+  { name: 'TgStorage', region: 'settings', section: 'StorageSettings', component: TgStorageScreen, title: () => t('tg_storage_title') },
   { name: 'TgDevices', region: 'settings', section: 'TgAccounts', component: TgDevicesScreen, title: () => t('tg_devices_title') },
 ];

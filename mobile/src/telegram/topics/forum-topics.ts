@@ -72,7 +72,11 @@ export class ForumTopics {
       case 'updateNewMessage':
       case 'updateMessageSendSucceeded': {
         const { chat_id, topic_id: topic } = update.message;
-        if (chat_id === this.#chatId && topic?.['@type'] === 'messageTopicForum') void this.#refresh(topic.forum_topic_id);
+        if (chat_id !== this.#chatId) return;
+        // A message without a topic stands in "General".
+        const general = this.state.get().topics.find(({ info }) => info.is_general)?.info.forum_topic_id;
+        const id = topic?.['@type'] === 'messageTopicForum' ? topic.forum_topic_id : general;
+        if (id !== undefined) void this.#refresh(id);
       }
     }
   }

@@ -1,0 +1,46 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { make } from '../../../../standins/telegram/records';
+import type { td } from '../../tg-core';
+import { pressButton } from './press-button';
+
+type Answer = td.callbackQueryAnswer | td.LoginUrlInfo | null;
+const said: string[] = [];
+beforeEach(() => {
+  vi.stubGlobal('tessarine', { locale: 'en', ui: { dialog: async ({ title }: { title: string }) => (said.push(title), 0) } });
+});
+
+test('a button does what it is for, and opens nothing but the web and Telegram', async () => {
+  let answer: Answer = null;
+  const client = {
+    invoke: async () => {
+      if (!answer) throw new Error('offline');
+      return answer as never;
+    },
+  };
+  const press = async (type: td.InlineKeyboardButtonType, given: Answer = null) => {
+    answer = given;
+    said.length = 0;
+    await pressButton({ client, message: { chat_id: 1, id: 2 }, onLink: (link) => said.push(JSON.stringify(link)) }, type);
+    return said.join();
+  };
+  const callback = make('inlineKeyboardButtonTypeCallback', { data: 'eA==' });
+  const url = (address: string) => make('inlineKeyboardButtonTypeUrl', { url: address });
+  const login = make('inlineKeyboardButtonTypeLoginUrl', { url: 'https://own.example/', id: 1 });
+  const cases: [td.InlineKeyboardButtonType, Answer, string][] = [
+    [callback, null, ''],
+    [callback, make('callbackQueryAnswer', { text: 'Poured' }), 'Poured'],
+    [callback, make('callbackQueryAnswer', { text: 'Poured', url: 'https://tea.example/' }), 'Open tea.example?'],
+    [callback, make('callbackQueryAnswer', { url: 'file:///etc/passwd' }), ''],
+    [url('javascript:alert(1)'), null, ''],
+    [url('https://tea.example/ x'), null, ''],
+    [url('tg://resolve?domain=x'), null, '{"kind":"url","url":"tg://resolve?domain=x","hidden":true}'],
+    [login, null, 'Open own.example?'],
+    [login, make('loginUrlInfoOpen', { url: 'https://signed.example/' }), 'Open signed.example?'],
+    [login, make('loginUrlInfoRequestConfirmation', { url: 'https://other.example/' }), 'Open own.example?'],
+    [make('inlineKeyboardButtonTypeUser', { user_id: 7 }), null, '{"kind":"mention_id","userId":7}'],
+    [make('inlineKeyboardButtonTypeBuy'), null, 'Payments are not available in this app. Open it in Telegram.'],
+    [make('inlineKeyboardButtonTypeCallbackGame'), null, 'This button works in Telegram’s own app.'],
+    [make('inlineKeyboardButtonTypeDisabled'), null, ''],
+  ];
+  for (const [type, given, shown] of cases) expect(await press(type, given), type['@type']).toBe(shown);
+});

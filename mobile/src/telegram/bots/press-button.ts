@@ -1,0 +1,64 @@
+import { safeLink, safeTarget, type LinkRef } from '../../core/link-targets';
+import { Alert } from '../../desktop/alert';
+import { t } from '../../i18n';
+import type { td, TdClient } from '../../tg-core';
+import { confirmOpenTarget } from '../../ui/open-link';
+
+export interface ButtonContext {
+  client: Pick<TdClient, 'invoke'>;
+  message: Pick<td.message, 'chat_id' | 'id'>;
+  /** Opens a link that leads to a place in Telegram. */
+  onLink: (link: LinkRef) => void;
+}
+
+/** A bot may name any address: only the web and Telegram itself open, and the web after a question. */
+export function openBotLink(url: string, onLink: ButtonContext['onLink']): void {
+  if (!safeLink(url) && !/^tg:\S+$/i.test(url)) return;
+  const link: LinkRef = { kind: 'url', url, hidden: true };
+  const target = safeTarget(link);
+  if (target.kind === 'telegram') onLink(link);
+  else confirmOpenTarget(target);
+}
+
+async function callBack({ client, message, onLink }: ButtonContext, data: string): Promise<void> {
+  const payload = { '@type': 'callbackQueryPayloadData', data } as const;
+  const { url, text } = await client.invoke({
+    '@type': 'getCallbackQueryAnswer',
+    chat_id: message.chat_id,
+    message_id: message.id,
+    payload,
+  });
+  if (url) openBotLink(url, onLink);
+  else if (text) Alert.alert(text);
+}
+
+/** The address that signs the user in, or the button's own where Telegram would have to ask first. */
+async function loginUrl({ client, message }: ButtonContext, { id, url }: td.inlineKeyboardButtonTypeLoginUrl): Promise<string> {
+  const request = { chat_id: message.chat_id, message_id: message.id, button_id: id };
+  const info = await client.invoke({ '@type': 'getLoginUrlInfo', ...request }).catch(() => null);
+  return info?.['@type'] === 'loginUrlInfoOpen' ? info.url : url;
+}
+
+/** Does what a button under a bot's message is there for. What needs Telegram's own app says so. */
+export async function pressButton(context: ButtonContext, type: td.InlineKeyboardButtonType): Promise<void> {
+  const { onLink } = context;
+  switch (type['@type']) {
+    case 'inlineKeyboardButtonTypeCallback':
+      return callBack(context, type.data).catch(() => {});
+    case 'inlineKeyboardButtonTypeUrl':
+      return openBotLink(type.url, onLink);
+    case 'inlineKeyboardButtonTypeLoginUrl':
+      return openBotLink(await loginUrl(context, type), onLink);
+    case 'inlineKeyboardButtonTypeUser':
+      return onLink({ kind: 'mention_id', userId: type.user_id });
+    case 'inlineKeyboardButtonTypeCopyText':
+      await navigator.clipboard.writeText(type.text);
+      return Alert.alert(t('tg_bot_copied'));
+    case 'inlineKeyboardButtonTypeDisabled':
+      return;
+    case 'inlineKeyboardButtonTypeBuy':
+      return Alert.alert(t('tg_bot_payments'));
+    default:
+      return Alert.alert(t('tg_bot_not_here'));
+  }
+}

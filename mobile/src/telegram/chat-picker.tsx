@@ -1,0 +1,107 @@
+import { useMemo, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { t } from '../i18n';
+import { useLocale } from '../i18n/use-locale';
+import type { TgChatRow } from '../tg-core';
+import { useEscapeLayer } from '../ui/escape-layers';
+import { FocusLayer } from '../ui/focus-layer';
+import { Pressable, Text, View } from '../ui/kit';
+import { useRowWindow } from '../ui/row-window';
+import { SearchBox } from '../ui/search-box';
+import { HeaderButton } from '../ui/stack-header';
+import { focusRing, useTheme } from '../ui/theme';
+import { RADIUS, SIZE, TYPE } from '../ui/tokens';
+import { TgChatRowView } from './chat-row';
+import { useAccountViews, useTelegramRows } from './hooks';
+import { SourceMark } from './source-mark';
+
+export interface ChatPickerProps {
+  title: string;
+  onPick: (account: string, chat: number) => void;
+  onClose: () => void;
+  onlyAccount?: string;
+  /** Whether a chat may be picked. */
+  can?: (account: string, chat: number) => boolean;
+}
+
+const MARK_HEIGHT = 20;
+
+/** Asks for a Telegram chat. */
+export function ChatPicker({ title, onPick, onClose, onlyAccount, can }: ChatPickerProps) {
+  useLocale();
+  const { scrim, panel, shadow, text } = useTheme();
+  const [search, setSearch] = useState('');
+  const accounts = useAccountViews().filter(({ key, step }) => step === 'ready' && (onlyAccount === undefined || key === onlyAccount));
+  const wanted = search.trim().toLowerCase();
+  const rows = useTelegramRows(
+    'main',
+    accounts.map(({ key }) => key),
+  ).filter((row) => row.title.toLowerCase().includes(wanted) && (!can || can(row.account, row.id)));
+  useEscapeLayer(true, onClose);
+  const names = accounts.length > 1 ? new Map(accounts.map(({ key, name }) => [key, name])) : null;
+  return createPortal(
+    <FocusLayer style={{ position: 'fixed', inset: 0, zIndex: 100, justifyContent: 'center', alignItems: 'center' }}>
+      <div role="button" aria-label={t('cancel')} onClick={onClose} style={{ position: 'absolute', inset: 0, backgroundColor: scrim }} />
+      <View
+        role="dialog"
+        aria-modal
+        aria-label={title}
+        style={{
+          width: 'min(100% - 32px, 420px)',
+          height: 'min(100% - 64px, 620px)',
+          borderRadius: RADIUS.sheet,
+          backgroundColor: panel,
+          boxShadow: `0 6px 30px ${shadow}`,
+          overflow: 'hidden',
+        }}
+      >
+        <View style={{ flex: 'none', flexDirection: 'row', alignItems: 'center', padding: '10px 10px 0 16px' }}>
+          <Text lines={1} style={{ flex: 1, fontSize: TYPE.header, fontWeight: 700, color: text }}>
+            {title}
+          </Text>
+          <HeaderButton icon="x" label={t('cancel')} onPress={onClose} />
+        </View>
+        <SearchBox label={t('tg_picker_search')} value={search} onChange={setSearch} />
+        <Rows key={wanted} rows={rows} names={names} onPick={onPick} />
+      </View>
+    </FocusLayer>,
+    document.body,
+  );
+}
+
+interface RowsProps extends Pick<ChatPickerProps, 'onPick'> {
+  rows: readonly TgChatRow[];
+  /** Of the accounts, where there are several. */
+  names: ReadonlyMap<string, string> | null;
+}
+
+/** Draws the rows in view only: there may be thousands. */
+function Rows({ rows, names, onPick }: RowsProps) {
+  const { accent } = useTheme();
+  const height = SIZE.rowDesktop + (names ? MARK_HEIGHT : 0);
+  const heights = useMemo(() => Array.from({ length: rows.length }, () => height), [rows.length, height]);
+  const { box, body, starts, total, shown, onScroll } = useRowWindow(heights);
+  return (
+    <View ref={box} onScroll={onScroll} style={{ flex: 1, overflowY: 'auto', scrollbarWidth: 'thin' }}>
+      <View ref={body} style={{ flex: 'none', height: total }}>
+        {shown.map((at) => {
+          const row = rows[at]!;
+          return (
+            <Pressable
+              key={`${row.account}:${row.id}`}
+              onPress={() => onPick(row.account, row.id)}
+              style={({ focused }) => ({ ...focusRing(focused, accent), position: 'absolute', insetInline: 0, top: starts[at] })}
+            >
+              <TgChatRowView row={row} variant="desktop" />
+              {names && (
+                <View style={{ height: MARK_HEIGHT, paddingLeft: 70 }}>
+                  <SourceMark account={names.get(row.account) ?? null} />
+                </View>
+              )}
+            </Pressable>
+          );
+        })}
+      </View>
+    </View>
+  );
+}

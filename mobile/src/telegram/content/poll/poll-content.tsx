@@ -1,0 +1,148 @@
+import { useEffect, useState } from 'react';
+import { Alert } from '../../../desktop/alert';
+import { errorText, t } from '../../../i18n';
+import { plainText } from '../../../tg-core/content';
+import type { td } from '../../../tg-core';
+import { Icon } from '../../../ui/icon';
+import { Pressable, Text, View } from '../../../ui/kit';
+import { focusRing, useTheme } from '../../../ui/theme';
+import { TYPE } from '../../../ui/tokens';
+import type { PropsOf } from '../props';
+import { pollView, retract, stopPoll, vote } from './poll-votes';
+
+const MAX_QUESTION = 300;
+const MAX_OPTION = 100;
+
+export function PollContent({ account: { client }, message, content: { poll } }: PropsOf<'messagePoll'>) {
+  const { text, muted, danger } = useTheme();
+  const [picks, setPicks] = useState<readonly number[]>([]);
+  const [error, setError] = useState('');
+  const { voted, canVote, results, correct } = pollView(poll);
+  const canStop = useCanStop(client, message, !poll.is_closed);
+
+  const run = (action: Promise<void>) => {
+    setError('');
+    action.catch((failure: unknown) => setError(errorText(failure)));
+  };
+  const press = (option: number) => {
+    if (!poll.allows_multiple_answers) run(vote(client, message, [option]));
+    else setPicks(picks.includes(option) ? picks.filter((pick) => pick !== option) : [...picks, option]);
+  };
+  const confirmStop = () =>
+    Alert.alert(t('tg_poll_stop_confirm'), undefined, [
+      { text: t('tg_poll_stop'), style: 'destructive', onPress: () => run(stopPoll(client, message)) },
+      { text: t('cancel'), style: 'cancel' },
+    ]);
+  return (
+    <View style={{ gap: 6, width: 300, maxWidth: '100%', overflowWrap: 'anywhere' }}>
+      <Text dir="auto" style={{ color: text, fontSize: TYPE.title, fontWeight: 700 }}>
+        {plainText(poll.question, MAX_QUESTION)}
+      </Text>
+      {poll.options.map((option, at) => (
+        <Option
+          key={option.id}
+          option={option}
+          chosen={option.is_chosen || (canVote && picks.includes(at))}
+          results={results}
+          correct={correct.includes(at)}
+          disabled={!canVote}
+          onPress={() => press(at)}
+        />
+      ))}
+      <Text style={{ color: muted, fontSize: TYPE.preview }}>
+        {poll.is_closed ? t('tg_poll_closed') : t('tg_poll_votes', { count: poll.total_voter_count })}
+      </Text>
+      {canVote && poll.allows_multiple_answers && picks.length > 0 && (
+        <Action title={t('tg_poll_vote')} onPress={() => run(vote(client, message, picks))} />
+      )}
+      {voted && !poll.is_closed && poll.allows_revoting && (
+        <Action title={t('tg_poll_retract')} onPress={() => run(retract(client, message))} />
+      )}
+      {canStop && <Action title={t('tg_poll_stop')} danger onPress={confirmStop} />}
+      {error && (
+        <Text role="alert" style={{ color: danger, fontSize: TYPE.preview }}>
+          {error}
+        </Text>
+      )}
+    </View>
+  );
+}
+
+/** Whoever may change the message may stop its poll. */
+function useCanStop(client: PropsOf<'messagePoll'>['account']['client'], { chat_id, id }: td.message, open: boolean): boolean {
+  const place = `${chat_id}:${id}`;
+  const [allowed, setAllowed] = useState<string | null>(null);
+  useEffect(() => {
+    let gone = false;
+    if (open) {
+      client.invoke({ '@type': 'getMessageProperties', chat_id, message_id: id }).then(
+        ({ can_be_edited }) => !gone && setAllowed(can_be_edited ? place : null),
+        () => {},
+      );
+    }
+    return () => {
+      gone = true;
+    };
+  }, [client, chat_id, id, open]);
+  return open && allowed === place;
+}
+
+interface OptionProps {
+  option: td.pollOption;
+  chosen: boolean;
+  results: boolean;
+  correct: boolean;
+  disabled: boolean;
+  onPress: () => void;
+}
+
+function Option({ option, chosen, results, correct, disabled, onPress }: OptionProps) {
+  const { text, muted, accent, border } = useTheme();
+  return (
+    <Pressable
+      aria-pressed={chosen}
+      disabled={disabled}
+      onPress={onPress}
+      style={({ focused }) => ({
+        flexDirection: 'row',
+        alignItems: 'center',
+        gap: 6,
+        padding: '8px 10px',
+        border: `1px solid ${chosen ? accent : border}`,
+        borderRadius: 10,
+        overflow: 'hidden',
+        ...focusRing(focused, accent),
+      })}
+    >
+      {results && (
+        <View
+          style={{
+            position: 'absolute',
+            inset: 0,
+            right: 'auto',
+            width: `${option.vote_percentage}%`,
+            backgroundColor: accent,
+            opacity: 0.2,
+          }}
+        />
+      )}
+      {correct && <Icon name="check" size={14} color={accent} />}
+      <Text dir="auto" style={{ flex: 1, position: 'relative', color: text, fontSize: 14 }}>
+        {plainText(option.text, MAX_OPTION)}
+      </Text>
+      {results && <Text style={{ position: 'relative', color: muted, fontSize: TYPE.preview }}>{`${option.vote_percentage}%`}</Text>}
+    </Pressable>
+  );
+}
+
+function Action({ title, danger = false, onPress }: { title: string; danger?: boolean; onPress: () => void }) {
+  const colors = useTheme();
+  return (
+    <Pressable
+      onPress={onPress}
+      style={({ focused }) => ({ alignSelf: 'flex-start', padding: '2px 0', borderRadius: 4, ...focusRing(focused, colors.accent) })}
+    >
+      <Text style={{ color: danger ? colors.danger : colors.accentText, fontSize: TYPE.preview, fontWeight: 600 }}>{title}</Text>
+    </Pressable>
+  );
+}

@@ -1,0 +1,10 @@
+import type { td } from '../../../tg-core';
+import type { ContentProps } from '../props';
+
+/** What every block of a long post gets. */
+export interface RichContext extends ContentProps {
+  /** Opens a picture or film of the post in the viewer. */
+  openMedia: (block: td.PageBlock) => void;
+  rtl: boolean;
+  press: (type: td.InlineKeyboardButtonType) => void;
+}

@@ -1,0 +1,32 @@
+import { useEffect } from 'react';
+import { t } from '../../i18n';
+import { nav } from '../../ui/nav';
+import { infoShown, paneCommands } from '../../ui/pane-commands';
+import { useIsFocused, useNavigation, useRoute } from '../../ui/stack';
+import { HeaderButton } from '../../ui/stack-header';
+import { useStore } from '../../ui/use-store';
+
+interface Place {
+  account: string;
+  chat: number;
+  topic?: number;
+  thread?: number;
+}
+
+export const openChatInfo = (account: string, chat: number): void => nav.openInfo({ kind: 'tg', account, chat });
+
+/** The buttons over an open Telegram chat that lead beside it. */
+export function ChatActions() {
+  const { account, chat, topic, thread } = useRoute<Place>().params;
+  const navigation = useNavigation();
+  const focused = useIsFocused();
+  const isInfoShown = useStore(infoShown, (shown) => shown);
+  const search = () => navigation.navigate('TgChatSearch', { account, chat, topic, thread });
+  useEffect(() => (focused ? paneCommands.on(search) : undefined), [focused, navigation, account, chat, topic, thread]);
+  return (
+    <>
+      <HeaderButton icon="search" label={t('tg_chat_search')} onPress={search} />
+      <HeaderButton icon="info" label={t('chat_info')} expanded={isInfoShown} onPress={() => openChatInfo(account, chat)} />
+    </>
+  );
+}

@@ -1,0 +1,276 @@
+import { useEffect, useState, type ReactNode } from 'react';
+import { t } from '../../i18n';
+import { useLocale } from '../../i18n/use-locale';
+import { canSendOther, savedGifs, searchGifs, sendContent, sendGif, type td, type TgAccount } from '../../tg-core';
+import { Pressable, Text, View } from '../../ui/kit';
+import { anchorNow } from '../../ui/pointer';
+import { Popover } from '../../ui/popover';
+import { SearchBox } from '../../ui/search-box';
+import { focusRing, useTheme } from '../../ui/theme';
+import { RADIUS, TYPE } from '../../ui/tokens';
+import { useStore } from '../../ui/use-store';
+import { StickerView } from './sticker-view';
+import { stickerContent, stickerStore } from './sticker-store';
+
+const SEARCH_MS = 300;
+
+export interface StickerPanelProps {
+  account: TgAccount;
+  chatId: number;
+  topic: td.MessageTopic | undefined;
+  onClose: () => void;
+}
+
+/** Stickers and GIFs to send with one press. */
+export function StickerPanel({ account, chatId, topic, onClose }: StickerPanelProps) {
+  useLocale();
+  const { danger, line, muted, panel, shadow } = useTheme();
+  const [anchor] = useState(() => anchorNow({ width: innerWidth, height: innerHeight }));
+  const [failed, setFailed] = useState(false);
+  const [tab, setTab] = useState('recent');
+  const run = (task: () => Promise<unknown>, close = true) => {
+    setFailed(false);
+    task().then(
+      () => close && onClose(),
+      () => setFailed(true),
+    );
+  };
+  const sendSticker = (sticker: td.sticker) => run(() => sendContent({ client: account.client, chatId, topic }, stickerContent(sticker)));
+  const allowed = canSendOther(account, chatId);
+  return (
+    <Popover visible anchor={anchor} onClose={onClose}>
+      <View
+        role="dialog"
+        aria-label={t('tg_stickers')}
+        style={{
+          width: 380,
+          height: allowed ? 420 : undefined,
+          border: `1px solid ${line}`,
+          borderRadius: RADIUS.bubble,
+          backgroundColor: panel,
+          boxShadow: `0 6px 20px ${shadow}`,
+          overflow: 'hidden',
+        }}
+      >
+        {allowed ? (
+          <Sets account={account} tab={tab} onTab={setTab}>
+            {failed && (
+              <Text role="alert" style={{ padding: '6px 12px', fontSize: TYPE.preview, color: danger }}>
+                {t('tg_stickers_send_failed')}
+              </Text>
+            )}
+            {tab === 'gifs' ? (
+              <Gifs account={account} chatId={chatId} topic={topic} run={run} />
+            ) : (
+              <Stickers
+                key={tab}
+                account={account}
+                tab={tab}
+                onSend={sendSticker}
+                onFavorite={(sticker, on) => run(() => stickerStore(account).favorite(sticker, on), false)}
+              />
+            )}
+          </Sets>
+        ) : (
+          <Text role="status" style={{ padding: 16, fontSize: 14, color: muted }}>
+            {t('tg_stickers_not_allowed')}
+          </Text>
+        )}
+      </View>
+    </Popover>
+  );
+}
+
+/** What a search finds a moment after the last key. Older answers are dropped. */
+function useFound<T>(text: string, search: (text: string) => Promise<T>, none: T): T {
+  const [found, setFound] = useState({ text: '', value: none });
+  const wanted = text.trim();
+  useEffect(() => {
+    let current = true;
+    const timer = setTimeout(
+      () => {
+        search(wanted).then(
+          (value) => current && setFound({ text: wanted, value }),
+          () => {},
+        );
+      },
+      wanted === '' ? 0 : SEARCH_MS,
+    );
+    return () => {
+      current = false;
+      clearTimeout(timer);
+    };
+  }, [wanted]);
+  return wanted === '' && found.text !== '' ? none : found.value;
+}
+
+const NO_SETS: readonly td.stickerSetInfo[] = [];
+
+function Sets({ account, tab, onTab, children }: { account: TgAccount; tab: string; onTab: (tab: string) => void; children: ReactNode }) {
+  const { accent, line, muted, text } = useTheme();
+  const store = stickerStore(account);
+  useEffect(() => void store.load().catch(() => {}), [store]);
+  const installed = useStore(store.installed, (sets) => sets);
+  const [query, setQuery] = useState('');
+  const found = useFound(query, async (words) => (words === '' ? NO_SETS : store.search(words)), NO_SETS);
+  const own = [
+    { id: 'recent', title: t('tg_stickers_recent') },
+    { id: 'favorites', title: t('tg_stickers_favorites') },
+    { id: 'gifs', title: t('tg_stickers_gifs') },
+  ];
+  return (
+    <>
+      <View
+        role="tablist"
+        style={{ flex: 'none', flexDirection: 'row', overflowX: 'auto', scrollbarWidth: 'thin', borderBottom: `1px solid ${line}` }}
+      >
+        {[...own, ...(query.trim() === '' ? installed : found)].map(({ id, title }) => (
+          <Pressable
+            key={id}
+            role="tab"
+            aria-selected={id === tab}
+            onPress={() => onTab(id)}
+            style={({ focused }) => ({
+              ...focusRing(focused, accent),
+              flex: 'none',
+              maxWidth: 160,
+              padding: '10px 12px 8px',
+              borderBottom: `2px solid ${id === tab ? accent : 'transparent'}`,
+              fontSize: TYPE.preview,
+              fontWeight: 600,
+              color: id === tab ? text : muted,
+            })}
+          >
+            <Text lines={1}>{title}</Text>
+          </Pressable>
+        ))}
+      </View>
+      {tab !== 'gifs' && <SearchBox label={t('tg_stickers_search')} value={query} onChange={setQuery} />}
+      {children}
+    </>
+  );
+}
+
+interface StickersProps {
+  account: TgAccount;
+  tab: string;
+  onSend: (sticker: td.sticker) => void;
+  onFavorite: (sticker: td.sticker, on: boolean) => void;
+}
+
+const NO_STICKERS: readonly td.sticker[] = [];
+
+function Stickers({ account, tab, onSend, onFavorite }: StickersProps) {
+  const { accent, hover } = useTheme();
+  const store = stickerStore(account);
+  const recent = useStore(store.recent, (stickers) => stickers);
+  const favorites = useStore(store.favorites, (stickers) => stickers);
+  const [set, setSet] = useState(NO_STICKERS);
+  useEffect(() => {
+    if (tab === 'recent' || tab === 'favorites') return;
+    let current = true;
+    store.set(tab).then(
+      ({ stickers }) => current && setSet(stickers),
+      () => {},
+    );
+    return () => {
+      current = false;
+    };
+  }, [store, tab]);
+  const shown = tab === 'recent' ? recent : tab === 'favorites' ? favorites : set;
+  return (
+    <Grid columns={5}>
+      {shown.map((sticker) => {
+        const kept = favorites.some((one) => one.sticker.id === sticker.sticker.id);
+        const favorite = () => onFavorite(sticker, !kept);
+        return (
+          <Pressable
+            key={`${sticker.id}:${sticker.sticker.id}`}
+            aria-label={sticker.emoji}
+            aria-description={t(kept ? 'tg_sticker_unfavorite' : 'tg_sticker_favorite')}
+            onPress={() => onSend(sticker)}
+            onLongPress={favorite}
+            onContextMenu={(event) => {
+              event.preventDefault();
+              event.stopPropagation();
+              favorite();
+            }}
+            style={({ hovered, focused }) => ({
+              ...focusRing(focused, accent),
+              alignItems: 'center',
+              padding: 3,
+              borderRadius: RADIUS.control,
+              backgroundColor: hovered ? hover : 'transparent',
+            })}
+          >
+            <StickerView account={account} sticker={sticker} size={64} />
+          </Pressable>
+        );
+      })}
+    </Grid>
+  );
+}
+
+const Grid = ({ columns, children }: { columns: number; children: ReactNode }) => (
+  <View style={{ flex: 1, overflowY: 'auto', scrollbarWidth: 'thin', padding: 4 }}>
+    <View style={{ flex: 'none', display: 'grid', gridTemplateColumns: `repeat(${columns}, 1fr)`, gap: 2 }}>{children}</View>
+  </View>
+);
+
+interface Gif {
+  animation: td.animation;
+  /** How a search names it; null for a saved one. */
+  result: { queryId: string; id: string } | null;
+}
+const NO_GIFS: readonly Gif[] = [];
+
+async function findGifs(account: TgAccount, chatId: number, query: string): Promise<readonly Gif[]> {
+  if (query === '') return (await savedGifs(account.client)).map((animation) => ({ animation, result: null }));
+  const { queryId, results } = await searchGifs(account, chatId, query);
+  return results.map(({ id, animation }) => ({ animation, result: { queryId, id } }));
+}
+
+function gifContent({ animation, width, height, duration }: td.animation): td.inputMessageAnimation {
+  const file = { '@type': 'inputFileId', id: animation.id } as const;
+  return { '@type': 'inputMessageAnimation', animation: { '@type': 'inputAnimation', animation: file, width, height, duration } };
+}
+
+function Gifs({ account, chatId, topic, run }: Omit<StickerPanelProps, 'onClose'> & { run: (task: () => Promise<unknown>) => void }) {
+  const { accent, line } = useTheme();
+  const [query, setQuery] = useState('');
+  const gifs = useFound(query, (text) => findGifs(account, chatId, text), NO_GIFS);
+  const { client } = account;
+  const send = ({ animation, result }: Gif) =>
+    run(() =>
+      result
+        ? sendGif(client, chatId, topic ?? null, result.queryId, result.id)
+        : sendContent({ client, chatId, topic }, gifContent(animation)),
+    );
+  return (
+    <>
+      <SearchBox label={t('tg_gifs_search')} value={query} onChange={setQuery} />
+      <Grid columns={2}>
+        {gifs.map((gif) => {
+          const { file_name, minithumbnail, animation } = gif.animation;
+          return (
+            <Pressable
+              key={gif.result?.id ?? animation.id}
+              aria-label={file_name || t('tg_stickers_gifs')}
+              onPress={() => send(gif)}
+              style={({ focused }) => ({ ...focusRing(focused, accent), height: 120, backgroundColor: line })}
+            >
+              {minithumbnail && (
+                <img
+                  src={`data:image/jpeg;base64,${minithumbnail.data}`}
+                  alt=""
+                  draggable={false}
+                  style={{ width: '100%', height: '100%', objectFit: 'cover' }}
+                />
+              )}
+            </Pressable>
+          );
+        })}
+      </Grid>
+    </>
+  );
+}

@@ -1,0 +1,62 @@
+import { gzipSync } from 'node:zlib';
+import { expect, test } from 'vitest';
+import { Animations } from './animations';
+import { type Lottie, MAX_TGS_PACKED_BYTES, tgsToLottie, withoutExpressions } from './tgs';
+
+const bytes = (packed: Uint8Array) => new Uint8Array(packed);
+const pack = (text: string) => bytes(gzipSync(text));
+const START = '{"v":"5","layers":[],"pad":"';
+const lottieOf = (size: number) => START + ' '.repeat(size - START.length - 2) + '"}';
+
+test('a sticker is unpacked within its limits, and any other file says what is wrong with it', async () => {
+  const reasonOf = (packed: Uint8Array<ArrayBuffer>) =>
+    tgsToLottie(packed).then(
+      () => 'plays',
+      (failure: Error) => failure.message.replace('Not a usable TGS sticker: ', ''),
+    );
+  const cases: [Uint8Array<ArrayBuffer>, string][] = [
+    [pack(lottieOf(1024 * 1024)), 'plays'],
+    [pack(lottieOf(1024 * 1024 + 1)), 'too large'],
+    // A small file that would fill the memory.
+    [pack(' '.repeat(4 * 1024 * 1024)).subarray(0, MAX_TGS_PACKED_BYTES), 'too large'],
+    [new Uint8Array(MAX_TGS_PACKED_BYTES + 1), 'too large'],
+    [new Uint8Array(MAX_TGS_PACKED_BYTES), 'not gzip'],
+    [pack(lottieOf(1000)).subarray(0, 40), 'not gzip'],
+    [new Uint8Array(), 'not JSON'],
+    [pack('{'), 'not JSON'],
+    [pack('[]'), 'not Lottie'],
+    [pack('null'), 'not Lottie'],
+    [pack('{"v":5,"layers":[]}'), 'not Lottie'],
+    [pack('{"v":"5","layers":{}}'), 'not Lottie'],
+  ];
+  for (const [packed, reason] of cases) expect(await reasonOf(packed)).toBe(reason);
+});
+
+test('scripts are taken out of an animation, its curves stay', () => {
+  const source = { v: '5', layers: [{ ks: { x: 'var $bm_rt = 1', k: [{ i: { x: [0.8], y: 1 }, o: { x: 0.2 } }] } }] };
+  expect(withoutExpressions(source)).toEqual({ v: '5', layers: [{ ks: { k: [{ i: { x: [0.8], y: 1 }, o: { x: 0.2 } }] } }] });
+  let deep: unknown = 1;
+  for (let level = 0; level < 10_000; level++) deep = { deep };
+  expect(JSON.stringify(withoutExpressions(deep)).match(/deep/g)).toHaveLength(64);
+});
+
+test('the last sixteen animations are kept, and one that could not be read is tried again', async () => {
+  const read: string[] = [];
+  let broken = true;
+  const animations = new Animations(async (path) => {
+    read.push(path);
+    if (path === 'broken' && broken) throw new Error('no');
+    return { v: path, layers: [] } satisfies Lottie;
+  });
+  await expect(animations.get('broken')).rejects.toThrow('no');
+  broken = false;
+  await animations.get('broken');
+  expect(read.splice(0)).toEqual(['broken', 'broken']);
+
+  for (let at = 0; at < 15; at++) await animations.get(`${at}`);
+  await animations.get('broken');
+  await animations.get('new');
+  expect([animations.peek('broken')?.v, animations.peek('0')]).toEqual(['broken', null]);
+  await Promise.all([animations.get('0'), animations.get('0')]);
+  expect(read.slice(-2)).toEqual(['new', '0']);
+});

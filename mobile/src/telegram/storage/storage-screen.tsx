@@ -1,0 +1,119 @@
+import { useEffect, useMemo } from 'react';
+import { sizeLabel } from '../../core/labels';
+import { t } from '../../i18n';
+import { useLocale } from '../../i18n/use-locale';
+import type { TgAccount } from '../../tg-core';
+import { confirm } from '../../ui/confirm';
+import { SettingsRow } from '../../ui/info-rows';
+import { View } from '../../ui/kit';
+import { Button, ErrorLine, Hint, Screen, useAction } from '../../ui/screen-kit';
+import { SectionTitle } from '../../ui/section-title';
+import { useIsFocused, type ScreenProps } from '../../ui/stack';
+import { Switch } from '../../ui/switch';
+import { useStore } from '../../ui/use-store';
+import type { MediaSettings } from '../files/media-settings';
+import { useAccount } from '../hooks';
+import { StorageSettings } from './storage-settings';
+
+const KEEP_DAYS = [3, 7, 30, 0];
+const GIB = 1024 ** 3;
+const MOST_GIB = [1, 2, 5, 20];
+
+/** What Telegram keeps on this computer, and for how long. */
+export function TgStorageScreen(props: ScreenProps<{ account: string }>) {
+  const account = useAccount(props.route.params.account);
+  return account && <Storage key={account.key} {...props} account={account} />;
+}
+
+function Storage({ navigation, account }: ScreenProps & { account: TgAccount }) {
+  useLocale();
+  const storage = useMemo(() => new StorageSettings(account), [account]);
+  const settings = useStore(storage.settings, (value) => value);
+  const usage = useStore(storage.usage, (value) => value);
+  const { error, run } = useAction();
+  const focused = useIsFocused();
+  useEffect(() => {
+    if (focused) void run(() => storage.load());
+  }, [storage, run, focused]);
+  const clear = () =>
+    confirm(
+      { title: t('tg_storage_clear'), message: t('tg_storage_clear_confirm'), action: t('tg_storage_clear') },
+      () => void run(storage.clear),
+    );
+  return (
+    <Screen top>
+      {usage && <Hint>{t('tg_storage_used', { size: sizeLabel(usage.files), db: sizeLabel(usage.database) })}</Hint>}
+      {settings && <Choices settings={settings} onChange={(next) => void run(() => storage.change(next))} />}
+      <ErrorLine text={error} />
+      {error && !settings && <Button kind="secondary" title={t('retry')} onPress={() => void run(() => storage.load())} />}
+      <Button
+        kind="secondary"
+        title={t('tg_downloads_title')}
+        onPress={() => navigation.navigate('TgDownloads', { account: account.key })}
+      />
+      <Button kind="danger" title={t('tg_storage_clear')} onPress={clear} />
+    </Screen>
+  );
+}
+
+interface ChoicesProps {
+  settings: MediaSettings;
+  onChange: (next: (old: MediaSettings) => MediaSettings) => void;
+}
+
+function Choices({ settings: { storage, auto }, onChange }: ChoicesProps) {
+  const keep = (part: Partial<MediaSettings['storage']>) => onChange((old) => ({ ...old, storage: { ...old.storage, ...part } }));
+  const load = (part: Partial<MediaSettings['auto']>) => onChange((old) => ({ ...old, auto: { ...old.auto, ...part } }));
+  return (
+    <>
+      <Choice
+        title={t('tg_storage_keep')}
+        values={KEEP_DAYS}
+        current={storage.keepDays}
+        name={(days) => (days ? t('tg_storage_keep_days', { days }) : t('tg_storage_keep_forever'))}
+        onPick={(keepDays) => keep({ keepDays })}
+      />
+      <Choice
+        title={t('tg_storage_max')}
+        values={MOST_GIB}
+        current={storage.maxBytes / GIB}
+        name={(gb) => t('tg_storage_gb', { gb })}
+        onPick={(gb) => keep({ maxBytes: gb * GIB })}
+      />
+      <SectionTitle>{t('tg_storage_auto')}</SectionTitle>
+      <View style={{ flex: 'none' }}>
+        <Toggle title={t('tg_storage_auto_photos')} on={auto.photos} onChange={(photos) => load({ photos })} />
+        <Toggle title={t('tg_storage_auto_cellular')} on={auto.onCellular} onChange={(onCellular) => load({ onCellular })} />
+      </View>
+    </>
+  );
+}
+
+const Toggle = ({ title, on, onChange }: { title: string; on: boolean; onChange: (on: boolean) => void }) => (
+  <SettingsRow title={title} trailing={<Switch on={on} label={title} onChange={onChange} />} />
+);
+
+interface ChoiceProps {
+  title: string;
+  values: readonly number[];
+  current: number;
+  name: (value: number) => string;
+  onPick: (value: number) => void;
+}
+
+const Choice = ({ title, values, current, name, onPick }: ChoiceProps) => (
+  <>
+    <SectionTitle>{title}</SectionTitle>
+    <View role="group" aria-label={title} style={{ flex: 'none', flexDirection: 'row', flexWrap: 'wrap', gap: 8 }}>
+      {values.map((value) => (
+        <Button
+          key={value}
+          kind={value === current ? 'primary' : 'secondary'}
+          chosen={value === current}
+          title={name(value)}
+          onPress={() => onPick(value)}
+        />
+      ))}
+    </View>
+  </>
+);

@@ -1,0 +1,55 @@
+import { createStore, type Store } from '../../core/store';
+import type { TgAccount } from '../../tg-core';
+import { readMediaSettings, saveMediaSettings, type MediaSettings } from '../files/media-settings';
+import { applyStoragePolicy, clearCache, storageUsage, type StorageUsage } from '../files/storage-policy';
+
+/** How one account keeps its media here, and how much room they take. */
+export class StorageSettings {
+  /** Null until they are read. */
+  readonly settings: Store<MediaSettings | null> = createStore<MediaSettings | null>(null);
+  readonly usage: Store<StorageUsage | null> = createStore<StorageUsage | null>(null);
+  readonly #account: Pick<TgAccount, 'key' | 'client'>;
+  /** Changes go one after the other, so that the last one holds in the end. */
+  #last: Promise<unknown> = Promise.resolve();
+
+  constructor(account: Pick<TgAccount, 'key' | 'client'>) {
+    this.#account = account;
+  }
+
+  /** Fails while the settings can't be read. */
+  async load(): Promise<void> {
+    void this.#measure();
+    this.settings.set(await readMediaSettings(this.#account.key));
+  }
+
+  /**
+   * Stores a change and lets it take effect at once. It starts from what is stored: with defaults in the place of settings
+   * that can't be read, files would be deleted that the user wanted to keep.
+   */
+  change = (next: (old: MediaSettings) => MediaSettings): Promise<void> =>
+    this.#inTurn(async () => {
+      const { key, client } = this.#account;
+      const settings = next(await readMediaSettings(key));
+      await saveMediaSettings(key, settings);
+      this.settings.set(settings);
+      await applyStoragePolicy(client, settings.storage);
+      await this.#measure();
+    });
+
+  clear = (): Promise<void> =>
+    this.#inTurn(async () => {
+      await clearCache(this.#account.client);
+      await this.#measure();
+    });
+
+  #inTurn(task: () => Promise<void>): Promise<void> {
+    const done = this.#last.then(task);
+    this.#last = done.catch(() => {});
+    return done;
+  }
+
+  async #measure(): Promise<void> {
+    const usage = await storageUsage(this.#account.client).catch(() => null);
+    if (usage) this.usage.set(usage);
+  }
+}

@@ -1,0 +1,109 @@
+import { useEffect, useState } from 'react';
+import { Alert } from '../../desktop/alert';
+import { windowShown } from '../../desktop/window-shown';
+import { errorText, t } from '../../i18n';
+import { useLocale } from '../../i18n/use-locale';
+import { actionStyle } from '../../ui/composer-card';
+import { useEscapeLayer } from '../../ui/escape-layers';
+import { Icon } from '../../ui/icon';
+import { Pressable, Text, View } from '../../ui/kit';
+import { useIsFocused } from '../../ui/stack';
+import { HeaderButton } from '../../ui/stack-header';
+import { focusRing, useTheme } from '../../ui/theme';
+import { TYPE } from '../../ui/tokens';
+import { useStore } from '../../ui/use-store';
+import type { TgDraft } from '../chat/draft';
+import { NoMicrophoneError, type VoiceRecorder } from './voice-recorder';
+
+const say = (failure: unknown) => {
+  const text = failure instanceof NoMicrophoneError ? t('tg_voice_no_microphone') : errorText(failure);
+  if (text) Alert.alert(text);
+};
+
+/** Records a voice message: one press begins, another one sends. */
+export function VoiceButton({ recorder, draft }: { recorder: VoiceRecorder; draft: TgDraft }) {
+  useLocale();
+  const { accent, accentFill, onAccent } = useTheme();
+  const [starting, setStarting] = useState(false);
+  const seconds = useStore(recorder.seconds, (value) => value);
+  const focused = useIsFocused();
+  const shown = useStore(windowShown, (value) => value);
+  useEffect(() => {
+    // Nobody is recorded without seeing it.
+    if (!shown || !focused) recorder.cancel();
+  }, [recorder, shown, focused]);
+  useEffect(() => () => recorder.cancel(), [recorder]);
+  useEscapeLayer(seconds !== null, () => recorder.cancel());
+
+  const start = async () => {
+    setStarting(true);
+    await recorder.start().catch(say);
+    setStarting(false);
+  };
+  const send = async () => {
+    const take = await recorder.stop();
+    if (take && take.duration >= 1) await draft.sendVoice(take);
+  };
+  const recording = seconds !== null;
+  return (
+    <>
+      {recording && <Status seconds={seconds} onCancel={() => recorder.cancel()} />}
+      <Pressable
+        aria-label={recording ? t('tg_voice_send') : t('tg_voice_hold')}
+        title={recording ? undefined : t('tg_voice_hold')}
+        disabled={starting}
+        onPress={() => void (recording ? send().catch(say) : start())}
+        style={({ focused: ringed }) => ({ ...actionStyle(ringed, accent), backgroundColor: accentFill, opacity: starting ? 0.5 : 1 })}
+      >
+        <Icon name={recording ? 'send' : 'mic'} size={recording ? 18 : 20} color={onAccent} />
+      </Pressable>
+    </>
+  );
+}
+
+/** Lies over the field, which takes no text meanwhile. */
+function Status({ seconds, onCancel }: { seconds: number; onCancel: () => void }) {
+  const { panel, danger } = useTheme();
+  return (
+    <View
+      role="timer"
+      style={{
+        position: 'absolute',
+        inset: '4px 56px 4px 8px',
+        flexDirection: 'row',
+        alignItems: 'center',
+        gap: 8,
+        paddingLeft: 8,
+        backgroundColor: panel,
+        fontSize: TYPE.preview,
+        fontVariantNumeric: 'tabular-nums',
+        color: danger,
+      }}
+    >
+      <Icon name="record" size={16} color={danger} />
+      <Text lines={1} style={{ flex: 1 }}>
+        {t('tg_voice_recording', { seconds })}
+      </Text>
+      <HeaderButton icon="x" label={t('tg_voice_cancel')} onPress={onCancel} />
+    </View>
+  );
+}
+
+/** A recording that Telegram refused. It can be sent again, or dropped. */
+export function UnsentVoice({ draft }: { draft: TgDraft }) {
+  const { accent, danger } = useTheme();
+  const take = useStore(draft.unsentVoice, (value) => value);
+  if (!take) return null;
+  return (
+    <View style={{ flexDirection: 'row', alignItems: 'center', gap: 8, padding: '0 0 8px 8px' }}>
+      <Icon name="mic" size={16} color={danger} />
+      <Pressable
+        onPress={() => void draft.sendVoice(take)}
+        style={({ focused }) => ({ ...focusRing(focused, accent), flex: 1, padding: 4, fontSize: TYPE.preview, color: danger })}
+      >
+        {t('tg_chat_failed')}
+      </Pressable>
+      <HeaderButton icon="x" label={t('tg_chat_delete')} onPress={() => draft.unsentVoice.set(null)} />
+    </View>
+  );
+}

@@ -1,0 +1,110 @@
+import { createStore, type Store } from '../../core/store';
+import { record, stopTracks, type Recording } from '../../desktop/recorder';
+import { oggFromWebm } from './ogg';
+
+const LEVEL_MS = 100;
+/** What counts as silence, in decibels. */
+const QUIET_DB = -60;
+
+/** A recording that can be sent. */
+export interface VoiceTake {
+  ogg: Uint8Array;
+  /** In seconds. */
+  duration: number;
+  /** The loudness over time, from 0 to 1. */
+  levels: readonly number[];
+}
+
+export class NoMicrophoneError extends Error {
+  override readonly name = 'NoMicrophoneError';
+}
+
+function levelOf(analyser: AnalyserNode): number {
+  const samples = new Float32Array(analyser.fftSize);
+  analyser.getFloatTimeDomainData(samples);
+  const power = samples.reduce((sum, sample) => sum + sample * sample, 0) / samples.length;
+  return Math.min(1, Math.max(0, 1 - (10 * Math.log10(power || Number.MIN_VALUE)) / QUIET_DB));
+}
+
+interface Running {
+  recording: Recording;
+  began: number;
+  levels: number[];
+  end: () => void;
+}
+
+/** Has the microphone open only while it records. */
+export class VoiceRecorder {
+  /** Whole seconds; null while nothing is recorded. */
+  readonly seconds: Store<number | null> = createStore<number | null>(null);
+  #running: Running | null = null;
+  /** Raised by every start and end: a microphone that opens too late is closed again. */
+  #turn = 0;
+
+  async start(): Promise<void> {
+    const turn = ++this.#turn;
+    const stream = await navigator.mediaDevices.getUserMedia({ audio: { channelCount: 1 } }).catch(() => {
+      throw new NoMicrophoneError();
+    });
+    if (turn !== this.#turn) return stopTracks(stream);
+    const context = new AudioContext();
+    const end = () => {
+      stopTracks(stream);
+      void context.close();
+    };
+    try {
+      const source = context.createMediaStreamSource(stream);
+      const analyser = context.createAnalyser();
+      // Telegram wants one channel, whatever the microphone has.
+      const mono = new MediaStreamAudioDestinationNode(context, { channelCount: 1, channelCountMode: 'explicit' });
+      source.connect(analyser).connect(mono);
+      const recording = record(mono.stream, { mimeType: 'audio/webm;codecs=opus', audioBitsPerSecond: 32_000 });
+      const began = performance.now();
+      const levels: number[] = [];
+      const timer = setInterval(() => {
+        levels.push(levelOf(analyser));
+        this.seconds.set(Math.floor((performance.now() - began) / 1000));
+      }, LEVEL_MS);
+      this.#running = {
+        recording,
+        began,
+        levels,
+        end: () => {
+          clearInterval(timer);
+          end();
+        },
+      };
+      this.seconds.set(0);
+    } catch (failure) {
+      end();
+      throw failure;
+    }
+  }
+
+  /** Null when there was nothing to end. */
+  async stop(): Promise<VoiceTake | null> {
+    this.#turn++;
+    const running = this.#running;
+    this.#running = null;
+    this.seconds.set(null);
+    if (!running) return null;
+    const { recording, began, levels, end } = running;
+    const duration = (performance.now() - began) / 1000;
+    try {
+      recording.stop();
+      const url = await recording.done;
+      if (url === null) return null;
+      try {
+        return { ogg: oggFromWebm(new Uint8Array(await (await fetch(url)).arrayBuffer())), duration, levels };
+      } finally {
+        URL.revokeObjectURL(url);
+      }
+    } finally {
+      end();
+    }
+  }
+
+  cancel(): void {
+    this.stop().catch(() => {});
+  }
+}

@@ -1,0 +1,181 @@
+import type { DesktopBridge } from '../../desktop/src/bridge';
+import { newMessage, threadWith, type Account, type InstagramState } from '../../standins/instagram/state';
+import type { App } from '../app';
+import { barePage } from '../attachments/bare-page';
+import { connect, startShop } from '../shop';
+import { type Bench, type Measured, median } from './bench';
+
+declare const tessarine: DesktopBridge;
+
+const RUNS = 9;
+const FRAME_MS = 1000 / 60;
+const MANY = 5000;
+const PAGE = 20;
+
+type Shop = Awaited<ReturnType<typeof startShop>>;
+
+/** Connected, with the account's own list on screen. Node 20 doesn't know `using` yet, and benches run as they are. */
+const inShop = (name: string, prepare: (shop: Shop) => void, run: (shop: Shop) => Promise<Measured>): Bench => ({
+  name,
+  async run() {
+    const shop = await startShop();
+    try {
+      prepare(shop);
+      await connect(shop.app, shop.browser, 'annas.shop');
+      await shop.app.page.keyboard.press('Escape');
+      await shop.app.page.getByRole('tab', { name: /annas\.shop/ }).click();
+      return await run(shop);
+    } finally {
+      await shop[Symbol.asyncDispose]();
+    }
+  },
+});
+
+const shopOf = ({ accounts }: InstagramState): Account => accounts.get('11')!;
+
+function write({ instagram: { state }, site }: Shop, customer: number, text: string, ago = 0): void {
+  const id = String(100_000 + customer);
+  state.people.set(id, { id, username: `customer${customer}` });
+  threadWith(state, shopOf(state), id).messages.push(newMessage(state, { from: id, created_at: site.now() - ago, text }));
+}
+
+/** Reads the account's list to its end, page by page. */
+const readAll = (app: App): Promise<void> =>
+  app.page.evaluate(
+    async (last) => {
+      const list = document.querySelector('[data-testid="chat-list"]')!;
+      while (!list.textContent!.includes(last)) {
+        list.scrollTop = list.scrollHeight;
+        await new Promise(requestAnimationFrame);
+      }
+      list.scrollTop = 0;
+    },
+    `customer${MANY - 1}`,
+  );
+
+const refreshing = inShop(
+  'Instagram: a refresh that changes 20 of 5,000 conversations',
+  (shop) => {
+    for (let customer = 0; customer < MANY; customer++) write(shop, customer, 'Hello', 1000 + customer);
+  },
+  async (shop) => {
+    const { app, instagram, site } = shop;
+    await readAll(app);
+    const times: number[] = [];
+    for (let run = 0; run < RUNS; run++) {
+      const text = `Round ${run}`;
+      // Conversations of one second stand in the order of their ids, and the list shows the first few.
+      site.control.moveClock(1);
+      for (let customer = 1; customer < PAGE; customer++) write(shop, run * PAGE + customer, text);
+      // From the answer to the frame that shows it.
+      const painted = app.page.evaluate(async (wanted) => {
+        const { request } = tessarine.instagram;
+        let answered = 0;
+        tessarine.instagram.request = async (given) => {
+          const answer = await request(given);
+          if (String(answer.body).includes(wanted)) answered ||= performance.now();
+          return answer;
+        };
+        while (!document.querySelector('[data-testid="chat-list"]')!.textContent!.includes(wanted))
+          await new Promise(requestAnimationFrame);
+        tessarine.instagram.request = request;
+        return performance.now() - answered;
+      }, text);
+      instagram.control.say(`customer${run * PAGE}`, 'annas.shop', { text });
+      times.push(await painted);
+    }
+    return { figure: median(times), limit: 2 * FRAME_MS, unit: 'ms' };
+  },
+);
+
+/** From Enter until a frame is drawn with the message in the feed. */
+const answering = inShop(
+  'Instagram: from Enter to the own message',
+  (shop) => write(shop, 1, 'Hello'),
+  async ({ app: { page } }) => {
+    await page.getByTestId('chat-list').getByText('customer1').click();
+    const field = page.getByLabel('Message', { exact: true });
+    const times: number[] = [];
+    for (let run = 0; run < RUNS; run++) {
+      const text = `Here it is, ${run}`;
+      await field.fill(text);
+      // The watch stands before the key is pressed.
+      const watch = await page.evaluateHandle((wanted) => {
+        const seen = { ms: 0 };
+        const onKey = () => {
+          const pressed = performance.now();
+          const look = () => {
+            if (document.querySelector('[data-testid="feed"]')?.textContent?.includes(wanted)) seen.ms = performance.now() - pressed;
+            else requestAnimationFrame(look);
+          };
+          requestAnimationFrame(look);
+        };
+        addEventListener('keydown', onKey, { capture: true, once: true });
+        return seen;
+      }, text);
+      await page.keyboard.press('Enter');
+      await page.waitForFunction((seen) => seen.ms > 0, watch);
+      times.push(await watch.evaluate((seen) => seen.ms));
+    }
+    return { figure: median(times), limit: 2 * FRAME_MS, unit: 'ms' };
+  },
+);
+
+const VIDEO_BYTES = 30 * 1024 * 1024;
+/** Beside one bare crossing of the bridge and one bare request with the same bytes. */
+const ROOM = 1.2;
+
+const uploading = inShop(
+  'Instagram: a video of 30 MiB beside its bare bytes',
+  () => {},
+  async ({ app }) => {
+    await app.page.getByRole('button', { name: 'New post' }).click();
+    await app.page.getByRole('button', { name: 'Story', exact: true }).click();
+    const page = await barePage(app);
+    const [figures, plains]: [number[], number[]] = [[], []];
+    for (let run = 0; run < 3; run++) {
+      const { ours, plain } = await page.evaluate(async (size) => {
+        const button = (name: string) => document.querySelector<HTMLElement>(`[aria-label="${name}"]`)!;
+        const frame = () => new Promise(requestAnimationFrame);
+        const file = new File([new Uint8Array(size)], 'film.mp4', { type: 'video/mp4' });
+        // What a person does in the system's own window.
+        HTMLInputElement.prototype.click = function choose() {
+          const chosen = new DataTransfer();
+          chosen.items.add(file);
+          this.files = chosen.files;
+          this.dispatchEvent(new Event('change'));
+        };
+        const { request } = tessarine.instagram;
+        const uploaded = new Promise<number>((done) => {
+          let began = 0;
+          tessarine.instagram.request = async (given) => {
+            const answer = await request(given);
+            if (given.url.includes('upload_type=resumable')) began = performance.now();
+            if (given.url.includes('/ig-api-upload/')) {
+              done(performance.now() - began);
+              // Nothing is published: the next run begins on the same screen.
+              throw new Error('Enough');
+            }
+            return answer;
+          };
+        });
+        button('Choose from the library').click();
+        while (button('Publish').ariaDisabled === 'true') await frame();
+        button('Publish').click();
+        const ours = await uploaded;
+        tessarine.instagram.request = request;
+        const body = new Uint8Array(size).buffer;
+        const start = performance.now();
+        await request({ method: 'POST', url: 'https://rupload.facebook.com/ig-api-upload/none', headers: {}, body });
+        const plain = performance.now() - start;
+        while (button('Publish').ariaBusy === 'true') await frame();
+        return { ours, plain };
+      }, VIDEO_BYTES);
+      figures.push(ours);
+      plains.push(plain);
+    }
+    return { figure: median(figures), limit: ROOM * median(plains), unit: 'ms' };
+  },
+);
+
+export const benches: Bench[] = [refreshing, answering, uploading];

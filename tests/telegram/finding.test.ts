@@ -1,0 +1,97 @@
+import type { Page } from 'playwright-core';
+import { beforeAll, expect, test } from 'vitest';
+import { type AppOptions, startApp } from '../app';
+import { press, sees, signIn, siteWithOlena } from '../person';
+import { connect, drive, withTelegram } from './simulated';
+
+let telegram: Pick<AppOptions, 'main' | 'env'>;
+beforeAll(() => void (telegram = withTelegram('telegram-finding')));
+
+const open = (page: Page, title: string) => page.getByTestId('chat-list').getByText(title, { exact: true }).click();
+const bubble = (page: Page, text: string) => page.getByTestId('feed').getByRole('article').filter({ hasText: text });
+const panel = (page: Page) => page.getByTestId('right-panel');
+const found = (page: Page, text: string) => page.getByTestId('tg-found').getByRole('button').filter({ hasText: text });
+
+test('a forum is followed, and messages are found in a topic, a secret chat and everywhere', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+
+  await open(page, 'Allotments');
+  const topic = (name: string) => page.getByTestId('topics').getByRole('button', { name });
+  await topic('General').waitFor();
+  await drive(app, '/say Allotments Who took the blue barrow?');
+  await topic('General').filter({ hasText: 'blue barrow' }).filter({ hasText: '1' }).waitFor();
+  await drive(app, '/topic Allotments | General');
+  await topic('General').getByLabel('Closed').waitFor();
+  // The library tells of each topic that it answers with: asking again each time would never end.
+  await expect.poll(() => drive(app, '/log')).not.toContain('getForumTopic');
+
+  await topic('General').click();
+  await bubble(page, 'blue barrow').waitFor();
+  await press(page, 'Search in this chat');
+  await panel(page).getByRole('searchbox').fill('barrow?');
+  await found(page, 'blue barrow').click();
+  await bubble(page, 'blue barrow').waitFor();
+
+  await page.getByLabel('Search chats', { exact: true }).fill('Mira');
+  await page
+    .getByTestId('chat-list')
+    .getByRole('button')
+    .filter({ has: page.getByLabel('Telegram secret chat') })
+    .click();
+  await bubble(page, 'spirit levels').first().waitFor();
+  // The keys that lead to the search.
+  await page.keyboard.press('Control+f');
+  await panel(page).getByRole('searchbox').fill('boot of my');
+  await found(page, 'boot of MY car').click();
+  await bubble(page, 'boot of MY car').waitFor();
+
+  await press(page, 'Search messages and public chats in Telegram');
+  await page.getByRole('searchbox', { name: 'Search Telegram' }).fill('barrow?');
+  await found(page, 'blue barrow').click();
+  await bubble(page, 'blue barrow').waitFor();
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('a download is stopped and goes on; the cache is cleared without losing a message', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  await open(page, 'Mira Reed');
+  await drive(app, '/photo Mira Look, the hills');
+  await bubble(page, 'Look, the hills').locator('img[src^="tsr-file:"]').waitFor();
+  // So large that it is still on its way whatever the computer does.
+  await drive(app, '/file Mira 2000');
+  await bubble(page, 'Scans.zip').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Download', exact: true }).click();
+
+  await app.menu('Settings', 'Settings');
+  await page.getByRole('tab', { name: 'Storage' }).click();
+  await page.getByRole('button', { name: 'Telegram · Marcus Reed' }).click();
+  await press(page, 'Downloads');
+  const entry = page.getByRole('group', { name: 'Scans.zip' });
+  await entry.getByText(/^[1-9][\d.]* MB \/ 2000\.0 MB$/).waitFor();
+  await entry.getByRole('button', { name: 'Pause' }).click();
+  const resume = entry.getByRole('button', { name: 'Resume' });
+  await resume.waitFor();
+  expect(await entry.textContent()).not.toContain('1 KB');
+  await resume.click();
+  await entry.getByRole('button', { name: 'Pause' }).waitFor();
+  await entry.getByRole('button', { name: 'Remove' }).click();
+  await sees(page, 'No downloads.');
+
+  await press(page, 'Back');
+  const used = page.getByText('Media on this computer:');
+  expect(await used.textContent()).not.toContain(': 1 KB;');
+  await press(page, 'Clear the cache');
+  (await app.boxes.next()).answer('Clear the cache');
+  await used.filter({ hasText: ': 1 KB;' }).waitFor();
+  await page.keyboard.press('Escape');
+  await bubble(page, 'Scans.zip').waitFor();
+  expect(app.pageErrors).toEqual([]);
+});
