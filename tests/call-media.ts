@@ -4,15 +4,23 @@ import { expect } from 'vitest';
 /** Somebody speaks in it, again and again. */
 export const MICROPHONE = 'tests/fixtures/speech.wav';
 
+/** For what two browsers have to agree on first, while both encode every picture in software. */
+export const CONNECTING = { timeout: 90_000 };
+
+/** In front of a page that is in a call, every wait may be a wait for that. */
+export const patient = <P extends Page>(page: P): P => (page.setDefaultTimeout(CONNECTING.timeout), page);
+
 const frames = (video: Locator) =>
   video.evaluateAll((found) => (found[0] as HTMLVideoElement | undefined)?.getVideoPlaybackQuality().totalVideoFrames ?? 0);
 
 /** Waits until pictures move: a size alone proves nothing. */
 export async function moves(video: Locator): Promise<void> {
-  await expect.poll(() => frames(video)).toBeGreaterThan(0);
+  await expect.poll(() => frames(video), CONNECTING).toBeGreaterThan(0);
   const before = await frames(video);
-  await expect.poll(() => frames(video)).toBeGreaterThan(before);
+  await expect.poll(() => frames(video), CONNECTING).toBeGreaterThan(before);
 }
+
+export const getsSound = (page: Page): Promise<void> => expect.poll(() => hears(page), CONNECTING).toBe(true);
 
 /** Whether any sound that the page plays is more than silence. */
 export const hears = (page: Page): Promise<boolean> =>

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type App, startApp } from './app';
-import { hears, MICROPHONE, moves } from './call-media';
+import { CONNECTING, getsSound, MICROPHONE, moves, patient } from './call-media';
 import { PASSWORD, press, signIn } from './person';
 import { button, openChat, screenOf, shows, startTeam } from './team';
 
@@ -11,7 +11,7 @@ const card = (page: Page) => page.getByTestId('call');
 const talks = (page: Page) =>
   card(page)
     .getByText(/^\d+:\d\d$/)
-    .waitFor();
+    .waitFor(CONNECTING);
 const emoji = (page: Page) => card(page).getByTitle('The same four pictures on both screens').textContent();
 
 /** The other's picture is the first; an own preview stands in front of it. */
@@ -20,9 +20,10 @@ const sees = (page: Page) => moves(card(page).locator('video'));
 test('two people at two windows hear and see each other', async () => {
   await using team = await startTeam({ microphone: MICROPHONE });
   const { site, app, page, marcus } = team;
+  patient(page);
   await marcus.newDirect('olena');
   await using his: App = await startApp({ site, platform: 'win32', microphone: MICROPHONE, size: { width: 1000, height: 800 } });
-  await signIn(his.page, site, 'marcus');
+  await signIn(patient(his.page), site, 'marcus');
   await expect.poll(() => site.control.listens('marcus')).toBe(true);
 
   await openChat(page, 'Marcus');
@@ -30,15 +31,18 @@ test('two people at two windows hear and see each other', async () => {
   await shows(card(page), 'Calling…');
   await shows(card(his.page), 'Incoming call');
   await expect.poll(() => his.notices.waiting).toContainEqual({ title: 'Incoming call', body: 'Olena', silent: false });
-  await press(his.page, 'Answer');
+  await button(his.page, 'Answer').press('Enter');
   await Promise.all([talks(page), talks(his.page)]);
+  // An impatient second press, which must not open his camera.
+  await his.page.keyboard.press('Enter');
   expect(await emoji(page)).toMatch(/^\S+ \S+ \S+ \S+$/);
   expect(await emoji(his.page)).toBe(await emoji(page));
-  await expect.poll(() => hears(page)).toBe(true);
-  await expect.poll(() => hears(his.page)).toBe(true);
+  await getsSound(page);
+  await getsSound(his.page);
 
   await press(page, 'Turn on the camera');
   await sees(his.page);
+  expect(await button(his.page, 'Turn on the camera').count()).toBe(1);
   await press(page, 'Turn off the camera');
   await card(his.page).locator('video').waitFor({ state: 'detached' });
 

@@ -4,7 +4,9 @@ import type { SiteClient } from '../standins/site/client';
 /** A signed-in client as the page's services take it: answers, or an `ApiFailure`. */
 export function apiOf(client: SiteClient) {
   const answer = async <T>(sent: ReturnType<SiteClient['get']>): Promise<T> => {
-    const { status, body } = await sent;
+    const { status, body } = await sent.catch(() => {
+      throw new ApiFailure(0, 'network');
+    });
     if (status >= 400) throw new ApiFailure(status, body.error, body);
     return body as T;
   };

@@ -100,7 +100,8 @@ export class Chromium extends EventEmitter {
       '--disable-backgrounding-occluded-windows',
       // Two apps on one machine can call each other, without a network too.
       '--allow-loopback-in-peer-connection',
-      '--use-fake-device-for-media-stream',
+      // Ten pictures a second move, and cost half of what the standard twenty do: all are encoded in software.
+      '--use-fake-device-for-media-stream=fps=10',
       '--use-fake-ui-for-media-stream',
       ...(settings.microphone ? [`--use-file-for-fake-audio-capture=${settings.microphone}`] : []),
       '--password-store=basic',

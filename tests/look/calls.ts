@@ -33,6 +33,16 @@ export const callScreens: Record<string, Screen> = {
       ({ page }) => page.locator('video').waitFor(),
     ],
   },
+  'call-group-locked': {
+    steps: [
+      ...chat,
+      press('group_call_start'),
+      press('call_camera_on'),
+      ({ page }) => page.locator('video').waitFor(),
+      async (app) => app.lockScreen(),
+      shown('unlock_title'),
+    ],
+  },
   'call-locked': {
     steps: [
       ...inChat,

@@ -1,4 +1,5 @@
 import { useDeferredValue, useEffect, useLayoutEffect } from 'react';
+import { LockedGroupCall } from '../calls/screens';
 import { services } from '../core/services';
 import type { SessionPhase } from '../core/session-state';
 import { t } from '../i18n';
@@ -49,6 +50,7 @@ export function Root() {
               <PhaseScreen phase={phase} />
             </ScreenBoundary>
           </AuthCard>
+          {phase === 'locked' && <LockedGroupCall />}
           {phase === 'locked' && <CallAbove locked />}
         </View>
       )}

@@ -154,6 +154,25 @@ test('of two devices one talks, and the other disturbs nothing', async () => {
   expect([desk.phase(), requests(/\/end$/)]).toEqual(['connecting', []]);
 });
 
+test('an answer whose echo is lost on the network still connects', async () => {
+  const [anna, boris] = [device(1, site.anna), device(2, site.boris)];
+  await anna.call();
+  await boris.controller.look();
+  // The first never arrives; the second does, and the site's word on it gets lost.
+  site.control.rule({ path: '/accept$', cut: true });
+  site.control.rule({ path: '/accept$', cut: true, after: true });
+  await boris.controller.answer();
+  await vi.waitFor(() => expect(boris.engines).toHaveLength(1));
+  expect([boris.phase(), requests(/\/accept$/).length]).toEqual(['connecting', 2]);
+  anna.hears();
+  await anna.reaches('connecting');
+
+  // Should it have been another device's after all, that call goes on.
+  boris.engines[0]!.onState('failed');
+  await boris.reaches('ended');
+  expect([anna.phase(), requests(/\/end$/)]).toEqual(['connecting', []]);
+});
+
 test('two people who call each other at once find each other', async () => {
   let allow = () => {};
   const asked = new Promise<void>((done) => (allow = done));
@@ -169,6 +188,21 @@ test('two people who call each other at once find each other', async () => {
   await anna.controller.answer();
   boris.hears();
   await boris.reaches('connecting');
+});
+
+test('who calls back at once is heard', async () => {
+  const [anna, boris] = [device(1, site.anna), device(2, site.boris)];
+  await anna.call();
+  site.control.rule({ path: '/end$', hold: 'end', after: true });
+  const hungUp = anna.controller.hangUp();
+  await site.control.held('end');
+  await boris.call();
+  // Her site has not yet said how the last call ended.
+  anna.controller.handleEvent({ what: 'ring', call_id: boris.state().call!.id });
+  expect(anna.phase()).toBe('outgoing');
+  site.control.release('end');
+  await hungUp;
+  await anna.reaches('incoming');
 });
 
 test('a locked app connects once it is unlocked, unless nobody waits any more', async () => {

@@ -35,6 +35,9 @@ const FAREWELL_MS = 2500;
 /** How long the card waits for the site's word on how the call ended. */
 const LAST_WORD_MS = 3000;
 
+/** How long the site is left alone after the network has failed. */
+const RETRY_MS = 1000;
+
 const REASONS: Partial<Record<EndText, EndReason>> = {
   call_elsewhere: 'elsewhere',
   call_declined: 'declined',
@@ -54,10 +57,14 @@ export class CallController {
   #uuid: string | null = null;
   /** This device placed the call, or the site has taken its answer: another device's call must not be joined. */
   #taken = false;
+  /** The site's word on the answer got lost: it was most likely this device's that the site has taken. */
+  #unsure = false;
   /** Placing or answering is under way. */
   #busy = false;
   /** Hung up here; only the site's word on it is still to come. */
   #ending = false;
+  /** Somebody has rung in that moment. */
+  #rang = false;
   #watch: ReturnType<typeof setInterval> | undefined;
   #farewell: ReturnType<typeof setTimeout> | undefined;
   /** What the system was told of calls that have not rung here yet. */
@@ -179,7 +186,8 @@ export class CallController {
   }
 
   handleEvent({ what, call_id }: CallEvent): void {
-    if (what === 'ring') this.look().catch(() => {});
+    if (what === 'ring' && this.#ending) this.#rang = true;
+    else if (what === 'ring') this.look().catch(() => {});
     else if (call_id === this.state.get().call?.id) void this.#sync();
   }
 
@@ -194,8 +202,8 @@ export class CallController {
       const local = await this.#devices.open(call.video);
       if (!this.#isLive(call)) return local.stop();
       this.#devices.use(local, call.video);
-      const { call: record } = await this.#options.api.post<Answer>(pathOf(call.id, '/accept'));
-      if (!this.#isLive(call)) return;
+      const record = await this.#accept(call);
+      if (!record || !this.#isLive(call)) return;
       this.#taken = true;
       this.#options.audio.start();
       this.#apply(record);
@@ -211,21 +219,48 @@ export class CallController {
     }
   }
 
+  /** Yields the call as it is once the site has the answer; null when it ended here meanwhile. */
+  async #accept(call: ServerCall): Promise<ServerCall | null> {
+    const { api } = this.#options;
+    const orLost = (request: Promise<Answer>) =>
+      request.catch((failure: unknown) => {
+        if (failure instanceof ApiFailure && failure.code === 'network') return null;
+        throw failure;
+      });
+    while (this.#isLive(call)) {
+      const accepted = await orLost(api.post<Answer>(pathOf(call.id, '/accept')));
+      if (accepted) return accepted.call;
+      // The site may have taken it all the same, and would call a second answer late.
+      for (let now: Answer | null = null; !now && this.#isLive(call);) {
+        await new Promise((done) => setTimeout(done, RETRY_MS));
+        now = await orLost(api.get<Answer>(pathOf(call.id), { poll: true }));
+        if (!now || now.call.state === 'ringing') continue;
+        this.#unsure = true;
+        return now.call;
+      }
+    }
+    return null;
+  }
+
   /** Ends the call here at once; the site is told and asked how it ended. */
   async hangUp(failed = false): Promise<void> {
     const { call } = this.state.get();
     if (!call || this.#isOver() || this.#ending) return;
     this.#ending = true;
+    // What never connected may after all be another device's call.
+    const isOthers = failed && this.#unsure;
     if (this.#uuid) this.#options.system.hangUp(this.#uuid);
     this.#release();
     let late: ReturnType<typeof setTimeout> | undefined;
-    const word = this.#options.api.post<Answer>(pathOf(call.id, '/end'), failed ? { failed } : {}).catch(() => null);
+    const word = isOthers ? null : this.#options.api.post<Answer>(pathOf(call.id, '/end'), failed ? { failed } : {}).catch(() => null);
     const answer = await Promise.race([word, new Promise<null>((done) => (late = setTimeout(done, LAST_WORD_MS, null)))]);
     clearTimeout(late);
     this.#ending = false;
     if (answer?.call.state === 'ended') this.#dispatch({ type: 'server', call: answer.call });
     this.#dispatch({ type: 'gone' });
     this.#sayFarewell();
+    if (this.#rang) this.look().catch(() => {});
+    this.#rang = false;
   }
 
   setMuted(muted: boolean, tellSystem = true): void {
@@ -303,6 +338,7 @@ export class CallController {
     clearInterval(this.#watch);
     this.#uuid = null;
     this.#taken = false;
+    this.#unsure = false;
     this.#connector.close();
     this.#devices.close();
     this.#options.audio.stop();

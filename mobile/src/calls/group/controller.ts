@@ -226,7 +226,10 @@ export class GroupCallController {
     if (!call) return;
     const generation = this.#generation;
     const answer = await this.#options.api.post<{ in_call: boolean }>(pathOf(call.id, 'stay')).catch(() => null);
-    if (answer?.in_call === false && generation === this.#generation) this.#tearDown();
+    if (generation !== this.#generation) return;
+    if (answer?.in_call === false) return this.#tearDown();
+    // Behind the lock screen, and without a socket, no event tells of a raised hand.
+    this.refreshMembers(call.conversation_id).catch(() => {});
   }
 
   /** A raised hand goes down once its owner has had their say. */

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { services } from '../../core/services';
 import { Alert } from '../../desktop/alert';
 import { errorText, t } from '../../i18n';
@@ -142,14 +142,24 @@ const UnlockPanel = ({ children }: { children: ReactNode }) => (
 
 function Controls({ state: { phase, muted, camera, screen } }: { state: CallState }) {
   const { calls } = services();
+  const row = useRef<HTMLDivElement>(null);
   if (phase === 'ended') return null;
   const hangUp = () => void calls.hangUp();
+  const answer = () => {
+    // The camera's switch comes in this button's place: a second press of the key must not open it.
+    row.current?.focus({ preventScroll: true });
+    calls.answer().catch(tell);
+  };
   return (
-    <View style={{ flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'center', gap: 18, paddingTop: 6 }}>
+    <View
+      ref={row}
+      tabIndex={-1}
+      style={{ flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'center', gap: 18, paddingTop: 6, outline: 'none' }}
+    >
       {phase === 'incoming' ? (
         <>
           <CallControl danger icon="phone-hang" label={t('call_decline')} onPress={hangUp} />
-          <CallControl active icon="phone" label={t('call_accept')} onPress={() => void calls.answer().catch(tell)} />
+          <CallControl active icon="phone" label={t('call_accept')} onPress={answer} />
         </>
       ) : (
         <>

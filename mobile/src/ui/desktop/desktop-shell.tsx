@@ -13,7 +13,7 @@ import { CallAbove, PaneCall, useRingsAbove, useWayForCalls } from './call-layer
 import { handleHotkey } from './hotkey-commands';
 import { listenHotkeys } from './hotkeys';
 import { shellLayout, usePanelShown } from './layout';
-import { bindNav } from '../nav';
+import { bindNav, nav } from '../nav';
 import { desktopNav, dispatchUnhandled } from './pane';
 import { PanelHost } from './panel';
 import { screenNamed, screensOf } from './registry';
@@ -27,6 +27,14 @@ import { Stack } from '../stack';
 /** Over a narrow pane the panel would hide half of a form, and the chat that it belongs to is covered anyway. */
 const wantsWholePane = (name: string): boolean =>
   name === 'GroupCall' || (innerWidth < SIZE.panel.besideFrom && name !== 'Chats' && chatKey(name) === null);
+
+/** A group call goes on while the app is locked. After that its user must see that they are in it. */
+function returnToGroupCall(): void {
+  const { call } = services().groupCalls.state.get();
+  if (!call) return;
+  nav.openChat({ kind: 'tsn', id: call.conversation_id });
+  nav.navigate('GroupCall');
+}
 
 /** Everything that reaches the whole window, for as long as its body is there. */
 function wireWindow(onNavigationReady: () => void): () => void {
@@ -47,6 +55,7 @@ function wireWindow(onNavigationReady: () => void): () => void {
     startPointerTracking(),
     listenHotkeys((hotkey) => handleHotkey(navigationRef, hotkey), isMac()),
   ];
+  returnToGroupCall();
   // A click on a notice may be waiting for the pane.
   onNavigationReady();
   // After that click, which would close it again.
