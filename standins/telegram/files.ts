@@ -32,9 +32,9 @@ function placeIn(client: Client, { id, place }: StoredFile): string {
 export function startDownload(client: Client, file: StoredFile): void {
   const { session } = client;
   if (file.path !== undefined || session.downloads.has(file.id)) return;
-  file.downloaded = 0;
+  file.downloaded = file.kept ?? 0;
   const steps = stepsOf(file);
-  let step = 0;
+  let step = Math.floor((steps * file.downloaded) / file.size);
   const next = (): void => {
     if (++step < steps) {
       file.downloaded = Math.round((file.size * step) / steps);
@@ -43,7 +43,7 @@ export function startDownload(client: Client, file: StoredFile): void {
       const place = placeIn(client, file);
       if (file.source.kind === 'copy') copyFileSync(file.source.from, place, constants.COPYFILE_FICLONE);
       else writeFileSync(place, bytesOf(file.source));
-      Object.assign(file, { path: place, downloaded: undefined });
+      Object.assign(file, { path: place, downloaded: undefined, kept: undefined });
       session.downloads.delete(file.id);
     }
     tellFile(client, file);
@@ -55,7 +55,7 @@ export function startDownload(client: Client, file: StoredFile): void {
 export function stopDownload(client: Client, file: StoredFile): void {
   client.session.downloads.get(file.id)?.();
   client.session.downloads.delete(file.id);
-  file.downloaded = undefined;
+  Object.assign(file, { kept: file.downloaded, downloaded: undefined });
   tellFile(client, file);
 }
 

@@ -51,6 +51,8 @@ export interface StoredFile {
   path?: string | undefined;
   /** How much of it has come or gone, while it is on its way. */
   downloaded?: number | undefined;
+  /** What stays of a download that was stopped. */
+  kept?: number | undefined;
   uploaded?: number | undefined;
 }
 
@@ -144,9 +146,9 @@ export function addFile(world: World, file: Omit<StoredFile, 'id'>): td.file {
 export function fileRecord(world: World, id: number): td.file {
   const file = world.files.get(id);
   if (!file) throw new Error(`There is no file ${id}`);
-  const { size, path, downloaded, uploaded } = file;
+  const { size, path, downloaded, kept, uploaded } = file;
   const isHere = path !== undefined;
-  const here = isHere ? size : (downloaded ?? 0);
+  const here = isHere ? size : (downloaded ?? kept ?? 0);
   return make('file', {
     id,
     size,

@@ -1,6 +1,6 @@
 import { threadId } from 'node:worker_threads';
 import { t, type TextKey } from '../../mobile/src/i18n';
-import { withTelegram } from '../telegram/simulated';
+import { drive, withTelegram } from '../telegram/simulated';
 import { chats, enter, press, shown, source, type, type Screen, type Step } from './steps';
 
 const openAccounts: Step = async (app) => {
@@ -91,11 +91,13 @@ export const telegramScreens: Record<string, Screen> = {
   'telegram-search': look([...listOf, type('shell_search', 'hill'), press('shell_search_telegram'), find('tg_list_search', 'hill')]),
   'telegram-storage': look([...listOf, ...storage]),
   'telegram-downloads': chatWith(
-    'One of everything',
-    ({ page }) => page.getByTestId('feed').getByText('.pdf').first().click({ button: 'right' }),
+    'Mira Reed',
+    (app) => drive(app, '/file Mira 2000'),
+    ({ page }) => page.getByTestId('feed').getByText('Scans.zip').click({ button: 'right' }),
     ({ page }) => page.getByRole('menuitem', { name: t('tg_media_download'), exact: true }).click(),
     ...storage,
     press('tg_downloads_title'),
-    ({ page }) => page.getByRole('button', { name: t('tg_downloads_remove') }).waitFor(),
+    press('tg_downloads_pause'),
+    ({ page }) => page.getByRole('button', { name: t('tg_downloads_resume'), exact: true }).waitFor(),
   ),
 };

@@ -63,6 +63,8 @@ test('a download is stopped and goes on; the cache is cleared without losing a m
   await signIn(page, site);
   await connect(app);
   await open(page, 'Mira Reed');
+  await drive(app, '/photo Mira Look, the hills');
+  await bubble(page, 'Look, the hills').locator('img[src^="tsr-file:"]').waitFor();
   // So large that it is still on its way whatever the computer does.
   await drive(app, '/file Mira 2000');
   await bubble(page, 'Scans.zip').click({ button: 'right' });
@@ -75,15 +77,20 @@ test('a download is stopped and goes on; the cache is cleared without losing a m
   const entry = page.getByRole('group', { name: 'Scans.zip' });
   await entry.getByText(/^[1-9][\d.]* MB \/ 2000\.0 MB$/).waitFor();
   await entry.getByRole('button', { name: 'Pause' }).click();
-  await entry.getByRole('button', { name: 'Resume' }).click();
+  const resume = entry.getByRole('button', { name: 'Resume' });
+  await resume.waitFor();
+  expect(await entry.textContent()).not.toContain('1 KB');
+  await resume.click();
   await entry.getByRole('button', { name: 'Pause' }).waitFor();
   await entry.getByRole('button', { name: 'Remove' }).click();
   await sees(page, 'No downloads.');
 
   await press(page, 'Back');
+  const used = page.getByText('Media on this computer:');
+  expect(await used.textContent()).not.toContain(': 1 KB;');
   await press(page, 'Clear the cache');
   (await app.boxes.next()).answer('Clear the cache');
-  await page.getByText('Media on this computer: 1 KB;').waitFor();
+  await used.filter({ hasText: ': 1 KB;' }).waitFor();
   await page.keyboard.press('Escape');
   await bubble(page, 'Scans.zip').waitFor();
   expect(app.pageErrors).toEqual([]);

@@ -117,15 +117,25 @@ test('a click made while locked opens once, when the pane stands after the unloc
   expect(log).toEqual([['chat', { id: CHAT, groupCall: false }]]);
 });
 
-test('the badge adds every messenger, and a sign-out clears it with Telegram’s notices', async () => {
+test('what one person clicked is not opened for the next', () => {
+  const { phase } = routed();
+  click('theirs', { tg_account: 'a', tg_chat: 42 });
+  phase('signed_out');
+  log.length = 0;
+  phase('ready');
+  expect(log).toEqual([]);
+});
+
+test('the badge adds every messenger, and a sign-out clears it with what Telegram and Instagram told', async () => {
   const { phase, list, counts } = routed();
   phase('ready');
   list.set(3);
   counts.report([2, Number.NaN, -1]);
   await scheduleNotificationAsync({ identifier: 'tg', content: { data: { tg_account: 'a' } } });
   await scheduleNotificationAsync({ identifier: 'ig', content: { data: { ig_key: 'k' } } });
+  await scheduleNotificationAsync({ identifier: 'own', content: { data: { conversation_id: CHAT } } });
   phase('signed_out');
-  await vi.waitFor(() => expect(log.at(-1)).toBe('dismissed tg'), PATIENCE_MS);
-  expect(log.filter((entry) => typeof entry === 'string')).toEqual(['badge 3', 'badge 5', 'badge 0', 'dismissed tg']);
+  await vi.waitFor(() => expect(log.at(-1)).toBe('dismissed ig'), PATIENCE_MS);
+  expect(log.filter((entry) => typeof entry === 'string')).toEqual(['badge 3', 'badge 5', 'badge 0', 'dismissed tg', 'dismissed ig']);
   expect(badgeCount(-4, [1])).toBe(1);
 });

@@ -78,9 +78,11 @@ function onScreen(data: NoticeData, openConversation: string | null, screens: No
   return route?.type === 'chat' && route.conversationId === openConversation;
 }
 
-async function dismissTelegramNotifications(): Promise<void> {
+/** The next person at this computer reads no customer's and no friend's message. */
+async function dismissForeignNotices(): Promise<void> {
   for (const { request } of await getPresentedNotificationsAsync()) {
-    if (request.content.data['tg_account'] !== undefined) await dismissNotificationAsync(request.identifier);
+    const { tg_account: telegram, ig_key: instagram } = request.content.data;
+    if (telegram !== undefined || instagram !== undefined) await dismissNotificationAsync(request.identifier);
   }
 }
 
@@ -140,9 +142,11 @@ export function noticeRouting(screens: NoticeScreens) {
           onNavigationReady();
         } else if (last === 'signed_out') {
           seen = false;
+          // What one person clicked is not opened for the next.
+          waiting = {};
           counts = unread.map(() => []);
           void setBadgeCountAsync(0);
-          void dismissTelegramNotifications();
+          void dismissForeignNotices();
         }
       }),
     ];

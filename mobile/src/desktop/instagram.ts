@@ -9,7 +9,11 @@ export const igHttp = {
 };
 
 const items = (scope: StoreScope) => ({
-  get: async (key: string): Promise<string | null> => (await bridge().store.get(scope, key)).value,
+  async get(key: string): Promise<string | null> {
+    const { value, refused } = await bridge().store.get(scope, key);
+    if (refused) throw new Error('The store refused to read.');
+    return value;
+  },
   set: (key: string, value: string): Promise<void> => bridge().store.set(scope, key, value),
   remove: (key: string): Promise<void> => bridge().store.remove(scope, key),
 });

@@ -33,9 +33,11 @@ export const idleScaled = (base: number, most: number, idleMs: number): number =
 export const jittered = (delay: number, random: () => number): number =>
   Math.round(delay * (0.85 + 0.3 * Math.min(1, Math.max(0, random()))));
 
-function baseDelay({ target, mode, foreground, realtimeUp, idleMs }: IgPollInput): number | null {
+function baseDelay({ target, mode, foreground, realtimeUp, idleMs, failures }: IgPollInput): number | null {
   if (mode === 'push') {
-    if (target === 'inbox') return realtimeUp ? null : POLL.pushInboxDown;
+    if (target === 'inbox' && !realtimeUp) return POLL.pushInboxDown;
+    // What an event told of is announced once: a refresh that failed has to be made good unasked.
+    if (target === 'inbox') return failures === 0 ? null : POLL.pushThread;
     return foreground ? POLL.pushThread : null;
   }
   if (!foreground) return target === 'inbox' ? idleScaled(POLL.background, POLL.backgroundMax, idleMs) : null;

@@ -124,6 +124,7 @@ test('how long a target waits', () => {
     [{}, 60_000],
     [{ foreground: false }, 60_000],
     [{ realtimeUp: true }, null],
+    [{ realtimeUp: true, failures: 1 }, 30_000],
     [{ failures: 3 }, 480_000],
     [{ failures: 40 }, 600_000],
     [{ target: 'thread', realtimeUp: true }, 15_000],

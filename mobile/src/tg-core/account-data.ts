@@ -62,10 +62,10 @@ export class AccountData {
     };
   }
 
-  /** Only once no client has the database open. */
+  /** Only once no client has the database open. Fails when the key is left. */
   async remove(owner: number, account: string): Promise<void> {
     await this.#platform.removeDirectory(this.#folder(owner, account)).catch(() => {});
-    await this.#platform.secret.remove(secretKey(account)).catch(() => {});
+    await this.#platform.secret.remove(secretKey(account));
   }
 
   /** Fails when something is left. */

@@ -219,6 +219,7 @@ test('a list that cannot be read is never written', async () => {
   await expect(accounts.start(1)).rejects.toThrow('locked');
   await expect(accounts.add()).rejects.toThrow('locked');
   await expect(accounts.wipeOwner(2)).rejects.toThrow('locked');
+  expect(await accounts.hasData(2)).toBe(true);
   plain.locked.on = false;
   expect(stored(1)).toEqual(['aa', 'ab']);
   const [, added] = await Promise.all([accounts.start(1), accounts.add()]);
@@ -285,6 +286,19 @@ test('a removed account is closed before its folder goes, whatever the library a
   expect([hung.stored(1), hung.databases.size]).toEqual([['aa'], 1]);
 });
 
+test('an account removed while it opens does not come back', async () => {
+  const { accounts, databases, keep, secret, stored } = computer();
+  keep(1, 'aa', 10);
+  let removed: Promise<void> | undefined;
+  accounts.views.subscribe(() => {
+    if (accounts.views.get().length > 0) queueMicrotask(() => (removed ??= accounts.remove('aa')));
+  });
+  await accounts.start(1);
+  await settle();
+  await removed;
+  expect([stored(1), accounts.get('aa'), databases.size, secret.items.size]).toEqual([[], undefined, 0, 0]);
+});
+
 test('an account that was signed out elsewhere goes, with its key and folder', async () => {
   const { accounts, databases, keep, secret, state, stored } = computer();
   keep(1, 'aa', 10);
@@ -315,6 +329,11 @@ test('a departed user is signed out and leaves nothing; what is left is tried ag
   expect([stored(2), await accounts.hasData(2)]).toEqual([['ba', 'bb'], true]);
   expect(asked.map((line) => line.split(' ')[1])).toEqual(['getAuthorizationState', 'setTdlibParameters', 'logOut']);
   stuck.clear();
+  // The list is all that leads to the keys, so it outlives them.
+  const remove = vi.spyOn(secret, 'remove').mockRejectedValue(new Error('busy'));
+  await expect(accounts.wipeOwner(2)).rejects.toThrow('busy');
+  expect(stored(2)).toEqual(['ba', 'bb']);
+  remove.mockRestore();
   const wiped = accounts.wipeOwner(2);
   // Whoever comes back at that moment waits for it.
   await accounts.start(2);

@@ -128,10 +128,12 @@ export class TgAccounts {
   /** Signs the account out and deletes what it left on this computer. */
   async remove(key: string): Promise<void> {
     const owner = this.#owner;
+    if (owner === null) return;
+    // One that is still being opened could not be signed out, and would open after its data is gone.
+    await this.#queue;
     const account = this.#open.get(key);
     this.#leaving.add(key);
     try {
-      if (owner === null) return;
       if (account && !(await leaveTelegram(account.client, account.isReady, LEAVE_MS)))
         throw new Error('The Telegram account could not be closed');
       await this.#forget(owner, key, account);
@@ -262,7 +264,7 @@ export class TgAccounts {
   async #forget(owner: number, key: string, account: TgAccount | undefined): Promise<void> {
     account?.dispose();
     if (account && this.#isOpen(account)) this.#open.delete(key);
-    await this.#data.remove(owner, key);
+    await this.#data.remove(owner, key).catch(() => {});
     const list = await this.#lists.change(owner, (old) =>
       old.some((entry) => entry.key === key) ? old.filter((entry) => entry.key !== key) : old,
     );

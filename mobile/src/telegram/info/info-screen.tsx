@@ -40,6 +40,8 @@ function ChatInfo({ route, navigation, account }: ScreenProps<Params> & { accoun
   const muted = row?.muted ?? false;
   const { busy, error, run } = useAction();
 
+  // Where the panel covers the chat, the search closes it to show what was found.
+  const search = () => (innerWidth < SIZE.panel.besideFrom ? nav : navigation).navigate('TgChatSearch', place);
   const leave = async () => {
     await client.invoke({ '@type': 'leaveChat', chat_id: chat });
     navigation.popToTop();
@@ -60,7 +62,7 @@ function ChatInfo({ route, navigation, account }: ScreenProps<Params> & { accoun
         }
         name={title}
         quick={[
-          { icon: 'search', label: t('shell_panel_search'), onPress: () => navigation.navigate('TgChatSearch', place) },
+          { icon: 'search', label: t('shell_panel_search'), onPress: search },
           { icon: 'phone', label: t('shell_panel_call'), onPress: () => {}, disabled: true },
           {
             icon: muted ? 'bell' : 'bell-off',

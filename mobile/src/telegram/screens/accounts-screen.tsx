@@ -82,7 +82,7 @@ function AccountCard({ view: { key, name, phone, step }, accounts, onRemove }: A
     confirm(
       {
         title: t('tg_accounts_remove'),
-        message: t('tg_accounts_remove_confirm', { name: name || phone }),
+        message: t('tg_accounts_remove_confirm', { name: name || phone || title }),
         action: t('tg_accounts_remove'),
       },
       onRemove,

@@ -7,6 +7,7 @@ import { Button, Hint } from '../../ui/screen-kit';
 import { SearchBox } from '../../ui/search-box';
 import type { ScreenProps } from '../../ui/stack';
 import { useTheme } from '../../ui/theme';
+import { SIZE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { senderName } from '../chat/names';
 import { sayFailure } from '../chat/open-chat';
@@ -45,13 +46,12 @@ function ChatSearch({ route, navigation, account }: ScreenProps<Params> & { acco
   useStore(account.core.revision, (revision) => revision);
 
   const open = useCallback(
-    (message: td.message) =>
-      navigation.navigate('TgChat', {
-        account: account.key,
-        chat,
-        ...(thread === undefined ? { topic: topic ?? topicOf(account, message) } : { thread }),
-        message: message.id,
-      }),
+    (message: td.message) => {
+      const place = thread === undefined ? { topic: topic ?? topicOf(account, message) } : { thread };
+      navigation.navigate('TgChat', { account: account.key, chat, ...place, message: message.id });
+      // In a narrow window the panel lies over the chat.
+      if (innerWidth < SIZE.panel.besideFrom) navigation.popToTop();
+    },
     [navigation, account, chat, topic, thread],
   );
   return (

@@ -8,7 +8,7 @@ import { SettingsRow } from '../../ui/info-rows';
 import { View } from '../../ui/kit';
 import { Button, ErrorLine, Hint, Screen, useAction } from '../../ui/screen-kit';
 import { SectionTitle } from '../../ui/section-title';
-import type { ScreenProps } from '../../ui/stack';
+import { useIsFocused, type ScreenProps } from '../../ui/stack';
 import { Switch } from '../../ui/switch';
 import { useStore } from '../../ui/use-store';
 import type { MediaSettings } from '../files/media-settings';
@@ -31,7 +31,10 @@ function Storage({ navigation, account }: ScreenProps & { account: TgAccount }) 
   const settings = useStore(storage.settings, (value) => value);
   const usage = useStore(storage.usage, (value) => value);
   const { error, run } = useAction();
-  useEffect(() => void run(() => storage.load()), [storage, run]);
+  const focused = useIsFocused();
+  useEffect(() => {
+    if (focused) void run(() => storage.load());
+  }, [storage, run, focused]);
   const clear = () =>
     confirm(
       { title: t('tg_storage_clear'), message: t('tg_storage_clear_confirm'), action: t('tg_storage_clear') },
