@@ -262,7 +262,9 @@ export class App {
     page.setDefaultTimeout(PATIENCE_MS);
     page.on('pageerror', (error) => this.pageErrors.push(String(error)));
     page.on('console', (message) => {
-      if (message.type() === 'error') this.pageErrors.push(message.text());
+      // A site that ends a login closes the socket while the page may still be saying goodbye.
+      const parting = message.text() === 'WebSocket is already in CLOSING or CLOSED state.';
+      if (message.type() === 'error' && !parting) this.pageErrors.push(message.text());
     });
     return page;
   }

@@ -58,10 +58,9 @@ test('a group hears and sees each other, wherever its members come from and go t
     await tile(his.page, 'Olena').getByRole('img', { name: 'Hand raised' }).waitFor({ state: 'detached' });
 
     // The socket breaks, and comes back by itself.
-    site
-      .rooms!.get([...site.state.group_calls.keys()][0]!)!
-      .get(`u${marcus.id}`)!
-      .cut();
+    const member = site.rooms!.get([...site.state.group_calls.keys()][0]!)!.get(`u${marcus.id}`)!;
+    member.cut();
+    await expect.poll(() => member.isConnected, CONNECTING).toBe(true);
     await moves(tile(page, 'Marcus').locator('video'));
     // She reads the chat meanwhile, and still hears him.
     await press(page, 'Back to the chat');

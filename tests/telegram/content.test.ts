@@ -36,8 +36,14 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   await page.getByTestId('chat-list').getByText('One of everything', { exact: true }).click();
 
   const voice = await upTo(page, '0:24');
-  await voice.getByRole('button', { name: 'Play', exact: true }).click();
-  await voice.getByRole('button', { name: 'Pause', exact: true }).click();
+  const pause = voice.getByRole('button', { name: 'Pause', exact: true });
+  // Before it is here, the press only fetches it.
+  const play = async () => {
+    if ((await pause.count()) === 0) await voice.getByRole('button', { name: 'Play', exact: true }).click();
+    return pause.count();
+  };
+  await expect.poll(play, { interval: 500 }).toBe(1);
+  await pause.click();
 
   // It moves without a sound until somebody asks for it.
   const round = feed(page).getByRole('button', { name: 'Video message', exact: true });
@@ -64,10 +70,10 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   expect(question.message).toBe('Open weekends.example?');
   question.answer('Cancel');
 
-  const sticker = (emoji: string) => feed(page).getByRole('article', { name: 'Sticker' }).getByRole('img', { name: emoji });
-  await upTo(page, sticker('🐦').locator('img'));
-  await upTo(page, sticker('🫖').locator('video'));
-  await upTo(page, sticker('🥾').locator('svg'));
+  const sticker = (emoji: string) => feed(page).getByRole('article', { name: 'Sticker' }).getByRole('button', { name: emoji });
+  // Scrolled past, one that is still on its way would never be drawn.
+  for (const [emoji, drawing] of Object.entries({ '🐦': 'img', '🫖': 'video', '🥾': 'svg' }))
+    await (await upTo(page, sticker(emoji))).locator(drawing).first().waitFor();
 
   const post = await upTo(page, 'Along the canal');
   await post.getByRole('button', { name: 'Show the whole message' }).click();

@@ -135,7 +135,7 @@ test('without keys or without the library nothing of Telegram starts', async () 
   try {
     // Where no package is in reach.
     cpSync(path.dirname(path.dirname(main)), elsewhere, { recursive: true });
-    const bare = path.join(elsewhere, 'dist/main.cjs');
+    const bare = path.join(elsewhere, path.relative(path.dirname(path.dirname(main)), main));
     writeKeys(null);
     for (const program of [main, bare]) {
       await using app = await startApp({ main: program });

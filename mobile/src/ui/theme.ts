@@ -1,5 +1,5 @@
-import { createContext, use, useSyncExternalStore, type CSSProperties } from 'react';
-import { createStore } from '../core/store';
+import { createContext, use, type CSSProperties } from 'react';
+import { createStore, type Store } from '../core/store';
 import { MOTION, palettes, type ColorKey, type ColorScheme } from './tokens';
 import { useStore } from './use-store';
 
@@ -55,25 +55,31 @@ export function colorsOf(scheme: ColorScheme): Palette {
   return palette;
 }
 
-const queries = new Map<string, MediaQueryList>();
-/** One of each for the whole page: every view asks for its colours, and making a query costs the browser a look at all styles. */
-function systemQuery(text: string): MediaQueryList {
-  const query = queries.get(text) ?? matchMedia(text);
-  queries.set(text, query);
-  return query;
-}
-const lightSystem = () => systemQuery('(prefers-color-scheme: light)');
-const systemScheme = () => (lightSystem().matches ? 'light' : 'dark');
-function watchSystem(listener: () => void) {
-  const query = lightSystem();
-  query.addEventListener('change', listener);
-  return () => query.removeEventListener('change', listener);
+const LIGHT = '(prefers-color-scheme: light)';
+const readSystem = (): ColorScheme => (matchMedia(LIGHT).matches ? 'light' : 'dark');
+
+/** One for the whole page: every view asks for its colours, and each question costs the browser a look at all styles. */
+let system: { scheme: Store<ColorScheme>; watched: MediaQueryList } | null = null;
+
+function systemScheme(): Store<ColorScheme> {
+  if (!system) {
+    const scheme = createStore(readSystem());
+    // Nobody reads this one: once read after a change, it takes the change for old news and tells nobody.
+    const watched = matchMedia(LIGHT);
+    watched.addEventListener('change', () => scheme.set(readSystem()));
+    system = { scheme, watched };
+  }
+  return system.scheme;
 }
 
 export const useThemeChoice = (): ThemeChoice => useStore(themeChoice, (choice) => choice);
 
 /** The scheme in force; follows both the user's choice and the system while the page runs. */
-export const useScheme = (): ColorScheme => schemeOf(useThemeChoice(), useSyncExternalStore(watchSystem, systemScheme));
+export const useScheme = (): ColorScheme =>
+  schemeOf(
+    useThemeChoice(),
+    useStore(systemScheme(), (scheme) => scheme),
+  );
 
 /** Whether what is drawn stands on the fill of an own message, where the usual muted text has too little contrast. */
 export const OnOwnBubble = createContext(false);
@@ -95,9 +101,12 @@ export const cssVariables = (scheme: ColorScheme): Record<string, string> =>
     Object.entries(palettes[scheme]).map(([key, colour]) => [`--${key.replace(/[A-Z]/g, (c) => `-${c.toLowerCase()}`)}`, colour]),
   );
 
+let reducedMotion: MediaQueryList | undefined;
+
 export function prefersReducedMotion(): boolean {
   try {
-    return systemQuery('(prefers-reduced-motion: reduce)').matches;
+    reducedMotion ??= matchMedia('(prefers-reduced-motion: reduce)');
+    return reducedMotion.matches;
   } catch {
     return false;
   }
