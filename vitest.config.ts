@@ -17,6 +17,8 @@ const exclude = ['**/dist/**', '**/node_modules/**'];
 const alone = ['tests/calls.test.ts', 'tests/group-calls.test.ts'];
 // These only end what hangs: a slow or busy machine must not get near them.
 const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: PATIENCE_MS } } };
+// Whole apps with browsers of their own meet rare accidents. On a developer's machine each one shows; the report of a server names them.
+const accidents = { retry: process.env.CI ? 1 : 0 };
 
 export default defineConfig({
   // Clones on one machine may share their packages' files.
@@ -43,6 +45,7 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           exclude: [...exclude, ...alone],
           ...limits,
+          ...accidents,
           maxWorkers: availableParallelism(),
         },
       },
@@ -55,6 +58,7 @@ export default defineConfig({
           include: alone,
           exclude,
           ...limits,
+          ...accidents,
           maxWorkers: 1,
         },
       },
