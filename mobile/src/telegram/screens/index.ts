@@ -19,7 +19,7 @@ import { TgSignInScreen } from './sign-in-screen';
 /*
  * Regions of the routes to come. Settings: in the section 'TgAccounts' TgSettings TgProfileEdit TgPrivacy TgNotificationSettings;
  * TgLicences with { place: 11, label: 'settings_nav_licences', icon: 'file-text' }.
- * Panel: TgScheduled TgWebApp. All others: pane.
+ * Panel: TgWebApp. All others: pane.
  */
 export const telegramScreens: readonly ScreenDef[] = [
   {
