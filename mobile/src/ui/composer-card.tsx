@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef, type CSSProperties, type KeyboardEvent, type ReactNode, type Ref } from 'react';
-import { View } from './kit';
+import { Icon } from './icon';
+import { Pressable, View } from './kit';
 import { focusRing, useTheme } from './theme';
 import { RADIUS, SIZE, TYPE } from './tokens';
 
@@ -189,3 +190,35 @@ export const actionStyle = (focused: boolean, accent: string): CSSProperties => 
   justifyContent: 'center',
   borderRadius: '50%',
 });
+
+export interface SendButtonProps {
+  label: string;
+  disabled: boolean;
+  onPress: () => void;
+  onMenu: (() => void) | undefined;
+}
+
+/** Sends what was written; held down, or with the other button, it offers other ways. */
+export function SendButton({ label, disabled, onPress, onMenu }: SendButtonProps) {
+  const { accentFill, onAccent, accent } = useTheme();
+  return (
+    <Pressable
+      aria-label={label}
+      disabled={disabled}
+      onPress={onPress}
+      onLongPress={onMenu}
+      // The keyboard can't hold a button down.
+      onContextMenu={(event) => {
+        event.preventDefault();
+        if (!disabled) onMenu?.();
+      }}
+      style={({ focused, pressed }) => ({
+        ...actionStyle(focused, accent),
+        backgroundColor: accentFill,
+        opacity: disabled ? 0.5 : pressed ? 0.85 : 1,
+      })}
+    >
+      <Icon name="send" size={18} color={onAccent} />
+    </Pressable>
+  );
+}

@@ -1,10 +1,12 @@
 import type { ReactNode } from 'react';
 import { dayLabel } from '../core/labels';
+import type { Store } from '../core/store';
 import { useLocale } from '../i18n/use-locale';
 import { View } from './kit';
 import { useTheme } from './theme';
 import { TYPE } from './tokens';
 import { useMoment } from './use-moment';
+import { useStore } from './use-store';
 
 interface ChipProps {
   heading?: boolean;
@@ -58,3 +60,15 @@ export function DateChip({ at, sticky = false }: DateChipProps) {
 
 /** A line between the bubbles that nobody wrote. */
 export const ServiceChip = ({ children }: { children: ReactNode }) => <Chip>{children}</Chip>;
+
+/** The day of the topmost message. Draws alone, since it changes while the list scrolls. */
+export function StickyDay({ day }: { day: Store<number | null> }) {
+  const at = useStore(day, (value) => value);
+  return (
+    at !== null && (
+      <View aria-hidden style={{ position: 'absolute', top: 2, left: 0, right: 0, pointerEvents: 'none' }}>
+        <DateChip at={at} sticky />
+      </View>
+    )
+  );
+}

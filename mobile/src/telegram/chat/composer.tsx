@@ -3,7 +3,7 @@ import { pickFiles, pickLibrary } from '../../desktop/files-picker';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import type { TgAccount } from '../../tg-core';
-import { actionStyle, ComposerCard, ComposerField } from '../../ui/composer-card';
+import { ComposerCard, ComposerField, SendButton } from '../../ui/composer-card';
 import { useEscapeLayer } from '../../ui/escape-layers';
 import { Icon } from '../../ui/icon';
 import { Pressable, Text, View } from '../../ui/kit';
@@ -88,6 +88,7 @@ export function Composer({ account, chatId, draft, onEditLast }: ComposerProps) 
             <VoiceButton recorder={recorder} draft={draft} />
           ) : (
             <SendButton
+              label={t('tg_chat_send')}
               disabled={blank || editing?.saving === true}
               onPress={() => send()}
               onMenu={editing ? undefined : () => setChoosing(true)}
@@ -117,36 +118,6 @@ const Failure = ({ children }: { children: string }) => (
     {children}
   </Text>
 );
-
-interface SendButtonProps {
-  disabled: boolean;
-  onPress: () => void;
-  onMenu: (() => void) | undefined;
-}
-
-function SendButton({ disabled, onPress, onMenu }: SendButtonProps) {
-  const { accentFill, onAccent, accent } = useTheme();
-  return (
-    <Pressable
-      aria-label={t('tg_chat_send')}
-      disabled={disabled}
-      onPress={onPress}
-      onLongPress={onMenu}
-      // The keyboard can't hold a button down.
-      onContextMenu={(event) => {
-        event.preventDefault();
-        if (!disabled) onMenu?.();
-      }}
-      style={({ focused, pressed }) => ({
-        ...actionStyle(focused, accent),
-        backgroundColor: accentFill,
-        opacity: disabled ? 0.5 : pressed ? 0.85 : 1,
-      })}
-    >
-      <Icon name="send" size={18} color={onAccent} />
-    </Pressable>
-  );
-}
 
 /** What is being answered or edited. */
 function ContextLine({ account, context, draft }: { account: TgAccount; context: Answering | Editing; draft: TgDraft }) {

@@ -1,12 +1,12 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { topDay } from '../../chats';
-import { createStore, type Store } from '../../core/store';
+import { createStore } from '../../core/store';
 import { t } from '../../i18n';
 import { entryMessages, type td } from '../../tg-core';
 import { Announcer } from '../../ui/announcer';
 import { Feed, type FeedHandle } from '../../ui/feed';
-import { DateChip } from '../../ui/feed-chips';
-import { Pressable, View } from '../../ui/kit';
+import { DateChip, StickyDay } from '../../ui/feed-chips';
+import { Pressable } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
@@ -119,18 +119,6 @@ function useRows(messages: readonly td.message[], keyOf: KeyOf): readonly TgFeed
   const rows = tgRows(messages, drawn.rows, keyOf);
   setDrawn({ messages, rows });
   return rows;
-}
-
-/** The day of the topmost message. Draws alone, since it changes while the list scrolls. */
-function StickyDay({ day }: { day: Store<number | null> }) {
-  const at = useStore(day, (value) => value);
-  return (
-    at !== null && (
-      <View aria-hidden style={{ position: 'absolute', top: 2, left: 0, right: 0, pointerEvents: 'none' }}>
-        <DateChip at={at} sticky />
-      </View>
-    )
-  );
 }
 
 /** Tries again where older messages didn't come. */

@@ -1,10 +1,9 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
-import { actionStyle, ComposerCard, ComposerField } from '../../../ui/composer-card';
+import { ComposerCard, ComposerField, SendButton } from '../../../ui/composer-card';
 import { useEscapeLayer } from '../../../ui/escape-layers';
-import { Icon } from '../../../ui/icon';
-import { Pressable, Text, View } from '../../../ui/kit';
+import { Text, View } from '../../../ui/kit';
 import { useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
@@ -110,7 +109,12 @@ export function Composer({ place, detail, preview = null, onSubmit, onTyped, onA
               />
             </div>
           ) : (
-            <SendButton disabled={blank} onPress={() => submit({})} onMenu={sendMenu && !editing ? () => setMenuOpen(true) : undefined} />
+            <SendButton
+              label={t('send')}
+              disabled={blank}
+              onPress={() => submit({})}
+              onMenu={sendMenu && !editing ? () => setMenuOpen(true) : undefined}
+            />
           )
         }
       />
@@ -132,36 +136,6 @@ function sayIfClosed({ conversation, error }: OpenPlace): void {
     .state.get()
     .rows.find(({ id }) => id === topic_id);
   if (detail && topicClosedFor(topic, detail)) error.set(t('topic_closed_notice'));
-}
-
-interface SendButtonProps {
-  disabled: boolean;
-  onPress: () => void;
-  onMenu: (() => void) | undefined;
-}
-
-function SendButton({ disabled, onPress, onMenu }: SendButtonProps) {
-  const { accentFill, onAccent, accent } = useTheme();
-  return (
-    <Pressable
-      aria-label={t('send')}
-      disabled={disabled}
-      onPress={onPress}
-      onLongPress={onMenu}
-      // The keyboard can't hold a button down.
-      onContextMenu={(event) => {
-        event.preventDefault();
-        if (!disabled) onMenu?.();
-      }}
-      style={({ focused, pressed }) => ({
-        ...actionStyle(focused, accent),
-        backgroundColor: accentFill,
-        opacity: disabled ? 0.5 : pressed ? 0.85 : 1,
-      })}
-    >
-      <Icon name="send" size={18} color={onAccent} />
-    </Pressable>
-  );
 }
 
 interface ContextLineProps extends Pick<ComposerProps, 'detail'> {

@@ -1,11 +1,11 @@
 import { memo, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { services } from '../../../core/services';
-import { createStore, type Store } from '../../../core/store';
+import { createStore } from '../../../core/store';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { Avatar } from '../../../ui/avatar';
 import { Feed, type FeedHandle } from '../../../ui/feed';
-import { View } from '../../../ui/kit';
+import { StickyDay } from '../../../ui/feed-chips';
 import { useStore } from '../../../ui/use-store';
 import { useSteady } from '../../../ui/use-values';
 import { Wallpaper } from '../../../ui/wallpaper';
@@ -116,18 +116,6 @@ function useRows(feed: MessageFeed, keyOf: (row: MessageRow) => string | undefin
   const rows = rowsOf(feed, drawn.rows, keyOf);
   setDrawn({ feed, rows });
   return rows;
-}
-
-/** The day of the topmost message. Draws alone, since it changes while the list scrolls. */
-function StickyDay({ day }: { day: Store<number | null> }) {
-  const at = useStore(day, (value) => value);
-  return (
-    at !== null && (
-      <View aria-hidden style={{ position: 'absolute', top: 2, left: 0, right: 0, pointerEvents: 'none' }}>
-        <DateChip at={at} sticky />
-      </View>
-    )
-  );
 }
 
 interface EntryProps extends Pick<MessagesProps, 'commands'> {
