@@ -32,6 +32,8 @@ interface Played {
   /** What a request ended with: its type, or code and text. */
   ask(request: object): Promise<string>;
   comes(state: string): Promise<void>;
+  /** Closed only once its database is open: the real library ends the whole process when that is cut short. */
+  leave(): Promise<void>;
 }
 
 function play(binding: TdBinding): Played {
@@ -49,11 +51,17 @@ function play(binding: TdBinding): Played {
   };
   // Without it the real library would look for Telegram's servers.
   client.invoke({ '@type': 'setNetworkType', type: { '@type': 'networkTypeNone' } }).catch(() => {});
+  const comes = (state: string) => expect.poll(() => heard, { timeout: 20_000 }).toContain(state);
   return {
     client,
     heard,
     ask: (request) => client.invoke(request).then(({ _ }) => _, answered),
-    comes: (state) => expect.poll(() => heard).toContain(state),
+    comes,
+    leave: async () => {
+      await comes('WaitPhoneNumber');
+      await client.close();
+      await comes('Closed');
+    },
   };
 }
 
@@ -93,31 +101,30 @@ for (const [name, library] of [['simulated', { binding: simulated, tdjson: '' }]
     });
 
     test('understands every request that the client sends', async () => {
-      const { client, ask } = play(binding);
+      const { ask, leave } = play(binding);
       expect(await ask(parameters('understood'))).toBe('ok');
       for (const [request] of SAMPLES) expect(await ask(request), request['@type']).not.toMatch(/Failed to parse|Simulation/);
-      await client.close();
+      await leave();
     });
 
     test('a wrong key touches nothing, and the right one still opens', async () => {
       const first = play(binding);
       expect(await first.ask(parameters('key'))).toBe('ok');
-      await first.client.close();
-      const { client, heard, ask, comes } = play(binding);
+      await first.leave();
+      const { heard, ask, leave } = play(binding);
       expect(await ask(parameters('key', Buffer.alloc(32, 8).toString('base64')))).toBe('401 Wrong database encryption key');
       expect(heard).toEqual(['WaitTdlibParameters']);
       expect(await ask(parameters('key'))).toBe('ok');
-      await comes('WaitPhoneNumber');
-      await client.close();
+      await leave();
     });
 
     test('a folder is handed over once its client has closed', async () => {
       const [first, second] = [play(binding), play(binding)];
       expect(await first.ask(parameters('held'))).toBe('ok');
       const waiting = second.ask(parameters('held'));
-      await first.client.close();
+      await first.leave();
       expect(await waiting).toBe('ok');
-      await second.client.close();
+      await second.leave();
     });
 
     test('an account that goes takes its data along', async () => {
