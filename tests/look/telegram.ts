@@ -47,6 +47,16 @@ const look = (steps: readonly Step[]): Screen => ({
   steps,
 });
 
+/** With the bot that has every kind of button. Its chat is an old one, far down in the list. */
+const bot = (...steps: readonly Step[]): Screen =>
+  look([
+    ...listOf,
+    (app) => drive(app, '/say Tea Round The kettle is on.'),
+    ({ page }) => page.getByTestId('chat-list').getByText('Tea Round', { exact: true }).click(),
+    ({ page }) => page.getByTestId('bot-panel').waitFor(),
+    ...steps,
+  ]);
+
 export const telegramScreens: Record<string, Screen> = {
   'telegram-intro': look([...chats, openAccounts, shown('tg_intro_title')]),
   'telegram-none': look(accounts),
@@ -86,6 +96,11 @@ export const telegramScreens: Record<string, Screen> = {
   ]),
   'telegram-everything': chatWith('One of everything'),
   'telegram-channel': chatWith('Leeds in pictures'),
+  'telegram-bot': bot(),
+  'telegram-commands': bot(type('tg_chat_message', '/'), ({ page }) => page.getByTestId('bot-panel').getByText('/start').waitFor()),
+  'telegram-inline': chatWith('Mira Reed', type('tg_chat_message', '@tearound_bot oolong'), ({ page }) =>
+    page.getByTestId('bot-panel').getByText('One oolong, please').waitFor(),
+  ),
   'telegram-info': chatWith('Hill walkers', press('chat_info'), shown('tg_info_leave')),
   'telegram-find': chatWith('Hill walkers', press('tg_chat_search'), find('tg_chat_search', 'the')),
   'telegram-search': look([...listOf, type('shell_search', 'hill'), press('shell_search_telegram'), find('tg_list_search', 'hill')]),
