@@ -29,7 +29,6 @@ function useBotOffer({ client, chats }: TgAccount, chatId: number): BotOffer {
   useEffect(() => {
     let current = true;
     const type = chats.chats.get(chatId)?.type;
-    setOffer(NO_OFFER);
     if (type)
       botOffer(client, type, kind === 'bot').then(
         (found) => current && setOffer(found),
@@ -62,7 +61,7 @@ async function sendInstead(draft: TgDraft, send: () => Promise<unknown>): Promis
 export function BotKeyboard(props: BotKeyboardProps) {
   const editing = useStore(props.draft.state, ({ context }) => context?.kind === 'edit');
   // The text of a message that is there already asks nobody.
-  return !editing && <Panel key={props.chatId} {...props} />;
+  return !editing && <Panel key={`${props.account.key}:${props.chatId}`} {...props} />;
 }
 
 function Panel({ account, chatId, draft, onLink }: BotKeyboardProps) {
