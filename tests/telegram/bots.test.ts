@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import type { td } from '../../mobile/src/tg-core';
+import { startTeaShop, TEA_HOST } from '../../standins/telegram/tea-shop/server';
 import { type App, type AppOptions, startApp } from '../app';
 import { press, signIn, siteWithOlena } from '../person';
 import { connect, drive, withTelegram } from './simulated';
@@ -41,7 +42,8 @@ test("a bot's keyboard and commands write to it; a keyboard for one use goes for
   expect(await field(page).inputValue()).toBe('Not yet');
 
   await field(page).fill('/s');
-  await expect.poll(() => panel(page).getByRole('button').allInnerTexts()).toEqual(['/start\nBegin', '/size\nChoose a cup, once']);
+  const keys = () => panel(page).getByRole('button').allInnerTexts();
+  await expect.poll(keys).toEqual(['/start\nBegin', '/size\nChoose a cup, once']);
   await key(page, '/size Choose a cup, once').click();
   await expect.poll(() => field(page).inputValue()).toBe('');
   // Nothing is sent: the keyboard is there for another try.
@@ -51,16 +53,17 @@ test("a bot's keyboard and commands write to it; a keyboard for one use goes for
   await drive(app, '/log');
   await key(page, 'A bucket').click();
   await bubble(page, 'A good size.').waitFor();
-  expect(await panel(page).count()).toBe(0);
+  expect(await keys()).toEqual(['Tea shop']);
   await expect.poll(() => requests(app, 'deleteChatReplyMarkup')).toHaveLength(1);
   await open(page, 'Mira Reed');
   await bubble(page, 'the good butter').first().waitFor();
   await open(page, 'Tea Round');
   await bubble(page, 'A good size.').waitFor();
+  await expect.poll(keys).toEqual(['Tea shop']);
   await field(page).fill('/start');
   await page.keyboard.press('Enter');
-  await key(page, 'Whose turn is it?').waitFor();
-  expect(await key(page, 'A bucket').count()).toBe(0);
+  await expect.poll(keys).toContain('Whose turn is it?');
+  expect(await keys()).not.toContain('A bucket');
   expect(app.pageErrors).toEqual([]);
 });
 
@@ -105,8 +108,9 @@ test('an inline bot is asked once for quick keys, and its results go where one w
 });
 
 test('each button under a message does what it is for', async () => {
+  const shop = await startTeaShop();
   await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram });
+  await using app = await startApp({ site, ...telegram, hosts: { [TEA_HOST]: shop.port } });
   const { page } = app;
   await signIn(page, site);
   await withTeaBot(app);
@@ -130,10 +134,21 @@ test('each button under a message does what it is for', async () => {
   expect(app.desk.clipboard).toBe('One bag, four minutes, no talking');
   expect(await tray.getByRole('button', { name: 'Sold out' }).getAttribute('aria-disabled')).toBe('true');
 
+  // Under a message, in the bot's keyboard, in its menu.
+  for (const button of ['Order', 'Open the tea shop', 'Tea shop']) {
+    await press(page, button);
+    const miniApp = page.getByTestId('right-panel').frameLocator('iframe');
+    await miniApp.getByRole('button', { name: 'Breakfast blend +' }).click();
+    await press(page, 'Order one cup');
+    await page.getByTestId('right-panel').waitFor({ state: 'detached' });
+    await bubble(page, 'The shop says:').last().waitFor();
+  }
+
   await press(page, 'Offer a biscuit');
   await expect.poll(() => field(page).inputValue()).toBe('@tearound_bot biscuit');
   await key(page, 'One biscuit, please').waitFor();
   await press(page, 'Who pays?');
   await bubble(page, 'ring size').first().waitFor();
   expect(app.pageErrors).toEqual([]);
+  shop.close();
 });

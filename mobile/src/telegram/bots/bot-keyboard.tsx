@@ -9,9 +9,10 @@ import { useTheme } from '../../ui/theme';
 import { SIZE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import type { TgDraft } from '../chat/draft';
+import { openWebApp, type WebAppParams } from '../mini-apps/open';
 import { botOffer, type BotOffer, filterCommands, NO_OFFER } from './commands';
 import { InlineResults } from './inline-results';
-import { type InlineFind, InlineSearch } from './inline-search';
+import { type InlineFind, InlineSearch, type InlineState } from './inline-search';
 import { PanelList, PanelRow } from './panel-list';
 import { PanelButton, ReplyKeyboard, type ShownKeyboard, useReplyKeyboard } from './reply-keyboard';
 
@@ -71,6 +72,11 @@ function Panel({ account, chatId, draft, onLink }: BotKeyboardProps) {
   const { commands, menu } = useBotOffer(account, chatId);
   const { search, found } = useInlineSearch(account, chatId, text);
   const shown = useReplyKeyboard(account, chatId);
+  /** Whose chat this is; 0 unless it is a bot's. */
+  const bot = useStore(account.chats.revision, () => {
+    const type = account.chats.chats.get(chatId)?.type;
+    return type?.['@type'] === 'chatTypePrivate' && account.chats.kind(chatId) === 'bot' ? type.user_id : 0;
+  });
   /** The message whose keyboard was for one use, and was used. */
   const [used, setUsed] = useState(0);
 
@@ -100,17 +106,29 @@ function Panel({ account, chatId, draft, onLink }: BotKeyboardProps) {
     draft.change('', { start: 0, end: 0 });
     navigation.push('TgChat', { account: account.key, chat: id });
   };
-  const pressKey = async ({ message, keyboard }: ShownKeyboard, button: td.keyboardButton) => {
-    if (button.type['@type'] !== 'keyboardButtonTypeText') return Alert.alert(t('tg_bot_not_here'));
+  const openApp = (app: Pick<WebAppParams, 'bot' | 'url' | 'kind' | 'buttonText'>) =>
+    openWebApp(navigation, account, { chat: chatId, ...app });
+  const pressKey = async ({ message, keyboard }: ShownKeyboard, { text: words, type }: td.keyboardButton) => {
+    if (type['@type'] === 'keyboardButtonTypeWebApp' && bot) openApp({ bot, url: type.url, kind: 'keyboard', buttonText: words });
+    else if (type['@type'] !== 'keyboardButtonTypeText') return Alert.alert(t('tg_bot_not_here'));
     if (keyboard.one_time) setUsed(message.id);
     try {
       // In a group a bot may hear only the answers to what it wrote.
-      await say(button.text, account.chats.kind(chatId) === 'bot' ? undefined : message.id);
+      if (type['@type'] === 'keyboardButtonTypeText') await say(words, bot ? undefined : message.id);
     } catch (failure) {
       setUsed(0);
       return draft.putBack({ ...NOTHING_WRITTEN, context: null }, failure);
     }
     if (keyboard.one_time) client.invoke({ '@type': 'deleteChatReplyMarkup', chat_id: chatId, message_id: message.id }).catch(() => {});
+  };
+  const pressResultsButton = ({ botUserId }: InlineState, { text: label, type }: td.inlineQueryResultsButton) => {
+    if (type['@type'] === 'inlineQueryResultsButtonTypeStartBot') startBot(botUserId, type.parameter).catch(() => {});
+    else openApp({ bot: botUserId, url: type.url, kind: 'inline', buttonText: label });
+  };
+  const pressMenu = ({ text: label, url }: td.botMenuButton) => {
+    const link: LinkRef = { kind: 'url', url, hidden: true };
+    if (safeTarget(link).kind === 'telegram') onLink(link);
+    else openApp({ bot, url, kind: 'menu', buttonText: label });
   };
 
   if (found && (found.results.length > 0 || found.button))
@@ -121,9 +139,7 @@ function Panel({ account, chatId, draft, onLink }: BotKeyboardProps) {
           button={found.button}
           hasMore={found.next !== ''}
           onPick={pick}
-          onButton={({ type }) => {
-            if (type['@type'] === 'inlineQueryResultsButtonTypeStartBot') startBot(found.botUserId, type.parameter).catch(() => {});
-          }}
+          onButton={(button) => pressResultsButton(found, button)}
           onMore={() => void search.more()}
         />
       </Frame>
@@ -145,12 +161,10 @@ function Panel({ account, chatId, draft, onLink }: BotKeyboardProps) {
       </Frame>
     );
   const keyboard = shown && shown.message.id !== used && shown;
-  const link: LinkRef | null = menu && { kind: 'url', url: menu.url, hidden: true };
-  const opens = link && safeTarget(link).kind === 'telegram';
   return (
-    (keyboard || opens) && (
+    (keyboard || menu) && (
       <Frame>
-        {opens && <PanelButton text={menu!.text} compact onPress={() => onLink(link)} />}
+        {menu && <PanelButton text={menu.text} compact onPress={() => pressMenu(menu)} />}
         {keyboard && <ReplyKeyboard keyboard={keyboard.keyboard} onPress={(button) => void pressKey(keyboard, button)} />}
       </Frame>
     )

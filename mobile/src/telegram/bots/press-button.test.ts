@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { make } from '../../../../standins/telegram/records';
 import type { td } from '../../tg-core';
-import { pressButton } from './press-button';
+import { type ButtonContext, pressButton } from './press-button';
 
 type Answer = td.callbackQueryAnswer | td.LoginUrlInfo | td.user | null;
 const said: string[] = [];
@@ -22,7 +22,8 @@ test('a button does what it is for, and opens nothing but the web and Telegram',
     said.length = 0;
     const message = make('message', { chat_id: 1, id: 2, sender_id: make('messageSenderUser', { user_id: 7 }) });
     const write = (text: string) => void said.push(`writes ${text}`);
-    await pressButton({ client, message, onLink: (link) => said.push(JSON.stringify(link)), write }, type);
+    const openApp: ButtonContext['openApp'] = (app) => void said.push(JSON.stringify(app));
+    await pressButton({ client, message, onLink: (link) => said.push(JSON.stringify(link)), write, openApp }, type, 'Order');
     return said.join();
   };
   const callback = make('inlineKeyboardButtonTypeCallback', { data: 'eA==' });
@@ -45,6 +46,11 @@ test('a button does what it is for, and opens nothing but the web and Telegram',
     [ask, bot('tea_bot', 'old_bot'), 'writes @tea_bot biscuit'],
     [ask, bot(), 'This button works in Telegram’s own app.'],
     [ask, null, 'This button works in Telegram’s own app.'],
+    [
+      make('inlineKeyboardButtonTypeWebApp', { url: 'https://tea.example/' }),
+      null,
+      '{"bot":7,"url":"https://tea.example/","buttonText":"Order"}',
+    ],
     [make('inlineKeyboardButtonTypeBuy'), null, 'Payments are not available in this app. Open it in Telegram.'],
     [make('inlineKeyboardButtonTypeCallbackGame'), null, 'This button works in Telegram’s own app.'],
     [make('inlineKeyboardButtonTypeDisabled'), null, ''],

@@ -11,6 +11,7 @@ export interface ButtonContext {
   onLink: (link: LinkRef) => void;
   /** Puts a text into the field; null where nobody can write. */
   write: ((text: string) => void) | null;
+  openApp: (app: { bot: number; url: string; buttonText: string }) => void;
 }
 
 /** Whose buttons these are; 0 when no user sent them. */
@@ -54,7 +55,7 @@ async function loginUrl({ client, message }: ButtonContext, { id, url }: td.inli
 }
 
 /** Does what a button under a bot's message is there for. What needs Telegram's own app says so. */
-export async function pressButton(context: ButtonContext, type: td.InlineKeyboardButtonType): Promise<void> {
+export async function pressButton(context: ButtonContext, type: td.InlineKeyboardButtonType, label: string): Promise<void> {
   const { onLink } = context;
   switch (type['@type']) {
     case 'inlineKeyboardButtonTypeCallback':
@@ -63,6 +64,8 @@ export async function pressButton(context: ButtonContext, type: td.InlineKeyboar
       return openBotLink(type.url, onLink);
     case 'inlineKeyboardButtonTypeLoginUrl':
       return openBotLink(await loginUrl(context, type), onLink);
+    case 'inlineKeyboardButtonTypeWebApp':
+      return context.openApp({ bot: botOf(context.message), url: type.url, buttonText: label });
     case 'inlineKeyboardButtonTypeUser':
       return onLink({ kind: 'mention_id', userId: type.user_id });
     case 'inlineKeyboardButtonTypeCopyText':

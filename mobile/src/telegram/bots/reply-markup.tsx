@@ -18,7 +18,7 @@ export function ReplyMarkup(props: ContentProps) {
             <Pressable
               key={column}
               disabled={type['@type'] === 'inlineKeyboardButtonTypeDisabled'}
-              onPress={() => press(type)}
+              onPress={() => press(type, text)}
               style={({ focused }) => ({
                 alignItems: 'center',
                 padding: '8px 10px',
