@@ -5,15 +5,11 @@ import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 
-export interface ShownKeyboard {
-  message: td.message;
-  keyboard: td.replyMarkupShowKeyboard;
-}
-
-/** The keyboard that a bot has put into the chat. */
-export function useReplyKeyboard({ client, chats }: TgAccount, chatId: number): ShownKeyboard | null {
+/** The keyboard that a bot has put into the chat, until it was used where it is for one use. */
+export function useReplyKeyboard({ client, chats }: TgAccount, chatId: number) {
   const id = useStore(chats.revision, () => chats.chats.get(chatId)?.reply_markup_message_id ?? 0);
   const [message, setMessage] = useState<td.message | null>(null);
+  const [used, setUsed] = useState(0);
   useEffect(() => {
     let current = true;
     const take = (found: td.message | null) => current && setMessage(found);
@@ -21,10 +17,19 @@ export function useReplyKeyboard({ client, chats }: TgAccount, chatId: number): 
     else client.invoke({ '@type': 'getMessage', chat_id: chatId, message_id: id }).then(take, () => take(null));
     return () => void (current = false);
   }, [client, chatId, id]);
+
   const keyboard = message?.reply_markup;
-  if (keyboard?.['@type'] !== 'replyMarkupShowKeyboard') return null;
-  // The library marks a keyboard for one use in this way once it was used.
-  return keyboard.one_time && !keyboard.is_personal ? null : { message: message!, keyboard };
+  if (!message || keyboard?.['@type'] !== 'replyMarkupShowKeyboard') return { shown: null, press: () => {} };
+  /** A key that turns out to do nothing leaves the keyboard there. */
+  const press = async (act: () => Promise<boolean>) => {
+    if (keyboard.one_time) setUsed(message.id);
+    if (!(await act())) setUsed(0);
+    else if (keyboard.one_time)
+      client.invoke({ '@type': 'deleteChatReplyMarkup', chat_id: chatId, message_id: message.id }).catch(() => {});
+  };
+  // The library remembers in `is_personal` that such a keyboard was used.
+  const isUsed = keyboard.one_time && (!keyboard.is_personal || used === message.id);
+  return { shown: isUsed ? null : { message, keyboard }, press };
 }
 
 export interface PanelButtonProps {
