@@ -1,6 +1,8 @@
 import { t } from '../../i18n';
 import type { ScreenDef } from '../../ui/stack';
 import { TgChatScreen } from '../chat/chat-screen';
+import { TgForwardToTelegramScreen } from '../forward/to-telegram';
+import { TgForwardToTessarineScreen } from '../forward/to-tessarine';
 import { TgChatInfoScreen } from '../info/info-screen';
 import { TgChatSearchScreen } from '../search/chat-search-screen';
 import { TgSearchScreen } from '../search/search-screen';
@@ -37,6 +39,8 @@ export const telegramScreens: readonly ScreenDef[] = [
     title: () => t('tg_topics_title'),
     getId: ({ account, chat }) => `${String(account)}:${String(chat)}`,
   },
+  { name: 'TgForwardToTelegram', region: 'pane', component: TgForwardToTelegramScreen, title: () => t('tg_fwd_to_telegram') },
+  { name: 'TgForwardToTessarine', region: 'pane', component: TgForwardToTessarineScreen, title: () => t('tg_fwd_pick_ours') },
   { name: 'TgStickerSet', region: 'pane', component: TgStickerSetScreen, title: () => t('tg_stickers') },
   { name: 'TgPollCreate', region: 'pane', component: TgPollCreateScreen, title: () => t('tg_poll_title') },
   { name: 'TgScheduled', region: 'panel', component: TgScheduledScreen, title: () => t('tg_scheduled_title') },
