@@ -84,6 +84,20 @@ export const telegramScreens: Record<string, Screen> = {
     ({ page }) => page.getByTestId('feed').getByRole('article').last().click({ button: 'right' }),
     ({ page }) => page.getByRole('menuitem').first().waitFor(),
   ]),
+  'telegram-secret': look([
+    ...listOf,
+    type('shell_search', 'Mira'),
+    ({ page }) =>
+      page
+        .getByTestId('chat-list')
+        .getByRole('button')
+        .filter({ has: page.getByLabel(t('tg_mark_secret')) })
+        .first()
+        .click(),
+    ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
+    ({ page }) => page.getByTestId('chat-header').getByTitle(t('tg_secret_timer')).click(),
+    ({ page }) => page.getByRole('img', { name: t('tg_secret_key') }).waitFor(),
+  ]),
   'telegram-everything': chatWith('One of everything'),
   'telegram-channel': chatWith('Leeds in pictures'),
   'telegram-info': chatWith('Hill walkers', press('chat_info'), shown('tg_info_leave')),
