@@ -103,6 +103,16 @@ export const telegramScreens: Record<string, Screen> = {
   'telegram-info': chatWith('Hill walkers', press('chat_info'), shown('tg_info_leave')),
   'telegram-find': chatWith('Hill walkers', press('tg_chat_search'), find('tg_chat_search', 'the')),
   'telegram-search': look([...listOf, type('shell_search', 'hill'), press('shell_search_telegram'), find('tg_list_search', 'hill')]),
+  'telegram-licences': look([
+    ...chats,
+    async (app) => app.menu(t('settings_title'), t('settings_title')),
+    ({ page }) => page.getByRole('tab', { name: t('settings_nav_licences'), exact: true }).click(),
+    ({ page }) =>
+      page
+        .getByRole('button', { name: t('tg_licences_show') })
+        .first()
+        .click(),
+  ]),
   'telegram-storage': look([...listOf, ...storage]),
   'telegram-downloads': chatWith(
     'Mira Reed',

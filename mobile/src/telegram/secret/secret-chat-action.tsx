@@ -10,10 +10,14 @@ import { HeaderButton } from '../../ui/stack-header';
 import { focusRing, useTheme } from '../../ui/theme';
 import { ICON_SIZE, RADIUS, TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
+import { useWindowSize } from '../../ui/window-size';
 import { sayFailure } from '../chat/open-chat';
 import { partnerOf, startSecretChat, timerLabel } from './secret-chat';
 import { SecretChatSheet } from './secret-chat-sheet';
 import { useScreenshotNotice } from './use-screenshot-notice';
+
+/** Below this width of the window the timer shows as an icon only. */
+const NARROW = 640;
 
 interface Props {
   account: TgAccount;
@@ -71,15 +75,17 @@ function Timer({ account, chatId }: Props) {
   const { muted, accent, panel2 } = useTheme();
   const { chats } = account;
   const seconds = useStore(chats.revision, () => chats.chats.get(chatId)?.message_auto_delete_time ?? 0);
-  const [open, setOpen] = useState(false);
+  const button = useRef<HTMLDivElement>(null);
+  const [anchor, setAnchor] = useState<DOMRect | null>(null);
   const label = timerLabel(seconds);
   return (
     <>
       <Pressable
+        ref={button}
         aria-label={`${t('tg_secret_timer')}: ${label}`}
-        aria-expanded={open}
+        aria-expanded={anchor !== null}
         title={t('tg_secret_timer')}
-        onPress={() => setOpen(true)}
+        onPress={() => setAnchor(button.current!.getBoundingClientRect())}
         style={({ hovered, focused }) => ({
           ...focusRing(focused, accent),
           flex: 'none',
@@ -97,9 +103,10 @@ function Timer({ account, chatId }: Props) {
         })}
       >
         <Icon name="timer" size={ICON_SIZE.header} color={muted} />
-        {label}
+        {/* The name of who it is needs the room more. */}
+        {useWindowSize().width >= NARROW && label}
       </Pressable>
-      {open && <SecretChatSheet account={account} chatId={chatId} onClose={() => setOpen(false)} />}
+      {anchor && <SecretChatSheet account={account} chatId={chatId} anchor={anchor} onClose={() => setAnchor(null)} />}
     </>
   );
 }

@@ -5,7 +5,7 @@ import { useLocale } from '../../i18n/use-locale';
 import { userName, type TgAccount } from '../../tg-core';
 import { confirm } from '../../ui/confirm';
 import { View } from '../../ui/kit';
-import { anchorNow } from '../../ui/pointer';
+import type { PopoverAnchor } from '../../ui/pointer';
 import { Popover } from '../../ui/popover';
 import { Button, Hint } from '../../ui/screen-kit';
 import { useTheme } from '../../ui/theme';
@@ -18,15 +18,15 @@ import { closeSecretChat, partnerOf, SECRET_TIMERS, secretChat, secretNotice, se
 export interface SecretChatSheetProps {
   account: TgAccount;
   chatId: number;
+  anchor: PopoverAnchor;
   onClose: () => void;
 }
 
 /** What two people settle about their secret chat. */
-export function SecretChatSheet({ account, chatId, onClose }: SecretChatSheetProps) {
+export function SecretChatSheet({ account, chatId, anchor, onClose }: SecretChatSheetProps) {
   useLocale();
   const { line, panel, shadow } = useTheme();
   const { chats, client, core } = account;
-  const [anchor] = useState(() => anchorNow({ width: innerWidth, height: innerHeight }));
   const [closing, setClosing] = useState(false);
   const seconds = useStore(chats.revision, () => chats.chats.get(chatId)?.message_auto_delete_time ?? 0);
   const keyHash = useStore(core.revision, () => secretChat(account, chatId)?.key_hash);
@@ -64,18 +64,19 @@ export function SecretChatSheet({ account, chatId, onClose }: SecretChatSheetPro
       >
         {notice && <Hint>{notice}</Hint>}
         <Heading>{t('tg_secret_timer')}</Heading>
-        <View style={{ flex: 'none', display: 'grid', gridTemplateColumns: 'repeat(auto-fill, minmax(68px, 1fr))', gap: 6 }}>
+        <View style={{ flex: 'none', flexDirection: 'row', flexWrap: 'wrap', gap: 6 }}>
           {SECRET_TIMERS.map((timer) => (
-            <Button
-              key={timer}
-              compact
-              title={timerLabel(timer)}
-              kind={timer === seconds ? 'primary' : 'secondary'}
-              chosen={timer === seconds}
-              // Telegram takes a timer only while both sides are there.
-              disabled={state !== 'ready'}
-              onPress={() => void setTimer(client, chatId, timer).catch(sayFailure)}
-            />
+            <View key={timer} style={{ flex: '1 0 auto', minWidth: 56 }}>
+              <Button
+                compact
+                title={timerLabel(timer)}
+                kind={timer === seconds ? 'primary' : 'secondary'}
+                chosen={timer === seconds}
+                // Telegram takes a timer only while both sides are there.
+                disabled={state !== 'ready'}
+                onPress={() => void setTimer(client, chatId, timer).catch(sayFailure)}
+              />
+            </View>
           ))}
         </View>
         {keyHash && (
