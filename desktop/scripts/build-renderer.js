@@ -3,7 +3,6 @@ import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync,
 import path from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { build as exportPage } from 'vite';
-import { addShellModules, licencesOf, modulesInto } from './licences.js';
 import { shellConfig, shellModule } from './shell-config.js';
 
 const desktop = fileURLToPath(new URL('..', import.meta.url));
@@ -55,15 +54,7 @@ const present = (keys) => (keys ? 'present' : 'none');
 export async function build() {
   const host = await siteHost();
   rmSync(RENDERER, { recursive: true, force: true });
-  const modules = new Set();
-  await exportPage({
-    root: path.join(desktop, '..', 'mobile'),
-    configFile: path.join(desktop, '..', 'vite.config.js'),
-    plugins: [modulesInto(modules)],
-    worker: { plugins: () => [modulesInto(modules)] },
-  });
-  await addShellModules(modules);
-  writeFileSync(path.join(RENDERER, 'licences.json'), JSON.stringify(licencesOf(modules)));
+  await exportPage({ root: path.join(desktop, '..', 'mobile'), configFile: path.join(desktop, '..', 'vite.config.js') });
   copyFileSync(path.join(desktop, '..', 'node_modules', 'livekit-client', 'dist', E2EE_WORKER), path.join(RENDERER, E2EE_WORKER));
   const start = path.join(RENDERER, 'index.html');
   writeFileSync(start, withCsp(readFileSync(start, 'utf8'), cspFor(host)));

@@ -31,18 +31,15 @@ const WITHOUT_TEXT = { 'lazy-val': ['lazy-val'], '@bufbuild/protobuf': ['apache-
 const NAMES = { 'Apache-2.0': 'Apache License 2.0' };
 
 /** Notes the modules that a build takes in. */
-export const modulesInto = (modules) => ({
-  name: 'modules-taken-in',
-  generateBundle(_, files) {
-    for (const { moduleIds = [] } of Object.values(files)) for (const id of moduleIds) modules.add(id);
-  },
-});
+const note = (modules, files) => {
+  for (const { moduleIds = [] } of Object.values(files)) for (const id of moduleIds) modules.add(id);
+};
 
 /** The shell is built apart from the page, but their libraries are named together. */
-export async function addShellModules(modules) {
+async function noteShell(modules) {
   for (const { output, ...input } of shellBuilds) {
-    const made = await rolldown({ ...input, plugins: [modulesInto(modules)] });
-    await made.generate(output);
+    const made = await rolldown(input);
+    note(modules, (await made.generate(output)).output);
     await made.close();
   }
 }
@@ -97,4 +94,20 @@ export function licencesOf(modules) {
   const [tdlib, ...others] = INSIDE_TDLIB;
   const own = [...new Set([...folders, ...[...bundled].sort()])].map((folder) => licenceOf(folder, texts));
   return { licences: [{ ...tdlib, ...(version && { version }) }, ...others, ...own], texts };
+}
+
+/** The plugins that lay the licences beside the page: one for its build, one for its workers, which are built first. */
+export function licences() {
+  const modules = new Set();
+  const name = 'licences';
+  const worker = { name, generateBundle: (_, files) => note(modules, files) };
+  const page = {
+    name,
+    async generateBundle(_, files) {
+      note(modules, files);
+      await noteShell(modules);
+      this.emitFile({ type: 'asset', fileName: 'licences.json', source: JSON.stringify(licencesOf(modules)) });
+    },
+  };
+  return { page, worker };
 }
