@@ -94,6 +94,20 @@ export const telegramScreens: Record<string, Screen> = {
     ({ page }) => page.getByTestId('feed').getByRole('article').last().click({ button: 'right' }),
     ({ page }) => page.getByRole('menuitem').first().waitFor(),
   ]),
+  'telegram-secret': look([
+    ...listOf,
+    type('shell_search', 'Mira'),
+    ({ page }) =>
+      page
+        .getByTestId('chat-list')
+        .getByRole('button')
+        .filter({ has: page.getByLabel(t('tg_mark_secret')) })
+        .first()
+        .click(),
+    ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
+    ({ page }) => page.getByTestId('chat-header').getByTitle(t('tg_secret_timer')).click(),
+    ({ page }) => page.getByRole('img', { name: t('tg_secret_key') }).waitFor(),
+  ]),
   'telegram-everything': chatWith('One of everything'),
   'telegram-channel': chatWith('Leeds in pictures'),
   'telegram-bot': bot(),
@@ -104,6 +118,16 @@ export const telegramScreens: Record<string, Screen> = {
   'telegram-info': chatWith('Hill walkers', press('chat_info'), shown('tg_info_leave')),
   'telegram-find': chatWith('Hill walkers', press('tg_chat_search'), find('tg_chat_search', 'the')),
   'telegram-search': look([...listOf, type('shell_search', 'hill'), press('shell_search_telegram'), find('tg_list_search', 'hill')]),
+  'telegram-licences': look([
+    ...chats,
+    async (app) => app.menu(t('settings_title'), t('settings_title')),
+    ({ page }) => page.getByRole('tab', { name: t('settings_nav_licences'), exact: true }).click(),
+    ({ page }) =>
+      page
+        .getByRole('button', { name: t('tg_licences_show') })
+        .first()
+        .click(),
+  ]),
   'telegram-storage': look([...listOf, ...storage]),
   'telegram-downloads': chatWith(
     'Mira Reed',

@@ -4,6 +4,7 @@ import { TgChatScreen } from '../chat/chat-screen';
 import { TgForwardToTelegramScreen } from '../forward/to-telegram';
 import { TgForwardToTessarineScreen } from '../forward/to-tessarine';
 import { TgChatInfoScreen } from '../info/info-screen';
+import { TgLicencesScreen } from '../licences/licences-screen';
 import { TgChatSearchScreen } from '../search/chat-search-screen';
 import { TgSearchScreen } from '../search/search-screen';
 import { TgDownloadsScreen } from '../storage/downloads-screen';
@@ -20,8 +21,7 @@ import { TgMediaViewerScreen } from './media-viewer-screen';
 import { TgSignInScreen } from './sign-in-screen';
 
 /*
- * Regions of the routes to come. Settings: in the section 'TgAccounts' TgSettings TgProfileEdit TgPrivacy TgNotificationSettings;
- * TgLicences with { place: 11, label: 'settings_nav_licences', icon: 'file-text' }.
+ * Regions of the routes to come. Settings: in the section 'TgAccounts' TgSettings TgProfileEdit TgPrivacy TgNotificationSettings.
  * All others: pane.
  */
 export const telegramScreens: readonly ScreenDef[] = [
@@ -66,5 +66,12 @@ export const telegramScreens: readonly ScreenDef[] = [
     title: () => t('tg_downloads_title'),
   },
   { name: 'TgStorage', region: 'settings', section: 'StorageSettings', component: TgStorageScreen, title: () => t('tg_storage_title') },
+  {
+    name: 'TgLicences',
+    region: 'settings',
+    section: { place: 11, label: 'settings_nav_licences', icon: 'file-text' },
+    component: TgLicencesScreen,
+    title: () => t('tg_licences_title'),
+  },
   { name: 'TgDevices', region: 'settings', section: 'TgAccounts', component: TgDevicesScreen, title: () => t('tg_devices_title') },
 ];
