@@ -8,6 +8,7 @@ import { TgDownloadsScreen } from '../storage/downloads-screen';
 import { TgStorageScreen } from '../storage/storage-screen';
 import { TgPollCreateScreen } from '../polls/poll-create-screen';
 import { TgScheduledScreen } from '../scheduled/scheduled-screen';
+import { settingsScreens } from '../settings/screens';
 import { TgStickerSetScreen } from '../stickers/sticker-set-screen';
 import { TgTopicsScreen } from '../topics/topics-screen';
 import { TgAccountsScreen } from './accounts-screen';
@@ -17,8 +18,7 @@ import { TgMediaViewerScreen } from './media-viewer-screen';
 import { TgSignInScreen } from './sign-in-screen';
 
 /*
- * Regions of the routes to come. Settings: in the section 'TgAccounts' TgSettings TgProfileEdit TgPrivacy TgNotificationSettings;
- * TgLicences with { place: 11, label: 'settings_nav_licences', icon: 'file-text' }.
+ * Regions of the routes to come. Settings: TgLicences with { place: 11, label: 'settings_nav_licences', icon: 'file-text' }.
  * Panel: TgWebApp. All others: pane.
  */
 export const telegramScreens: readonly ScreenDef[] = [
@@ -61,4 +61,5 @@ export const telegramScreens: readonly ScreenDef[] = [
   },
   { name: 'TgStorage', region: 'settings', section: 'StorageSettings', component: TgStorageScreen, title: () => t('tg_storage_title') },
   { name: 'TgDevices', region: 'settings', section: 'TgAccounts', component: TgDevicesScreen, title: () => t('tg_devices_title') },
+  ...settingsScreens,
 ];
