@@ -37,6 +37,8 @@ const storage: readonly Step[] = [
   shown('tg_storage_keep'),
 ];
 
+const ownSettings: readonly Step[] = [...signedIn, press('tg_settings_title'), shown('tg_settings_language_hint')];
+
 /** Several of these are drawn at once. */
 let built: ReturnType<typeof withTelegram> | undefined;
 const look = (steps: readonly Step[]): Screen => ({
@@ -66,6 +68,10 @@ export const telegramScreens: Record<string, Screen> = {
   'telegram-password': look([...phone, ...answer('+44 7700 900123'), ...typed('22222'), shown('tg_sign_in_forgot')]),
   'telegram-accounts': look(signedIn),
   'telegram-devices': look([...signedIn, press('tg_accounts_devices'), shown('tg_devices_this')]),
+  'telegram-settings': look(ownSettings),
+  'telegram-profile': look([...ownSettings, press('tg_settings_profile'), ({ page }) => page.getByText('Old beams by day').waitFor()]),
+  'telegram-privacy': look([...ownSettings, press('tg_settings_privacy'), shown('tg_blocked_title')]),
+  'telegram-notifications': look([...ownSettings, press('tg_settings_notifications'), shown('tg_notify_channels')]),
   'telegram-list': look(listOf),
   'telegram-chat': chatWith('Mira Reed'),
   'telegram-group': chatWith('Hill walkers'),

@@ -12,6 +12,7 @@ import { TgStorageScreen } from '../storage/storage-screen';
 import { TgWebAppScreen } from '../mini-apps/web-app-screen';
 import { TgPollCreateScreen } from '../polls/poll-create-screen';
 import { TgScheduledScreen } from '../scheduled/scheduled-screen';
+import { settingsScreens } from '../settings/screens';
 import { TgStickerSetScreen } from '../stickers/sticker-set-screen';
 import { TgTopicsScreen } from '../topics/topics-screen';
 import { TgAccountsScreen } from './accounts-screen';
@@ -20,10 +21,6 @@ import { TgIntroScreen } from './intro-screen';
 import { TgMediaViewerScreen } from './media-viewer-screen';
 import { TgSignInScreen } from './sign-in-screen';
 
-/*
- * Regions of the routes to come. Settings: in the section 'TgAccounts' TgSettings TgProfileEdit TgPrivacy TgNotificationSettings.
- * All others: pane.
- */
 export const telegramScreens: readonly ScreenDef[] = [
   {
     name: 'TgChat',
@@ -74,4 +71,5 @@ export const telegramScreens: readonly ScreenDef[] = [
     title: () => t('tg_licences_title'),
   },
   { name: 'TgDevices', region: 'settings', section: 'TgAccounts', component: TgDevicesScreen, title: () => t('tg_devices_title') },
+  ...settingsScreens,
 ];
