@@ -16,11 +16,14 @@ export class Dialogs {
   #open = false;
   #shown = 0;
   #closedAt = -REST_MS;
-  constructor(private readonly now: () => number = () => performance.now()) {}
+  constructor(
+    private readonly isSeen: () => boolean,
+    private readonly now: () => number = () => performance.now(),
+  ) {}
 
   /** Null for a dialog that isn't shown, as if it had been closed at once. */
   async show<T>(dialog: () => Promise<T>): Promise<T | null> {
-    if (this.#open) return null;
+    if (this.#open || !this.isSeen()) return null;
     if (this.now() - this.#closedAt >= REST_MS) this.#shown = 0;
     if (this.#shown >= IN_A_ROW) return null;
     this.#shown++;

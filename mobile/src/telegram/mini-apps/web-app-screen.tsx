@@ -48,7 +48,8 @@ function MiniApp(props: MiniAppProps) {
   const frame = useRef<MiniAppFrameHandle>(null);
   const [mainButton, setMainButton] = useState(NO_BUTTON);
   const [backShown, setBackButton] = useState(false);
-  const host = useHost(props, setMainButton, setBackButton);
+  const [dialogs] = useState(() => new Dialogs(() => frame.current?.isSeen() ?? false));
+  const host = useHost(props, dialogs, setMainButton, setBackButton);
   const press = (event: string) => frame.current?.send(event, {});
   useScreenOptions({ right: backShown && <TextButton onPress={() => press('back_button_pressed')}>{t('back')}</TextButton> });
   if (url === null) return <Waiting />;
@@ -60,7 +61,13 @@ function MiniApp(props: MiniAppProps) {
     <View style={{ flex: 1, backgroundColor: panel }}>
       <Text style={{ flex: 'none', padding: '8px 16px', fontSize: TYPE.small, color: muted }}>{t('tg_webapp_notice')}</Text>
       {origin ? (
-        <MiniAppFrame ref={frame} url={url} origin={origin} onMessage={(message) => void onMessage(message).catch(() => {})} />
+        <MiniAppFrame
+          ref={frame}
+          url={url}
+          origin={origin}
+          onMessage={(message) => void onMessage(message).catch(() => {})}
+          onFlood={navigation.goBack}
+        />
       ) : (
         <View style={{ flex: 1, padding: 16 }}>
           <Hint>{t('tg_desktop_webapp_blocked')}</Hint>
@@ -132,11 +139,11 @@ function useAddress({ route, navigation, account }: MiniAppProps): string | null
 /** What the mini app may ask of this screen. */
 function useHost(
   { route, navigation, account }: MiniAppProps,
+  dialogs: Dialogs,
   setMainButton: WebAppHost['setMainButton'],
   setBackButton: WebAppHost['setBackButton'],
 ): WebAppHost {
   const palette = useTheme();
-  const [dialogs] = useState(() => new Dialogs());
   const { bot, buttonText = '' } = route.params;
   const leave = (url: string) => void dialogs.show(() => leaveFor(url, (link) => openTelegramUrl(account, navigation, link)));
   return {
