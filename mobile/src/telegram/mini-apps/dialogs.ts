@@ -16,14 +16,11 @@ export class Dialogs {
   #open = false;
   #shown = 0;
   #closedAt = -REST_MS;
-  constructor(
-    private readonly isSeen: () => boolean,
-    private readonly now: () => number = () => performance.now(),
-  ) {}
+  constructor(private readonly now: () => number = () => performance.now()) {}
 
   /** Null for a dialog that isn't shown, as if it had been closed at once. */
   async show<T>(dialog: () => Promise<T>): Promise<T | null> {
-    if (this.#open || !this.isSeen()) return null;
+    if (this.#open) return null;
     if (this.now() - this.#closedAt >= REST_MS) this.#shown = 0;
     if (this.#shown >= IN_A_ROW) return null;
     this.#shown++;
@@ -53,7 +50,11 @@ const styleOf = ({ type }: PopupButton) => (type === 'destructive' ? type : type
 /** Yields the id of the pressed button; null when there was none to press. */
 export async function askPopup({ title, message, buttons }: Popup): Promise<string | null> {
   const given = buttons.map((button) => ({ text: textOf(button), style: styleOf(button) }) as const);
-  const pressed = await ask(title, message, given.length > 0 ? given : [{ text: t('tg_webapp_close') }]);
+  // Or closing the dialog would press what destroys something.
+  const answers = given.some(({ style }) => style !== 'destructive')
+    ? given
+    : [...given, { text: t('tg_webapp_close'), style: 'cancel' } as const];
+  const pressed = await ask(title, message, answers);
   return pressed === null ? null : (buttons[pressed]?.id ?? null);
 }
 

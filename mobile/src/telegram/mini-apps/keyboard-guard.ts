@@ -12,7 +12,8 @@ const MAX_TAKEN = 2;
  * the user went there, by pointer or Tab. A frame that keeps taking it is hidden until then: only so it can't.
  */
 export function guardKeyboard(frame: HTMLIFrameElement): () => void {
-  const around = frame.parentElement!;
+  const box = frame.parentElement!;
+  const screen = box.parentElement!;
   let owner: Element | null = document.activeElement;
   let isInside = false;
   let key = { at: -WRITING_MS, isTab: false };
@@ -41,7 +42,7 @@ export function guardKeyboard(frame: HTMLIFrameElement): () => void {
   const move = ({ target }: Event) => {
     if (!(target instanceof Element) || target === frame) return;
     owner = target;
-    if (around.contains(target) && !isGivingBack) come();
+    if (screen.contains(target) && !isGivingBack) come();
   };
   // The page's focus moves only after this event.
   const blur = () => void setTimeout(look);
@@ -50,12 +51,12 @@ export function guardKeyboard(frame: HTMLIFrameElement): () => void {
   addEventListener('keydown', press, true);
   addEventListener('focusin', move, true);
   addEventListener('blur', blur);
-  around.addEventListener('pointermove', come);
+  box.addEventListener('pointermove', come);
   return () => {
     clearInterval(timer);
     removeEventListener('keydown', press, true);
     removeEventListener('focusin', move, true);
     removeEventListener('blur', blur);
-    around.removeEventListener('pointermove', come);
+    box.removeEventListener('pointermove', come);
   };
 }

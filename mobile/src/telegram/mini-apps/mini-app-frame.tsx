@@ -1,6 +1,7 @@
 import { useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, type Ref } from 'react';
 import { windowShown } from '../../desktop/window-shown';
 import { t } from '../../i18n';
+import { View } from '../../ui/kit';
 import { guardKeyboard } from './keyboard-guard';
 import { parseWebAppMessage, replyMessage, SpeakingTime, type WebAppMessage } from './messages';
 
@@ -49,14 +50,17 @@ export function MiniAppFrame({ url, origin, ref, onMessage, onFlood }: MiniAppFr
     send: (event, data) => frame.current?.contentWindow?.postMessage(replyMessage(event, data), origin),
   }));
   return (
-    <iframe
-      ref={frame}
-      src={url}
-      title={t('tg_webapp_title')}
-      sandbox={iframeSandbox}
-      allow={iframeAllow}
-      referrerPolicy="no-referrer"
-      style={{ flex: 1, width: '100%', minHeight: 0, border: 0 }}
-    />
+    // Keeps its place while the frame is hidden, and with it that of the buttons below.
+    <View style={{ flex: 1 }}>
+      <iframe
+        ref={frame}
+        src={url}
+        title={t('tg_webapp_title')}
+        sandbox={iframeSandbox}
+        allow={iframeAllow}
+        referrerPolicy="no-referrer"
+        style={{ flex: 1, width: '100%', border: 0 }}
+      />
+    </View>
   );
 }
