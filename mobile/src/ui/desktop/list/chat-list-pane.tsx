@@ -11,6 +11,7 @@ import { Spinner } from '../../spinner';
 import { focusRing, useTheme, webTransition } from '../../theme';
 import { MOTION, SIZE, TYPE } from '../../tokens';
 import { rowMenu, type RowMenu } from './chat-list-pane-menus';
+import { useRowSlots } from '../../row-slots';
 import { useRowWindow } from '../../row-window';
 import type { SourceKey } from '../shell-store';
 import type { ListEntry, ListSection, SourceRow } from '../sources/sources';
@@ -54,6 +55,7 @@ export function ChatListPane(props: ChatListPaneProps) {
     [entries, rail],
   );
   const { box, body, starts, total, shown, nearEnd, reveal, onScroll } = useRowWindow(heights, view);
+  const { slots, hold } = useRowSlots(shown.map((at) => keyOf(entries[at]!)));
   useEffect(() => {
     const at = openKey === null ? -1 : entries.findIndex((entry) => keyOf(entry) === openKey);
     // Chosen by a key, the chat may lie outside the part that is seen.
@@ -79,8 +81,14 @@ export function ChatListPane(props: ChatListPaneProps) {
       <View ref={body} style={{ flex: 'none', height: total }}>
         {shown.map((at) => {
           const entry = entries[at]!;
+          const key = keyOf(entry);
           return (
-            <div key={keyOf(entry)} style={{ position: 'absolute', insetInline: 0, top: starts[at] }}>
+            <div
+              key={slots.get(key)}
+              style={{ position: 'absolute', insetInline: 0, top: starts[at] }}
+              onFocus={() => hold(key)}
+              onBlur={() => hold(null)}
+            >
               {entry.type === 'header' ? (
                 <SectionHeader section={entry.section} first={at === 0} rail={rail} onToggle={onToggle} />
               ) : (
