@@ -23,6 +23,7 @@ export * from './rich-text';
 export * from './service-line';
 export { MAX_ACCOUNTS, type StoredTgAccount } from './stored-accounts';
 export * from './sessions';
+export * from './stories';
 export * from './td-client';
 export * from './td-error';
 export * from './td-hub';
