@@ -6,6 +6,7 @@ import { TgChatSearchScreen } from '../search/chat-search-screen';
 import { TgSearchScreen } from '../search/search-screen';
 import { TgDownloadsScreen } from '../storage/downloads-screen';
 import { TgStorageScreen } from '../storage/storage-screen';
+import { TgWebAppScreen } from '../mini-apps/web-app-screen';
 import { TgPollCreateScreen } from '../polls/poll-create-screen';
 import { TgScheduledScreen } from '../scheduled/scheduled-screen';
 import { TgStickerSetScreen } from '../stickers/sticker-set-screen';
@@ -21,7 +22,7 @@ import { TgSignInScreen } from './sign-in-screen';
 /*
  * Regions of the routes to come. Settings: in the section 'TgAccounts' TgSettings TgProfileEdit TgPrivacy TgNotificationSettings;
  * TgLicences with { place: 11, label: 'settings_nav_licences', icon: 'file-text' }.
- * Panel: TgWebApp. All others: pane.
+ * All others: pane.
  */
 export const telegramScreens: readonly ScreenDef[] = [
   {
@@ -54,6 +55,7 @@ export const telegramScreens: readonly ScreenDef[] = [
   { name: 'TgSignIn', region: 'settings', section: 'TgAccounts', component: TgSignInScreen, title: () => t('tg_sign_in_title') },
   { name: 'TgChatSearch', region: 'panel', component: TgChatSearchScreen, title: () => t('tg_chat_search') },
   { name: 'TgChatInfo', region: 'panel', component: TgChatInfoScreen, title: () => t('tg_info_title') },
+  { name: 'TgWebApp', region: 'panel', component: TgWebAppScreen, title: () => t('tg_webapp_title') },
   { name: 'TgSearch', region: 'pane', component: TgSearchScreen, title: () => t('tg_list_search') },
   { name: 'TgMediaViewer', region: 'pane', component: TgMediaViewerScreen, title: () => t('tg_media_viewer') },
   {
