@@ -44,11 +44,12 @@ const readAll = (app: App): Promise<void> =>
   app.page.evaluate(
     async (last) => {
       const list = document.querySelector('[data-testid="chat-list"]')!;
+      const box = list.parentElement!;
       while (!list.textContent!.includes(last)) {
-        list.scrollTop = list.scrollHeight;
+        box.scrollTop = box.scrollHeight;
         await new Promise(requestAnimationFrame);
       }
-      list.scrollTop = 0;
+      box.scrollTop = 0;
     },
     `customer${MANY - 1}`,
   );
