@@ -15,7 +15,7 @@ import { useStore } from '../../ui/use-store';
 import { ChatPicker } from '../chat-picker';
 import { useAccount } from '../hooks';
 import { openLink } from '../links';
-import { ScheduledBar } from '../scheduled/scheduled-bar';
+import { TgScheduledBar } from '../scheduled/scheduled-bar';
 import { TgChatTitle } from './chat-title';
 import { Composer, type ComposerProps } from './composer';
 import { draftOf, type TgDraft } from './draft';
@@ -115,7 +115,7 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
   return (
     <View style={{ flex: 1, backgroundColor: panel2 }}>
       {whole && <PinnedBar account={account} chatId={chatId} onOpen={(id) => void chat.goTo(id)} />}
-      {canWrite && <ScheduledBar account={account} chat={chatId} />}
+      {canWrite && <TgScheduledBar account={account} chat={chatId} />}
       <FileDropZone enabled={canWrite} onFiles={(files) => void drop(files, draft)}>
         <Messages key={`${chatId}:${topic}:${thread}`} chat={chat} commands={commands} onLink={onLink} />
       </FileDropZone>
