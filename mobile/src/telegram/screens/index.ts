@@ -10,6 +10,7 @@ import { TgPollCreateScreen } from '../polls/poll-create-screen';
 import { TgScheduledScreen } from '../scheduled/scheduled-screen';
 import { TgStickerSetScreen } from '../stickers/sticker-set-screen';
 import { TgTopicsScreen } from '../topics/topics-screen';
+import { TgRecordRoundScreen } from '../voice/round-screen';
 import { TgAccountsScreen } from './accounts-screen';
 import { TgDevicesScreen } from './devices-screen';
 import { TgIntroScreen } from './intro-screen';
@@ -37,6 +38,12 @@ export const telegramScreens: readonly ScreenDef[] = [
     getId: ({ account, chat }) => `${String(account)}:${String(chat)}`,
   },
   { name: 'TgStickerSet', region: 'pane', component: TgStickerSetScreen, title: () => t('tg_stickers') },
+  {
+    name: 'TgRecordRound',
+    region: 'pane',
+    component: TgRecordRoundScreen,
+    title: () => t('tg_round_title'),
+  },
   { name: 'TgPollCreate', region: 'pane', component: TgPollCreateScreen, title: () => t('tg_poll_title') },
   { name: 'TgScheduled', region: 'panel', component: TgScheduledScreen, title: () => t('tg_scheduled_title') },
   { name: 'TgIntro', region: 'settings', section: 'TgAccounts', component: TgIntroScreen, title: () => t('tg_tab_telegram') },
