@@ -152,3 +152,34 @@ test('each button under a message does what it is for', async () => {
   expect(app.pageErrors).toEqual([]);
   shop.close();
 });
+
+test('a picture in a long post opens at its place, and the buttons of the post work', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  await open(page, 'Leeds in pictures');
+  const post = bubble(page, 'Before you go');
+  const copy = post.getByRole('button', { name: 'Copy the place' });
+  // A row that is only near the screen may go again.
+  const isOnScreen = () => copy.evaluateAll(([button]) => (button?.getBoundingClientRect().top ?? 0) > 100);
+  await expect
+    .poll(async () => {
+      if (await isOnScreen()) return true;
+      await page.getByTestId('feed').evaluate((feed) => (feed.scrollTop -= feed.clientHeight / 3));
+      return false;
+    })
+    .toBe(true);
+  await copy.click();
+  (await app.boxes.next()).answer('OK');
+  expect(app.desk.clipboard).toBe('53.7931, -1.5494');
+  // The fourth of the post, inside a collage.
+  const picture = post.locator('img[src*="mill"]');
+  await picture.scrollIntoViewIfNeeded();
+  await picture.click();
+  // Alone in the viewer.
+  expect(await page.locator('img[alt="Photo"]').getAttribute('src')).toContain('mill');
+  await press(page, 'Back');
+  expect(app.pageErrors).toEqual([]);
+});
