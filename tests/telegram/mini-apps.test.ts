@@ -118,3 +118,37 @@ test('a hostile mini app gets nowhere, and is always closed by its user', async 
   ]);
   server.close();
 });
+
+test('a Telegram link opens its chat, message, topic or mini app here; any other says that it cannot', async () => {
+  const shop = await startTeaShop();
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram, hosts: { [TEA_HOST]: shop.port } });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  const message = (text: string) => page.getByTestId('feed').last().locator('[data-key]').filter({ hasText: text }).first();
+  const numberOf = async (text: string) => Number(await message(text).getAttribute('data-key')) / 2 ** 20;
+  /** Where the link leads; then the user is back at it. */
+  const leadsTo = async (link: string, title: string, look: () => Promise<unknown>) => {
+    await follow(app, link);
+    await page.getByRole('heading', { name: title, exact: true }).waitFor();
+    await look();
+    await press(page, 'Back');
+  };
+  let walk = 0;
+  let gate = 0;
+  await openChat(page, 'Mira Reed');
+  await leadsTo('https://t.me/hillwalkers_leeds', 'Hill walkers', async () => {
+    await message("Engineer's secret").waitFor();
+    await page.getByTestId('pinned-bar').click();
+    walk = await numberOf('Saturday: Ilkley Moor');
+  });
+  await leadsTo(`https://t.me/hillwalkers_leeds/${walk}`, 'Hill walkers', () => message('Saturday: Ilkley Moor').waitFor());
+  await leadsTo('https://t.me/c/1410004/2', 'Slugs · Allotments', async () => (gate = await numberOf('gate code')));
+  await leadsTo(`https://t.me/c/1410004/${gate}`, 'Slugs · Allotments', () => message('gate code').waitFor());
+
+  await follow(app, 'https://t.me/+AbCdEf12345');
+  expect(await app.boxes.next()).toMatchObject({ message: 'This link cannot be opened here.' });
+  expect(app.pageErrors).toEqual([]);
+  shop.close();
+});
