@@ -152,3 +152,39 @@ test('a Telegram link opens its chat, message, topic or mini app here; any other
   expect(app.pageErrors).toEqual([]);
   shop.close();
 });
+
+test('a sponsored message counts as seen once it is read, and as clicked once the user goes on', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  const card = page.getByRole('group', { name: 'Sponsored' });
+  const scroll = (by: number) => page.getByTestId('feed').evaluate((feed, step) => feed.scrollBy(0, step), by);
+  let told = '';
+  const log = async () => (told += await drive(app, '/log'));
+  const view = '"message_ids":[1],';
+  const click = '"clickChatSponsoredMessage"';
+
+  await drive(app, '/hold getChatSponsoredMessages');
+  await openChat(page, 'Leeds in pictures');
+  await page.getByTestId('feed').getByText('Nobody asked for this much pink.').waitFor();
+  await scroll(-300);
+  await expect.poll(() => drive(app, '/release')).toBe('1 went on.');
+  await card.waitFor({ state: 'attached' });
+  expect(await log()).not.toContain(view);
+  await scroll(1000);
+  await expect.poll(log).toContain(view);
+
+  await press(card, 'Look at the boots');
+  (await app.boxes.next()).answer('Cancel');
+  await app.caughtUp();
+  expect(await log()).not.toContain(click);
+  await press(card, 'Look at the boots');
+  const question = await app.boxes.next();
+  expect(question).toMatchObject({ message: 'Open boots.example?' });
+  question.answer('Open');
+  await expect.poll(log).toContain(click);
+  expect(told.split(view)).toHaveLength(2);
+  expect(app.pageErrors).toEqual([]);
+});
