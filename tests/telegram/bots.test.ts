@@ -146,7 +146,8 @@ test('each button under a message does what it is for', async () => {
 
   await press(page, 'Offer a biscuit');
   await expect.poll(() => field(page).inputValue()).toBe('@tearound_bot biscuit');
-  await key(page, 'One biscuit, please').waitFor();
+  await page.keyboard.type(' tin');
+  await key(page, 'One biscuit tin, please').waitFor();
   await press(page, 'Who pays?');
   await bubble(page, 'ring size').first().waitFor();
   expect(app.pageErrors).toEqual([]);
