@@ -122,6 +122,9 @@ export const telegramScreens: Record<string, Screen> = {
   'telegram-everything': chatWith('One of everything'),
   'telegram-channel': chatWith('Leeds in pictures'),
   'telegram-bot': bot(),
+  'telegram-keys': bot(type('tg_chat_message', '/keys'), enter, ({ page }) =>
+    page.getByTestId('bot-panel').getByText('Make a bot').waitFor(),
+  ),
   'telegram-commands': bot(type('tg_chat_message', '/'), ({ page }) => page.getByTestId('bot-panel').getByText('/start').waitFor()),
   'telegram-inline': chatWith('Mira Reed', type('tg_chat_message', '@tearound_bot oolong'), ({ page }) =>
     page.getByTestId('bot-panel').getByText('One oolong, please').waitFor(),

@@ -144,6 +144,15 @@ test('each button under a message does what it is for', async () => {
     await bubble(page, 'The shop says:').last().waitFor();
   }
 
+  await field(page).fill('/keys');
+  await page.keyboard.press('Enter');
+  for (const name of ['Share my number', 'Share where I am', 'Ask everybody', 'Choose a friend', 'Choose a chat', 'Make a bot']) {
+    await key(page, name).click();
+    const box = await app.boxes.next();
+    expect([name, box.message]).toEqual([name, notHere]);
+    box.answer(box.buttons[0]!);
+  }
+
   await press(page, 'Offer a biscuit');
   await expect.poll(() => field(page).inputValue()).toBe('@tearound_bot biscuit');
   await page.keyboard.type(' tin');
