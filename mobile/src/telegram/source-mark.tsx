@@ -26,7 +26,8 @@ export function SourceMark({ secret = false, account = null, variant = 'text', s
   const label = secret ? t('tg_mark_secret') : account ? t('tg_mark_account', { account }) : t('tg_mark');
   if (variant === 'text')
     return (
-      <Text lines={1} style={{ fontSize: 11, fontWeight: 600, color: secret ? accentText : muted }}>
+      // A name beside it keeps its letters longer.
+      <Text lines={1} style={{ flexShrink: 4, fontSize: 11, fontWeight: 600, color: secret ? accentText : muted }}>
         {label}
       </Text>
     );
