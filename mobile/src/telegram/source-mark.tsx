@@ -26,8 +26,7 @@ export function SourceMark({ secret = false, account = null, variant = 'text', s
   const label = secret ? t('tg_mark_secret') : account ? t('tg_mark_account', { account }) : t('tg_mark');
   if (variant === 'text')
     return (
-      // A name beside it keeps its letters longer.
-      <Text lines={1} style={{ flexShrink: 4, fontSize: 11, fontWeight: 600, color: secret ? accentText : muted }}>
+      <Text lines={1} style={{ fontSize: 11, fontWeight: 600, color: secret ? accentText : muted }}>
         {label}
       </Text>
     );
