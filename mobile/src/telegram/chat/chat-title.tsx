@@ -51,7 +51,7 @@ export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
         />
       }
       title={
-        <View role="heading" aria-level={1} aria-label={title} style={{ flexDirection: 'row', gap: 4 }}>
+        <View role="heading" aria-level={1} aria-label={title} style={{ flexDirection: 'row', alignItems: 'center', gap: 4 }}>
           <Text lines={1} style={{ fontSize: TYPE.header, fontWeight: 700, lineHeight: '20px', color: text }}>
             {title}
           </Text>
