@@ -12,6 +12,7 @@ import { ActionMenu, MessageMenu, type MenuEntry } from '../../ui/menus';
 import { useIsFocused, useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { focusRing, useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
+import { OpenDraft } from '../bots/open-draft';
 import { ChatPicker } from '../chat-picker';
 import { useAccount } from '../hooks';
 import { openLink } from '../links';
@@ -119,10 +120,12 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
       {whole && <PinnedBar account={account} chatId={chatId} onOpen={(id) => void chat.goTo(id)} />}
       {canWrite && <TgScheduledBar account={account} chat={chatId} />}
       <FileDropZone enabled={canWrite} onFiles={(files) => void drop(files, draft)}>
-        <Messages key={`${chatId}:${topic}:${thread}`} chat={chat} commands={commands} onLink={onLink} />
+        <OpenDraft value={canWrite ? draft : null}>
+          <Messages key={`${chatId}:${topic}:${thread}`} chat={chat} commands={commands} onLink={onLink} />
+        </OpenDraft>
       </FileDropZone>
       <ToNewest chat={chat} />
-      {canWrite && <Writing account={account} chatId={chatId} draft={draft} onEditLast={() => void editLast()} />}
+      {canWrite && <Writing account={account} chatId={chatId} draft={draft} onEditLast={() => void editLast()} onLink={onLink} />}
       {access === 'join' && (
         <BottomButton onPress={() => chat.run(() => account.client.invoke({ '@type': 'joinChat', chat_id: chatId }))}>
           {t('tg_chat_join')}

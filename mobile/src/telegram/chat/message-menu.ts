@@ -3,6 +3,7 @@ import { Alert } from '../../desktop/alert';
 import { t } from '../../i18n';
 import type { MenuEntry } from '../../ui/menus';
 import type { Navigation } from '../../ui/stack';
+import { canLeaveTelegram } from '../forward/from-telegram';
 import { fileEntry } from '../storage/file-entry';
 import type { TgDraft } from './draft';
 import { sayFailure, type OpenTgChat } from './open-chat';
@@ -57,6 +58,10 @@ export function menuFor(context: MessageActionContext): MenuEntry[] {
       },
     fileEntry(account, message),
     properties?.can_be_forwarded && { title: t('tg_forward'), onPress: () => forward(message) },
+    canLeaveTelegram(message) && {
+      title: t('tg_fwd_to_ours'),
+      onPress: () => navigation.push('TgForwardToTessarine', { account: account.key, chat: chat_id, messages: [message_id] }),
+    },
     (properties?.can_be_deleted_for_all_users || properties?.can_be_deleted_only_for_self) && {
       title: t('tg_chat_delete'),
       danger: true,
