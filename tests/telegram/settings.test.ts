@@ -79,6 +79,11 @@ test('the account has the profile, the rules and the password that the user give
   await press(page, 'Privacy and security');
   await chosen(page, 'Phone number', 'Nobody').waitFor();
   await chosen(page, 'Delete my account if away for', '90 days').waitFor();
+  await field('New password').fill('half a passw');
+  await drive(app, '/crash').catch(() => {});
+  // The account comes back by itself, and with it a new page.
+  await expect.poll(() => field('New password').inputValue()).toBe('');
+  await chosen(page, 'Last seen and online', 'Everybody').waitFor();
   expect(app.pageErrors).toEqual([]);
 });
 

@@ -16,7 +16,7 @@ import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { BotKeyboard } from '../bots/bot-keyboard';
 import { StickerPanel } from '../stickers/sticker-panel';
-import { UnsentVoice, VoiceButton } from '../voice/voice-button';
+import { UnsentRecordings, VoiceButton } from '../voice/voice-button';
 import { VoiceRecorder } from '../voice/voice-recorder';
 import type { Answering, Editing, SendChoice, TgDraft } from './draft';
 import { lineOf, senderName } from './names';
@@ -65,7 +65,7 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
       <ComposerCard
         above={
           <>
-            <UnsentVoice draft={draft} />
+            <UnsentRecordings draft={draft} />
             {failure && <Failure>{failure}</Failure>}
             {context && <ContextLine account={account} context={context} draft={draft} />}
           </>
