@@ -1,4 +1,8 @@
 export * from './sending/attachments';
+export * from './crossing/forward-parts';
+export * from './crossing/into-team-chat';
+export * from './crossing/leaving-warning';
+export * from './crossing/use-forwarding';
 export * from './list/call-rows';
 export * from './list/chat-row';
 export * from './list/chat-service';
@@ -37,3 +41,4 @@ export * from './stores';
 export * from './conversation/thread-conversation';
 export * from './topics/topic-rules';
 export * from './topics/topics';
+export { ROUND_SIDE, RoundView } from './voice/round-view';
