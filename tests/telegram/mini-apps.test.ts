@@ -118,3 +118,73 @@ test('a hostile mini app gets nowhere, and is always closed by its user', async 
   ]);
   server.close();
 });
+
+test('a Telegram link opens its chat, message, topic or mini app here; any other says that it cannot', async () => {
+  const shop = await startTeaShop();
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram, hosts: { [TEA_HOST]: shop.port } });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  const message = (text: string) => page.getByTestId('feed').last().locator('[data-key]').filter({ hasText: text }).first();
+  const numberOf = async (text: string) => Number(await message(text).getAttribute('data-key')) / 2 ** 20;
+  /** Where the link leads; then the user is back at it. */
+  const leadsTo = async (link: string, title: string, look: () => Promise<unknown>) => {
+    await follow(app, link);
+    await page.getByRole('heading', { name: title, exact: true }).waitFor();
+    await look();
+    await press(page, 'Back');
+  };
+  let walk = 0;
+  let gate = 0;
+  await openChat(page, 'Mira Reed');
+  await leadsTo('https://t.me/hillwalkers_leeds', 'Hill walkers', async () => {
+    await message("Engineer's secret").waitFor();
+    await page.getByTestId('pinned-bar').click();
+    walk = await numberOf('Saturday: Ilkley Moor');
+  });
+  await leadsTo(`https://t.me/hillwalkers_leeds/${walk}`, 'Hill walkers', () => message('Saturday: Ilkley Moor').waitFor());
+  await leadsTo('https://t.me/c/1410004/2', 'Slugs · Allotments', async () => (gate = await numberOf('gate code')));
+  await leadsTo(`https://t.me/c/1410004/${gate}`, 'Slugs · Allotments', () => message('gate code').waitFor());
+
+  await follow(app, 'https://t.me/+AbCdEf12345');
+  expect(await app.boxes.next()).toMatchObject({ message: 'This link cannot be opened here.' });
+  expect(app.pageErrors).toEqual([]);
+  shop.close();
+});
+
+test('a sponsored message counts as seen once it is read, and as clicked once the user goes on', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  const card = page.getByRole('group', { name: 'Sponsored' });
+  const scroll = (by: number) => page.getByTestId('feed').evaluate((feed, step) => feed.scrollBy(0, step), by);
+  let told = '';
+  const log = async () => (told += await drive(app, '/log'));
+  const view = '"message_ids":[1],';
+  const click = '"clickChatSponsoredMessage"';
+
+  await drive(app, '/hold getChatSponsoredMessages');
+  await openChat(page, 'Leeds in pictures');
+  await page.getByTestId('feed').getByText('Nobody asked for this much pink.').waitFor();
+  await scroll(-300);
+  await expect.poll(() => drive(app, '/release')).toBe('1 went on.');
+  await card.waitFor({ state: 'attached' });
+  expect(await log()).not.toContain(view);
+  await scroll(1000);
+  await expect.poll(log).toContain(view);
+
+  await press(card, 'Look at the boots');
+  (await app.boxes.next()).answer('Cancel');
+  await app.caughtUp();
+  expect(await log()).not.toContain(click);
+  await press(card, 'Look at the boots');
+  const question = await app.boxes.next();
+  expect(question).toMatchObject({ message: 'Open boots.example?' });
+  question.answer('Open');
+  await expect.poll(log).toContain(click);
+  expect(told.split(view)).toHaveLength(2);
+  expect(app.pageErrors).toEqual([]);
+});
