@@ -3,6 +3,7 @@ import { arrive, secondsNow, setUnread, speakerOf, tellUnread } from './chats';
 import { endCall, ring } from './calls';
 import type { Client } from './client';
 import { DRAWINGS } from './drawings';
+import { keptPicture } from './files';
 import { animationOf, documentOf, photoContent, roundContent, textContent, videoOf, voiceContent } from './contents';
 import { react, setPinned, tellContent } from './handlers/acting';
 import { deleteFrom } from './handlers/sending';
@@ -30,6 +31,17 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     act: brings((_, text) => textContent(text || 'Hello!')),
   },
   photo: { takes: 'CHAT [TEXT]', about: 'a photo', act: brings(({ world }, text) => photoContent(world, 'hills', seed(), text)) },
+  picture: {
+    takes: 'CHAT FILE',
+    about: 'a photo that lies on this computer, downloaded already',
+    act: brings((client, file) => {
+      const content = photoContent(client.world, 'hills', seed());
+      // Wide enough for the chat, which then leaves the large one to the viewer.
+      content.photo.sizes.at(-1)!.width = 800;
+      content.photo.sizes.push(make('photoSize', { type: 'w', width: 2560, height: 1920, photo: keptPicture(client, file) }));
+      return content;
+    }),
+  },
   album: {
     takes: 'CHAT [TEXT]',
     about: 'three photos together',
