@@ -71,6 +71,15 @@ test('two people at two windows hear and see each other', async () => {
   await press(his.page, 'End the call');
   await Promise.all([shows(card(page), 'Call ended'), shows(card(his.page), 'Call ended')]);
   await card(page).waitFor({ state: 'detached' });
+  // Who quits in a call says so first.
+  await button(page, 'Call').click();
+  await button(his.page, 'Answer').press('Enter');
+  await Promise.all([talks(page), talks(his.page)]);
+  const ends = () => site.control.log().filter(({ path }) => path.endsWith('/end')).length;
+  const before = ends();
+  await his.quit();
+  expect(ends()).toBe(before + 1);
+  await shows(card(page), 'Call ended');
   // Whatever the two ends told each other, the site has only seen sealed.
   const signals = site.control.log().filter(({ path }) => path.endsWith('/signal'));
   expect(

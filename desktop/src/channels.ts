@@ -49,6 +49,7 @@ export const EVENTS = [
   'locked',
   'open-settings',
   'window-shown',
+  'leaving',
 ] as const;
 
 export const CHANNELS = [...INVOKE, ...SEND] as const;

@@ -60,9 +60,12 @@ function wipeAtOnce(): void {
   wipeNow(fileRoots().opened);
 }
 
+// Who talks to this user would otherwise wait half a minute in silence.
+const hangUp = async () => sendToPage('leaving');
+
 const quit = createQuit({
   // What waits for the page or the network goes first: the later steps take its files away.
-  steps: [postsSent, stopWorker, () => closeCache(fileRoots()), clearCopied],
+  steps: [hangUp, postsSent, stopWorker, () => closeCache(fileRoots()), clearCopied],
   isInstallingUpdate,
   running,
   quit: () => app.quit(),

@@ -55,6 +55,8 @@ function expose(info: BridgeInfo): void {
   );
   listen('window-shown', (shown) => window.postMessage({ tessarine: 'window-shown', shown: shown === true }, APP_ORIGIN));
 
+  listen('leaving', () => window.postMessage({ tessarine: 'leaving' }, APP_ORIGIN));
+
   const request: DesktopBridge['api']['request'] = async (wanted, onProgress) => {
     if (typeof onProgress !== 'function') return invoke('api:request')(wanted);
     const name = `r${++named}`;

@@ -14,6 +14,7 @@ import {
 } from '../desktop/biometric';
 import { BASE_URL, userAgent } from '../desktop/constants';
 import { nativeFiles, spareUploads } from '../desktop/files';
+import { onLeaving } from '../desktop/leaving';
 import {
   AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY,
   sealedItems,
@@ -56,6 +57,11 @@ export function buildServices() {
   const { router, calls, groupCalls } = createCallServices({ api, chats, session });
   chats.onEvent((event) => groupCalls.handleChatEvent(event));
 
+  onLeaving(() => {
+    // One that rings goes on ringing at the user's other devices.
+    if (calls.state.get().phase !== 'incoming') void calls.hangUp();
+    void groupCalls.leave();
+  });
   session.onBeforeSignOut(() => calls.reset());
   session.onBeforeSignOut(() => groupCalls.reset());
   session.onBeforeSignOut(() => push.disable());

@@ -57,7 +57,7 @@ test('accounts stay through a restart, each with its owner, three at most', asyn
 });
 
 test('a damaged list gives what can be used of it', async () => {
-  const { start, stored } = device();
+  const { start, stored, opened } = device();
   const good = (key: string) => ({ key, kind: 'business', igId: '1' });
   const bad = [{ ...good('ab'), kind: 'shop' }, { ...good('cd'), igId: '1x' }, good('e'), null, 5];
   stored.set('plain tessarine.ig.accounts.7', JSON.stringify([...bad, good('k1'), good('k2'), good('k3'), good('k4')]));
@@ -65,9 +65,8 @@ test('a damaged list gives what can be used of it', async () => {
   stored.set('plain tessarine.ig.owners', '[1,0,-3,2.5,"7",9]');
   const accounts = start();
   await accounts.start(7);
-  // What has no sign-in left can't be used: it is forgotten.
-  expect(keysOf(accounts)).toEqual(['k1', 'k2']);
-  expect(JSON.parse(stored.get('plain tessarine.ig.accounts.7')!).length).toBe(2);
+  // One without a sign-in stays too, and needs connecting again.
+  expect([keysOf(accounts), opened.at(-1)!.credential]).toEqual([['k1', 'k2', 'k3'], '']);
   expect(await accounts.storedOwners()).toEqual([1, 9]);
 });
 

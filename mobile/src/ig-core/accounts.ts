@@ -136,7 +136,7 @@ export class IgAccounts {
       try {
         await secret.set(igCredentialKey(account.key), credential);
       } catch (error) {
-        // Where this fails too, the next start drops the entry.
+        // Where this fails too, the account needs connecting again.
         await this.#save(owner, stored).catch(() => {});
         throw error;
       }
@@ -221,32 +221,20 @@ export class IgAccounts {
   async #load(): Promise<readonly IgAccount[]> {
     if (this.#stored && this.#unread.size === 0) return this.#stored;
     const { plain, secret } = this.#deps;
-    const owner = this.#owner!;
-    const listed = this.#stored ?? parseAccounts(await plain.get(igListKey(owner)));
-    const kept: IgAccount[] = [];
+    const listed = this.#stored ?? parseAccounts(await plain.get(igListKey(this.#owner!)));
     for (const account of listed) {
       const { key } = account;
-      if (this.#sessions.has(key) && !this.#unread.has(key)) {
-        kept.push(account);
-        continue;
-      }
-      const credential = await secret.get(igCredentialKey(key)).catch(() => undefined);
-      if (credential === null) {
-        this.#close(key);
-        await plain.remove(igSeenKey(key)).catch(() => {});
-        continue;
-      }
-      kept.push(account);
-      if (credential === undefined && this.#sessions.has(key)) continue;
+      if (this.#sessions.has(key) && !this.#unread.has(key)) continue;
+      // Without it, be it lost or locked away, the account says that it needs connecting again.
+      const credential = await secret.get(igCredentialKey(key)).catch(() => null);
+      if (credential === null && this.#sessions.has(key)) continue;
       this.#close(key);
       this.#open(account, credential ?? '');
-      if (credential === undefined) this.#unread.add(key);
+      if (credential === null) this.#unread.add(key);
     }
-    // Where this fails, the next start drops them again.
-    if (kept.length < listed.length) await this.#save(owner, kept).catch(() => {});
-    this.#stored = kept;
+    this.#stored = listed;
     this.#publish();
-    return kept;
+    return listed;
   }
 
   #end(): void {

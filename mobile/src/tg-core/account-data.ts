@@ -3,6 +3,11 @@ import type * as td from './td';
 
 const secretKey = (account: string) => `tessarine.tg.dbkey.${account}`;
 
+/** An account's data can't be opened. It may still be wanted: its key may come back with a backup. */
+export class KeyLostError extends Error {
+  override readonly name = 'KeyLostError';
+}
+
 /** Where an account's data lies on this computer, and the key that opens it. */
 export class AccountData {
   readonly #platform: TgPlatform;
@@ -20,13 +25,16 @@ export class AccountData {
     return this.#platform.secret.get(secretKey(account));
   }
 
-  /**
-   * The account's key, or a new one. Without its key an old database is lost, and stands in the way of a new one;
-   * it goes only once the new key is safe.
-   */
-  async keyFor(owner: number, account: string, onLost: () => void): Promise<string> {
+  /** The account's key, or a new one for an account without data. */
+  async keyFor(owner: number, account: string): Promise<string> {
     const known = await this.readKey(account);
     if (known !== null) return known;
+    if (await this.#platform.directoryExists(this.#folder(owner, account))) throw new KeyLostError();
+    return this.startAnew(owner, account);
+  }
+
+  /** Gives an account a new key. Its old data is of no use with it, and goes once the new key is safe. */
+  async startAnew(owner: number, account: string): Promise<string> {
     const { secret, randomKey, removeDirectory } = this.#platform;
     const key = randomKey();
     await secret.set(secretKey(account), key);
@@ -36,7 +44,6 @@ export class AccountData {
       await secret.remove(secretKey(account)).catch(() => {});
       throw failure;
     }
-    onLost();
     return key;
   }
 

@@ -1,4 +1,5 @@
 import { createObservable } from '../core/store';
+import { KeyLostError } from './account-data';
 import { stepOf, type AuthStep } from './auth';
 import { ChatStore } from './chat-store';
 import { closeClient } from './closing';
@@ -71,8 +72,9 @@ export class TgAccount {
     this.#asking = true;
     try {
       await this.client.invoke(await this.#parameters());
-    } catch {
-      // The key store may be locked, or the folder held by a client that is still closing.
+    } catch (failure) {
+      // Else the key store may be locked, or the folder held by a client that is still closing.
+      if (failure instanceof KeyLostError) this.auth.set({ step: 'key_lost' });
     } finally {
       this.#asking = false;
     }

@@ -119,7 +119,10 @@ function computer() {
       }
     },
     directoryExists: async (folder: string) => within(folder).length > 0,
-    listDirectories: async () => [...new Set([...databases.keys()].map((path) => path.split('/')[3]!)), 'cache'],
+    async listDirectories(folder: string) {
+      const names = within(folder).map((path) => path.slice(folder.length + 1).split('/')[0]!);
+      return [...new Set(names), 'a cache'];
+    },
     plain,
     secret,
   } as unknown as TgPlatform;
@@ -185,18 +188,36 @@ test('a locked key store costs nothing: the next start asks again', async () => 
   expect([steps(accounts), databases.size]).toEqual([['aa ready'], 1]);
 });
 
-test('a lost key makes room for a new one, in the order that loses nothing', async () => {
+test('without its key, data goes only when its user says so, and in the order that loses nothing', async () => {
   const { accounts, databases, keep, secret } = computer();
   keep(1, 'aa', 10);
+  const keys = [...secret.items];
+  const state = () => [steps(accounts), databases.get(`${ROOT}/1/aa`)?.key, accounts.notice.get()];
+  const lost = [['aa key_lost'], 'key of aa', null];
   secret.items.clear();
+  await accounts.start(1);
+  await settle();
+  expect(state()).toEqual(lost);
   const set = vi.spyOn(secret, 'set').mockRejectedValue(new Error('no key store'));
-  await accounts.start(1);
-  await settle();
-  expect([steps(accounts), databases.get(`${ROOT}/1/aa`)?.key]).toEqual([['aa starting'], 'key of aa']);
+  await expect(accounts.startAnew('aa')).rejects.toThrow('no key store');
   set.mockRestore();
+  expect(state()).toEqual(lost);
+
+  // Back from a backup.
+  for (const [name, key] of keys) secret.items.set(name, key);
   await accounts.start(1);
   await settle();
-  expect([steps(accounts), databases.get(`${ROOT}/1/aa`)?.key, accounts.notice.get()]).toEqual([['aa phone'], 'new key', 'key_lost']);
+  expect(state()).toEqual([['aa ready'], 'key of aa', null]);
+  await accounts.startAnew('aa');
+  expect(secret.items.get(secretKey('aa'))).toBe('key of aa');
+
+  await accounts.stop();
+  secret.items.clear();
+  await accounts.start(1);
+  await settle();
+  await accounts.startAnew('aa');
+  await settle();
+  expect(state()).toEqual([['aa phone'], 'new key', 'key_lost']);
 });
 
 test('a wrong key leaves the data alone', async () => {
@@ -227,6 +248,24 @@ test('a list that cannot be read is never written', async () => {
   await expect(accounts.add()).rejects.toThrow('At most 3 Telegram accounts');
   await accounts.stop();
   await expect(accounts.add()).rejects.toThrow('No Tessarine user');
+});
+
+test('accounts whose list was lost are found again', async () => {
+  const { accounts, keep, plain, stored } = computer();
+  keep(1, 'aa', 10);
+  keep(1, 'ab', null);
+  keep(2, 'ba', 20);
+  plain.items.clear();
+  expect([await accounts.hasData(1), await accounts.hasData(3)]).toEqual([true, false]);
+  await accounts.start(1);
+  await settle();
+  expect([steps(accounts), stored(1)]).toEqual([
+    ['aa ready', 'ab phone'],
+    ['aa', 'ab'],
+  ]);
+  for (const key of ['aa', 'ab']) await accounts.remove(key);
+  await accounts.restart();
+  expect(accounts.views.get()).toEqual([]);
 });
 
 test('the same Telegram account is not kept twice, and the first one stays', async () => {

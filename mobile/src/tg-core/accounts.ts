@@ -51,7 +51,7 @@ export class TgAccounts {
     this.#hub = hub;
     this.#platform = platform;
     this.#data = new AccountData(platform);
-    this.#lists = new AccountLists(platform.plain);
+    this.#lists = new AccountLists(platform.plain, (owner) => platform.listDirectories(this.#data.ownerFolder(owner)));
     this.#departed = new DepartedData(hub, this.#data, this.#lists);
   }
 
@@ -114,7 +114,7 @@ export class TgAccounts {
         return [...list, { key, userId: null, name: '', phone: '' }];
       });
       this.#publish();
-      const account = await this.#openAccount(owner, key, true);
+      const account = await this.#openAccount(owner, key);
       this.active.set(key);
       this.#publish();
       return account;
@@ -123,6 +123,15 @@ export class TgAccounts {
 
   switchTo(key: string): void {
     if (this.#open.has(key)) this.active.set(key);
+  }
+
+  /** Gives up data whose key is lost, so that the account can be signed in again. */
+  async startAnew(key: string): Promise<void> {
+    const account = this.#open.get(key);
+    if (this.#owner === null || account?.auth.get().step !== 'key_lost') return;
+    await this.#data.startAnew(this.#owner, key);
+    this.notice.set('key_lost');
+    await account.open();
   }
 
   /** Signs the account out and deletes what it left on this computer. */
@@ -180,7 +189,7 @@ export class TgAccounts {
     this.#stored = await this.#lists.read(owner);
     this.#publish();
     if (!this.#stored.some(({ key }) => key === this.active.get())) this.active.set(this.#stored[0]?.key ?? null);
-    for (const { key } of this.#stored) if (!this.#leaving.has(key)) await this.#openAccount(owner, key, false);
+    for (const { key } of this.#stored) if (!this.#leaving.has(key)) await this.#openAccount(owner, key);
     this.#started = true;
     this.#publish();
   }
@@ -210,12 +219,9 @@ export class TgAccounts {
     if (release) this.#hub.execute({ '@type': 'setLogStream', log_stream: { '@type': 'logStreamEmpty' } }).catch(() => {});
   }
 
-  async #openAccount(owner: number, key: string, fresh: boolean): Promise<TgAccount> {
+  async #openAccount(owner: number, key: string): Promise<TgAccount> {
     const client = await this.#hub.createClient();
-    const lost = () => {
-      if (!fresh) this.notice.set('key_lost');
-    };
-    const account = new TgAccount(key, client, async () => this.#data.parameters(owner, key, await this.#data.keyFor(owner, key, lost)));
+    const account = new TgAccount(key, client, async () => this.#data.parameters(owner, key, await this.#data.keyFor(owner, key)));
     this.#open.set(key, account);
     let leaving = false;
     account.auth.subscribe(() => {

@@ -13,6 +13,8 @@ interface CodeType {
 /** How far an account's sign-in is. */
 export type AuthStep =
   | { step: 'starting' | 'phone' | 'email' | 'registration' | 'ready' | 'logging_out' | 'closed' }
+  /** Its data is here, but the key that opens it is gone. */
+  | { step: 'key_lost' }
   | { step: 'qr'; link: string }
   /** `timeout`: seconds until the next kind of code may be asked for. */
   | ({ step: 'code'; phone: string; next: CodeKind | null; timeout: number } & CodeType)

@@ -6,7 +6,6 @@ let held: TelegramConfig | null | undefined;
 export function setTelegramConfig(config: TelegramConfig | null): void {
   held = config;
 }
-export const telegramConfig = (): TelegramConfig | null | undefined => held;
 
 /** Asks the shell once, before the services are built. Whatever goes wrong means a build without Telegram. */
 export async function loadTelegramConfig(shell: () => Pick<DesktopBridge, 'telegram'>): Promise<void> {

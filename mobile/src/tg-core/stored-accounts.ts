@@ -16,6 +16,10 @@ const listKey = (owner: number) => `tessarine.tg.accounts.${owner}`;
 
 const text = (value: unknown): string => (typeof value === 'string' ? value : '');
 
+/** Signed in there, as far as can be told: such an account is never taken for an unfinished one. */
+const SOMEBODY = 0;
+const ACCOUNT_KEY = /^[A-Za-z0-9]{2,32}$/;
+
 export function parseAccounts(stored: string | null): StoredTgAccount[] {
   let raw: unknown;
   try {
@@ -26,7 +30,7 @@ export function parseAccounts(stored: string | null): StoredTgAccount[] {
   if (!Array.isArray(raw)) return [];
   return raw
     .filter((entry: unknown): entry is Record<string, unknown> => typeof entry === 'object' && entry !== null)
-    .filter(({ key }) => typeof key === 'string' && /^[A-Za-z0-9]{2,32}$/.test(key))
+    .filter(({ key }) => typeof key === 'string' && ACCOUNT_KEY.test(key))
     .slice(0, MAX_ACCOUNTS)
     .map(({ key, userId, name, phone }) => ({
       key: text(key),
@@ -39,20 +43,23 @@ export function parseAccounts(stored: string | null): StoredTgAccount[] {
 /** Each person's list of accounts. It is the only way to their databases, so it is written only right after it was read. */
 export class AccountLists {
   readonly #store: TgStore;
+  readonly #foldersOf: (owner: number) => Promise<readonly string[]>;
   readonly #last = new Map<number, Promise<unknown>>();
 
-  constructor(store: TgStore) {
+  /** `foldersOf` names the folders that a person's accounts have. */
+  constructor(store: TgStore, foldersOf: (owner: number) => Promise<readonly string[]>) {
     this.#store = store;
+    this.#foldersOf = foldersOf;
   }
 
   read(owner: number): Promise<readonly StoredTgAccount[]> {
-    return this.#inTurn(owner, async () => parseAccounts(await this.#store.get(listKey(owner))));
+    return this.#inTurn(owner, () => this.#load(owner));
   }
 
   /** Yields the new list. A change that gives back the list it got writes nothing. */
   change(owner: number, change: (list: readonly StoredTgAccount[]) => readonly StoredTgAccount[]): Promise<readonly StoredTgAccount[]> {
     return this.#inTurn(owner, async () => {
-      const old = parseAccounts(await this.#store.get(listKey(owner)));
+      const old = await this.#load(owner);
       const list = change(old);
       if (list !== old) await this.#store.set(listKey(owner), JSON.stringify(list));
       return list;
@@ -61,6 +68,14 @@ export class AccountLists {
 
   remove(owner: number): Promise<void> {
     return this.#inTurn(owner, () => this.#store.remove(listKey(owner)));
+  }
+
+  async #load(owner: number): Promise<readonly StoredTgAccount[]> {
+    const stored = await this.#store.get(listKey(owner));
+    if (stored !== null) return parseAccounts(stored);
+    // The store's file may have been damaged, and the accounts be as they were.
+    const keys = (await this.#foldersOf(owner)).filter((name) => ACCOUNT_KEY.test(name)).slice(0, MAX_ACCOUNTS);
+    return keys.map((key) => ({ key, userId: SOMEBODY, name: '', phone: '' }));
   }
 
   #inTurn<T>(owner: number, task: () => Promise<T>): Promise<T> {

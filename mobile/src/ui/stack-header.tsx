@@ -42,8 +42,15 @@ export function HeaderButton({ icon, label, onPress, color, size = ICON_SIZE.hea
   );
 }
 
+export interface StackHeaderProps {
+  title: string;
+  onBack: (() => void) | undefined;
+  backLabel?: string;
+  children?: ReactNode;
+}
+
 /** The usual bar above a screen. */
-export function StackHeader({ title, onBack, children }: { title: string; onBack: (() => void) | undefined; children: ReactNode }) {
+export function StackHeader({ title, onBack, backLabel = t('back'), children }: StackHeaderProps) {
   const { panel, line, text } = useTheme();
   return (
     <View
@@ -58,7 +65,7 @@ export function StackHeader({ title, onBack, children }: { title: string; onBack
         backgroundColor: panel,
       }}
     >
-      {onBack && <HeaderButton icon="chevron-left" label={t('back')} onPress={onBack} />}
+      {onBack && <HeaderButton icon="chevron-left" label={backLabel} onPress={onBack} />}
       <h1
         // Takes the keyboard's place when the screen opens.
         tabIndex={-1}

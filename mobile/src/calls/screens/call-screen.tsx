@@ -10,7 +10,8 @@ import { MEDIA, RADIUS, SIZE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import type { CallState } from '../direct/state';
 import { CallControl } from './call-control';
-import { talkTime, useNow } from './clock';
+import { useNow } from '../../ui/use-now';
+import { talkTime } from './clock';
 import { RTCView } from './rtc-view';
 
 const tell = (failure: unknown) => Alert.alert(errorText(failure));

@@ -1,18 +1,5 @@
-import { useEffect, useState } from 'react';
-
 /** "62:05" since that moment: minutes are not folded into hours. */
 export function talkTime(since: number | null, now: number): string {
   const seconds = since === null ? 0 : Math.max(0, Math.floor((now - since) / 1000));
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
-}
-
-/** The time, renewed every second while `running`. */
-export function useNow(running: boolean): number {
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    if (!running) return;
-    const timer = setInterval(() => setNow(Date.now()), 1000);
-    return () => clearInterval(timer);
-  }, [running]);
-  return now;
 }

@@ -9,7 +9,8 @@ import type { ScreenProps } from '../../ui/stack';
 import { MEDIA, RADIUS } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import type { ParticipantView, Picture } from '../group/room';
-import { talkTime, useNow } from './clock';
+import { useNow } from '../../ui/use-now';
+import { talkTime } from './clock';
 import { GroupControls } from './group-controls';
 
 /** The group call that the user is in: who is there, who speaks, and the own switches. Closes itself when there is none. */

@@ -1,12 +1,12 @@
 import type { PollPayload } from '../../crypto';
 import { Alert } from '../../desktop/alert';
 import { t } from '../../i18n';
-import { Icon } from '../../ui/icon';
 import { Pressable, Text, View } from '../../ui/kit';
+import { PollOption } from '../../ui/poll-option';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import type { BubbleContext } from '../messages/message-actions';
-import { closePoll, pollView, vote, type PollView } from '../conversation/poll-votes';
+import { closePoll, pollView, vote } from '../conversation/poll-votes';
 import type { MessageRow } from '../messages/records';
 
 export interface PollBodyProps {
@@ -33,10 +33,12 @@ export function PollBody({ message, poll, ctx }: PollBodyProps) {
       </Text>
       {poll.multiple && <Text style={{ color: muted, fontSize: TYPE.preview }}>{t('poll_multiple_hint')}</Text>}
       {rows.map((row, option) => (
-        <Option
+        <PollOption
           key={option}
-          row={row}
-          shown={shown}
+          label={row.text}
+          percent={shown ? row.percent : null}
+          chosen={row.mine}
+          ticked={row.mine}
           disabled={!writable || closed}
           onPress={() => run(() => vote(api, conversation, message, poll, option))}
         />
@@ -50,43 +52,5 @@ export function PollBody({ message, poll, ctx }: PollBodyProps) {
         )}
       </View>
     </View>
-  );
-}
-
-interface OptionProps {
-  row: PollView['rows'][number];
-  shown: boolean;
-  disabled: boolean;
-  onPress: () => void;
-}
-
-function Option({ row: { text: label, percent, mine }, shown, disabled, onPress }: OptionProps) {
-  const { text, muted, accent, border } = useTheme();
-  return (
-    <Pressable
-      aria-pressed={mine}
-      disabled={disabled}
-      onPress={onPress}
-      style={({ focused }) => ({
-        flexDirection: 'row',
-        alignItems: 'center',
-        gap: 6,
-        padding: '8px 10px',
-        border: `1px solid ${mine ? accent : border}`,
-        borderRadius: 10,
-        color: text,
-        overflow: 'hidden',
-        ...focusRing(focused, accent),
-      })}
-    >
-      {shown && (
-        <View style={{ position: 'absolute', inset: 0, right: 'auto', width: `${percent}%`, backgroundColor: accent, opacity: 0.18 }} />
-      )}
-      {mine && <Icon name="check" size={14} color={accent} />}
-      <Text dir="auto" style={{ flex: 1, position: 'relative', fontSize: 14 }}>
-        {label}
-      </Text>
-      {shown && <Text style={{ position: 'relative', color: muted, fontSize: TYPE.preview }}>{`${percent}%`}</Text>}
-    </Pressable>
   );
 }

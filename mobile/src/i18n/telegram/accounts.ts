@@ -8,6 +8,11 @@ export const en = {
   tg_accounts_duplicate: 'This Telegram account is already added.',
   tg_accounts_key_lost: 'A Telegram account had to be signed in again: its local data could not be opened on this phone.',
   tg_accounts_unfinished: 'Sign-in not finished',
+  tg_key_lost_title: 'These chats can’t be opened',
+  tg_key_lost_hint:
+    'The key to what this account keeps here is missing or damaged. Nothing was deleted. If you have a backup of the app’s data, restore it. Otherwise you can sign in again: your chats come back from Telegram, except secret chats.',
+  tg_key_lost_anew: 'Delete and sign in again',
+  tg_key_lost_confirm: 'What this account keeps here is deleted. Its secret chats can’t be brought back.',
   tg_accounts_remove: 'Log out of this account',
   tg_accounts_remove_confirm: 'Log out of :name on this phone? Its chats and files on this phone are deleted.',
   tg_accounts_remove_all: 'Remove Telegram from this phone',
@@ -69,6 +74,11 @@ export const uk: Translation<typeof en> = {
   tg_accounts_duplicate: 'Цей обліковий запис Telegram уже додано.',
   tg_accounts_key_lost: 'Довелося знову ввійти в обліковий запис Telegram: його локальні дані не вдалося відкрити на цьому телефоні.',
   tg_accounts_unfinished: 'Вхід не завершено',
+  tg_key_lost_title: 'Ці чати не вдається відкрити',
+  tg_key_lost_hint:
+    'Ключ до того, що цей обліковий запис зберігає тут, зник або пошкоджений. Нічого не видалено. Якщо маєте резервну копію даних застосунку, відновіть її. Інакше можна ввійти знову: чати повернуться з Telegram, крім секретних.',
+  tg_key_lost_anew: 'Видалити і ввійти знову',
+  tg_key_lost_confirm: 'Те, що цей обліковий запис зберігає тут, буде видалено. Його секретні чати не повернути.',
   tg_accounts_remove: 'Вийти з цього облікового запису',
   tg_accounts_remove_confirm: 'Вийти з облікового запису «:name» на цьому телефоні? Його чати й файли буде видалено з телефона.',
   tg_accounts_remove_all: 'Видалити Telegram із цього телефона',

@@ -1,9 +1,9 @@
-import { useEffect, useState } from 'react';
 import { t } from '../../i18n';
 import type { td } from '../../tg-core';
 import { Icon } from '../../ui/icon';
 import { View } from '../../ui/kit';
 import { useTheme } from '../../ui/theme';
+import { useSecondsTo } from '../../ui/use-now';
 
 const UNITS = [
   [86_400, 'd'],
@@ -37,19 +37,9 @@ export function SelfDestruct({ message }: { message: td.message }) {
   return deadline !== null && <Countdown key={deadline} deadline={deadline} />;
 }
 
-const secondsTo = (deadline: number) => Math.max(0, Math.ceil((deadline - Date.now()) / 1000));
-
 function Countdown({ deadline }: { deadline: number }) {
   const { muted } = useTheme();
-  const [left, setLeft] = useState(() => secondsTo(deadline));
-  useEffect(() => {
-    const timer = setInterval(() => {
-      const now = secondsTo(deadline);
-      setLeft(now);
-      if (now === 0) clearInterval(timer);
-    }, 1000);
-    return () => clearInterval(timer);
-  }, [deadline]);
+  const left = useSecondsTo(deadline);
   return (
     <View style={{ flexDirection: 'row', alignItems: 'center', gap: 4, fontSize: 10, color: muted }}>
       <Icon name="timer" size={12} color={muted} />

@@ -9,6 +9,7 @@ import type { ScreenProps } from '../../ui/stack';
 import { MEDIA, RADIUS } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { useAccount, useAccountViews, useTelegram } from '../hooks';
+import { KeyLost } from './key-lost';
 
 type Step<Name extends AuthStep['step']> = Extract<AuthStep, { step: Name }>;
 
@@ -78,6 +79,8 @@ function Steps({ account }: { account: TgAccount }) {
           <Hint>{t('tg_sign_in_email_code', { email: step.pattern })}</Hint>
         </Answer>
       );
+    case 'key_lost':
+      return <KeyLost account={account} />;
     case 'registration':
       return <Hint>{t('tg_sign_in_registration')}</Hint>;
     default:

@@ -4,15 +4,14 @@ import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import type { TgAccount } from '../../tg-core';
 import { confirm } from '../../ui/confirm';
-import { SettingsRow } from '../../ui/info-rows';
 import { View } from '../../ui/kit';
 import { Button, ErrorLine, Hint, Screen, useAction } from '../../ui/screen-kit';
 import { SectionTitle } from '../../ui/section-title';
 import { useIsFocused, type ScreenProps } from '../../ui/stack';
-import { Switch } from '../../ui/switch';
 import { useStore } from '../../ui/use-store';
 import type { MediaSettings } from '../files/media-settings';
 import { useAccount } from '../hooks';
+import { Choice, Toggle } from '../setting-controls';
 import { StorageSettings } from './storage-settings';
 
 const KEEP_DAYS = [3, 7, 30, 0];
@@ -88,32 +87,3 @@ function Choices({ settings: { storage, auto }, onChange }: ChoicesProps) {
     </>
   );
 }
-
-const Toggle = ({ title, on, onChange }: { title: string; on: boolean; onChange: (on: boolean) => void }) => (
-  <SettingsRow title={title} trailing={<Switch on={on} label={title} onChange={onChange} />} />
-);
-
-interface ChoiceProps {
-  title: string;
-  values: readonly number[];
-  current: number;
-  name: (value: number) => string;
-  onPick: (value: number) => void;
-}
-
-const Choice = ({ title, values, current, name, onPick }: ChoiceProps) => (
-  <>
-    <SectionTitle>{title}</SectionTitle>
-    <View role="group" aria-label={title} style={{ flex: 'none', flexDirection: 'row', flexWrap: 'wrap', gap: 8 }}>
-      {values.map((value) => (
-        <Button
-          key={value}
-          kind={value === current ? 'primary' : 'secondary'}
-          chosen={value === current}
-          title={name(value)}
-          onPress={() => onPick(value)}
-        />
-      ))}
-    </View>
-  </>
-);

@@ -8,7 +8,8 @@ import type { ScreenProps } from '../../../ui/stack';
 import { MEDIA } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import { tgCalls, type TgCallState } from '../../telegram-engines';
-import { talkTime, useNow } from '../clock';
+import { useNow } from '../../../ui/use-now';
+import { talkTime } from '../clock';
 import { EmojiKey } from './emoji-key';
 
 export const itself = <T,>(value: T): T => value;

@@ -17,7 +17,7 @@ import { messageActions, type BubbleContext } from '../../messages/message-actio
 import type { ConversationDetail, MessageRow } from '../../messages/records';
 import { topicStoreOf } from '../../stores';
 import { opensTopicList, topicClosedFor } from '../../topics/topic-rules';
-import { ScheduledBar } from '../scheduled/scheduled-bar';
+import { TeamScheduledBar } from '../scheduled/scheduled-bar';
 import { AttachMenu } from './attach-menu';
 import { ChatBars } from './chat-bars';
 import { ChatComposer } from './chat-composer';
@@ -96,7 +96,7 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
       )}
       {noKey && <Banner edge="borderBottom">{t('error_no_chat_key')}</Banner>}
       {context && <ChatBars context={context} offerCall={route.params.groupCall === true} onJump={(found) => void chat.goTo(found)} />}
-      <ScheduledBar conversation={conversation} navigation={navigation} />
+      <TeamScheduledBar conversation={conversation} navigation={navigation} />
       <FileDropZone enabled={canWrite} onFiles={(dropped) => files.drop(dropped)}>
         <Messages key={`${id}:${topic}`} chat={chat} context={context} commands={commands} />
       </FileDropZone>

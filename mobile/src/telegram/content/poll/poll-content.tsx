@@ -3,8 +3,8 @@ import { Alert } from '../../../desktop/alert';
 import { errorText, t } from '../../../i18n';
 import { plainText } from '../../../tg-core/content';
 import type { td } from '../../../tg-core';
-import { Icon } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
+import { PollOption } from '../../../ui/poll-option';
 import { focusRing, useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
 import type { PropsOf } from '../props';
@@ -39,12 +39,12 @@ export function PollContent({ account: { client }, message, content: { poll } }:
         {plainText(poll.question, MAX_QUESTION)}
       </Text>
       {poll.options.map((option, at) => (
-        <Option
+        <PollOption
           key={option.id}
-          option={option}
+          label={plainText(option.text, MAX_OPTION)}
+          percent={results ? option.vote_percentage : null}
           chosen={option.is_chosen || (canVote && picks.includes(at))}
-          results={results}
-          correct={correct.includes(at)}
+          ticked={correct.includes(at)}
           disabled={!canVote}
           onPress={() => press(at)}
         />
@@ -85,54 +85,6 @@ function useCanStop(client: PropsOf<'messagePoll'>['account']['client'], { chat_
     };
   }, [client, chat_id, id, open]);
   return open && allowed === place;
-}
-
-interface OptionProps {
-  option: td.pollOption;
-  chosen: boolean;
-  results: boolean;
-  correct: boolean;
-  disabled: boolean;
-  onPress: () => void;
-}
-
-function Option({ option, chosen, results, correct, disabled, onPress }: OptionProps) {
-  const { text, muted, accent, border } = useTheme();
-  return (
-    <Pressable
-      aria-pressed={chosen}
-      disabled={disabled}
-      onPress={onPress}
-      style={({ focused }) => ({
-        flexDirection: 'row',
-        alignItems: 'center',
-        gap: 6,
-        padding: '8px 10px',
-        border: `1px solid ${chosen ? accent : border}`,
-        borderRadius: 10,
-        overflow: 'hidden',
-        ...focusRing(focused, accent),
-      })}
-    >
-      {results && (
-        <View
-          style={{
-            position: 'absolute',
-            inset: 0,
-            right: 'auto',
-            width: `${option.vote_percentage}%`,
-            backgroundColor: accent,
-            opacity: 0.2,
-          }}
-        />
-      )}
-      {correct && <Icon name="check" size={14} color={accent} />}
-      <Text dir="auto" style={{ flex: 1, position: 'relative', color: text, fontSize: 14 }}>
-        {plainText(option.text, MAX_OPTION)}
-      </Text>
-      {results && <Text style={{ position: 'relative', color: muted, fontSize: TYPE.preview }}>{`${option.vote_percentage}%`}</Text>}
-    </Pressable>
-  );
 }
 
 function Action({ title, danger = false, onPress }: { title: string; danger?: boolean; onPress: () => void }) {

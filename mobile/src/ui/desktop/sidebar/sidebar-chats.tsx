@@ -94,7 +94,7 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
   const telegram = useAccount(kind === 'tg' ? account : '');
   const tgReady = telegram?.isReady ?? false;
   const signingIn = telegram !== undefined && !tgReady;
-  const starting = useAccountViews().some(({ key, step }) => key === account && (step === 'starting' || step === 'closed'));
+  const tgStep = useAccountViews().find(({ key }) => key === account)?.step;
   const tgFolders = useMaybe(telegram?.chats.folders, (value) => value, NO_FOLDERS);
   const { syncs } = useInstagram();
   const more = {
@@ -125,11 +125,15 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
       )}
       {signingIn ? (
         <View style={{ flex: 1, borderTop: full ? `1px solid ${line}` : 'none' }}>
-          {starting ? (
+          {tgStep === 'starting' || tgStep === 'closed' ? (
             <Text style={{ padding: full ? '10px 12px' : '10px 4px', fontSize: full ? 13 : 11, color: muted }}>{t('tg_loading')}</Text>
           ) : (
             hasScreen('TgSignIn') && (
-              <TextLink small={!full} title={t('tg_list_signing_in')} onPress={() => nav.navigate('TgSignIn', { account })} />
+              <TextLink
+                small={!full}
+                title={t(tgStep === 'key_lost' ? 'tg_key_lost_title' : 'tg_list_signing_in')}
+                onPress={() => nav.navigate('TgSignIn', { account })}
+              />
             )
           )}
         </View>

@@ -3,9 +3,9 @@ import { CallsScreen } from '../../../calls/screens';
 import { t, type TextKey } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { useStoragePolicy } from '../../../telegram';
-import { Text, View } from '../../kit';
+import { View } from '../../kit';
+import { StackHeader } from '../../stack-header';
 import { useTheme } from '../../theme';
-import { SIZE, TYPE } from '../../tokens';
 import { useStore } from '../../use-store';
 import { ContactsScreen } from './contacts';
 import { registerSearchField } from '../sidebar-state';
@@ -13,7 +13,7 @@ import { SearchBox } from '../../search-box';
 import { setView, shell, type SidebarView } from '../shell-store';
 import { isMac } from '../shortcuts';
 import { SidebarChats } from './sidebar-chats';
-import { BarButton, MeFooter } from './sidebar-me';
+import { MeFooter } from './sidebar-me';
 
 export interface SidebarProps {
   mode: 'full' | 'rail';
@@ -66,23 +66,9 @@ function SearchField({ value, onChange }: { value: string; onChange: (text: stri
 }
 
 function OtherView({ title, Screen }: { title: TextKey; Screen: ComponentType }) {
-  const { line, text } = useTheme();
   return (
     <>
-      <View
-        style={{
-          flex: 'none',
-          flexDirection: 'row',
-          alignItems: 'center',
-          gap: 6,
-          height: SIZE.header,
-          padding: '0 8px',
-          borderBottom: `1px solid ${line}`,
-        }}
-      >
-        <BarButton icon="chevron-left" label={t('shell_back_to_chats')} onPress={() => setView('chats')} />
-        <Text style={{ fontSize: TYPE.header, fontWeight: 700, color: text }}>{t(title)}</Text>
-      </View>
+      <StackHeader title={t(title)} onBack={() => setView('chats')} backLabel={t('shell_back_to_chats')} />
       <Screen />
     </>
   );

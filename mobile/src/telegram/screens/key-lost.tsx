@@ -1,0 +1,22 @@
+import { t } from '../../i18n';
+import type { TgAccount } from '../../tg-core';
+import { confirm } from '../../ui/confirm';
+import { Button, ErrorLine, Hint, Title, useAction } from '../../ui/screen-kit';
+import { useTelegram } from '../hooks';
+
+/** What an account keeps here can't be opened. Only its user may give it up. */
+export function KeyLost({ account }: { account: TgAccount }) {
+  const { accounts } = useTelegram();
+  const { busy, error, run } = useAction();
+  const action = t('tg_key_lost_anew');
+  const startAnew = () =>
+    confirm({ title: action, message: t('tg_key_lost_confirm'), action }, () => void run(async () => accounts?.startAnew(account.key)));
+  return (
+    <>
+      <Title>{t('tg_key_lost_title')}</Title>
+      <Hint>{t('tg_key_lost_hint')}</Hint>
+      <ErrorLine text={error} />
+      <Button kind="danger" title={action} busy={busy} onPress={startAnew} />
+    </>
+  );
+}
