@@ -9,6 +9,7 @@ import { deleteFrom } from './handlers/sending';
 import { tellTimer } from './handlers/secret';
 import { leave } from './handlers/sign-in';
 import { keepWorld, returnWorld } from './keeping';
+import { bringLargePhoto } from './large-photo';
 import { make } from './records';
 import { Refusal } from './refusal';
 import { readByOthers, resumeSending } from './sending';
@@ -52,6 +53,7 @@ const COMMANDS: Readonly<Record<string, Command>> = {
       arrive(client, chat, photoContent(client.world, 'cat', seed(), '', { is_secret: true }), { self_destruct_type, can_be_saved: false });
     },
   },
+  large: { takes: 'CHAT FILE', about: 'a photo as large as that file, already downloaded', act: bringLargePhoto },
   video: {
     takes: 'CHAT [TEXT]',
     about: 'a video',

@@ -37,7 +37,7 @@ const listOf: readonly Step[] = [...signedIn, ({ page }) => page.keyboard.press(
 const chatWith = (title: string, ...more: readonly Step[]): Screen =>
   look([
     ...listOf,
-    ({ page }) => page.getByTestId('chat-list').getByText(title, { exact: true }).click(),
+    ({ page }) => page.getByTestId('chat-list').getByText(title, { exact: true }).first().click(),
     ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
     ...more,
   ]);
