@@ -9,6 +9,7 @@ import { react, setPinned, tellContent } from './handlers/acting';
 import { deleteFrom } from './handlers/sending';
 import { tellTimer } from './handlers/secret';
 import { leave } from './handlers/sign-in';
+import { keepWorld, returnWorld } from './keeping';
 import { make } from './records';
 import { Refusal } from './refusal';
 import { readByOthers, resumeSending } from './sending';
@@ -218,6 +219,8 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     },
   },
   logout: { takes: '', about: 'signed out from another device', act: (client) => void leave(client) },
+  keep: { takes: '', about: 'remembers how everything is', act: keepWorld },
+  restore: { takes: '', about: 'everything is as it was at /keep, once the page is loaded again', act: returnWorld },
   crash: { takes: '', about: 'the process that runs Telegram dies', act: () => void process.kill(process.pid, 'SIGKILL') },
 
   fail: {
