@@ -3,6 +3,7 @@ import { Alert } from '../../desktop/alert';
 import { t } from '../../i18n';
 import type { td, TdClient } from '../../tg-core';
 import { confirmOpenTarget } from '../../ui/open-link';
+import { watchScreen, watchUser } from '../user-gone';
 
 export interface ButtonContext {
   client: Pick<TdClient, 'invoke'>;
@@ -35,7 +36,9 @@ export function openBotLink(url: string, onLink: ButtonContext['onLink']): void 
   else confirmOpenTarget(target);
 }
 
+/** A bot may take half a minute: what it says then is for the chat it was asked in, and it takes nobody elsewhere. */
 async function callBack({ client, message, onLink }: ButtonContext, data: string): Promise<void> {
+  const [hasLeft, hasGoneOn] = [watchScreen(), watchUser()];
   const payload = { '@type': 'callbackQueryPayloadData', data } as const;
   const { url, text } = await client.invoke({
     '@type': 'getCallbackQueryAnswer',
@@ -43,8 +46,9 @@ async function callBack({ client, message, onLink }: ButtonContext, data: string
     message_id: message.id,
     payload,
   });
-  if (url) openBotLink(url, onLink);
-  else if (text) Alert.alert(text);
+  if (url) {
+    if (!hasGoneOn()) openBotLink(url, onLink);
+  } else if (text && !hasLeft()) Alert.alert(text);
 }
 
 /** The address that signs the user in, or the button's own where Telegram would have to ask first. */
@@ -62,8 +66,11 @@ export async function pressButton(context: ButtonContext, type: td.InlineKeyboar
       return callBack(context, type.data).catch(() => {});
     case 'inlineKeyboardButtonTypeUrl':
       return openBotLink(type.url, onLink);
-    case 'inlineKeyboardButtonTypeLoginUrl':
-      return openBotLink(await loginUrl(context, type), onLink);
+    case 'inlineKeyboardButtonTypeLoginUrl': {
+      const hasGoneOn = watchUser();
+      const url = await loginUrl(context, type);
+      return hasGoneOn() ? undefined : openBotLink(url, onLink);
+    }
     case 'inlineKeyboardButtonTypeWebApp':
       return context.openApp({ bot: botOf(context.message), url: type.url, buttonText: label });
     case 'inlineKeyboardButtonTypeUser':
