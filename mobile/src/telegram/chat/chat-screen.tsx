@@ -5,17 +5,19 @@ import { DropTooLargeError, localMediaFromDrop } from '../../desktop/files-drop'
 import { discardUpload } from '../../desktop/files-picker';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
-import { forwardInsideTelegram, writeAccess, type HistorySource, type td, type TgAccount } from '../../tg-core';
+import { canReact, forwardInsideTelegram, writeAccess, type HistorySource, type td, type TgAccount } from '../../tg-core';
 import { FileDropZone } from '../../ui/file-drop';
 import { Pressable, Text, View } from '../../ui/kit';
 import { ActionMenu, MessageMenu, type MenuEntry } from '../../ui/menus';
 import { useIsFocused, useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { focusRing, useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
+import { OpenDraft } from '../bots/open-draft';
 import { ChatPicker } from '../chat-picker';
 import { useAccount } from '../hooks';
 import { openLink } from '../links';
 import { TgScheduledBar } from '../scheduled/scheduled-bar';
+import { secretNotice } from '../secret/secret-chat';
 import { TgChatTitle } from './chat-title';
 import { Composer, type ComposerProps } from './composer';
 import { draftOf, type TgDraft } from './draft';
@@ -69,8 +71,9 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
     if (isForum && route.params.message === undefined) navigation.replace('TgTopics', { account: account.key, chat: chatId });
   }, [isForum, navigation, account, chatId, route.params]);
   const canWrite = access === 'write';
+  const reacts = useStore(account.chats.revision, () => canReact(account, chatId));
   const draft = useMemo(() => draftOf(account, chatId, sourceOf(topic, thread)), [account, chatId, topic, thread]);
-  const [forwarded, setForwarded] = useState<td.message | null>(null);
+  const [forwarded, setForwarded] = useState<{ id: number; toSecret: boolean } | null>(null);
   const [menu, setMenu] = useState<readonly MenuEntry[] | null>(null);
   const [reactions, setReactions] = useState<readonly MenuEntry[] | null>(null);
   const commands = useMemo<MessageCommands>(() => {
@@ -90,16 +93,16 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
           navigation,
           draft: own,
           react: (one) => void pickReaction(one),
-          forward: setForwarded,
+          forward: ({ id }) => setForwarded({ id, toSecret: properties?.can_be_copied_to_secret_chat === true }),
         }),
       );
     };
     return {
       menu: (message) => void open(message),
       reply: canWrite ? (message) => draft.reply(message) : undefined,
-      pickReaction: (message) => void pickReaction(message),
+      pickReaction: reacts ? (message) => void pickReaction(message) : undefined,
     };
-  }, [account, chat, draft, canWrite, navigation]);
+  }, [account, chat, draft, canWrite, reacts, navigation]);
   const onLink = useCallback(
     (link: LinkRef) => {
       const command = async (text: string) => chat.history.sendText(await chat.history.formatted({ text, entities: [] }));
@@ -117,21 +120,23 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
       {whole && <PinnedBar account={account} chatId={chatId} onOpen={(id) => void chat.goTo(id)} />}
       {canWrite && <TgScheduledBar account={account} chat={chatId} />}
       <FileDropZone enabled={canWrite} onFiles={(files) => void drop(files, draft)}>
-        <Messages key={`${chatId}:${topic}:${thread}`} chat={chat} commands={commands} onLink={onLink} />
+        <OpenDraft value={canWrite ? draft : null}>
+          <Messages key={`${chatId}:${topic}:${thread}`} chat={chat} commands={commands} onLink={onLink} />
+        </OpenDraft>
       </FileDropZone>
       <ToNewest chat={chat} />
-      {canWrite && <Writing account={account} chatId={chatId} draft={draft} onEditLast={() => void editLast()} />}
+      {canWrite && <Writing account={account} chatId={chatId} draft={draft} onEditLast={() => void editLast()} onLink={onLink} />}
       {access === 'join' && (
         <BottomButton onPress={() => chat.run(() => account.client.invoke({ '@type': 'joinChat', chat_id: chatId }))}>
           {t('tg_chat_join')}
         </BottomButton>
       )}
-      {access === 'read_only' && <ReadOnly />}
+      {access === 'read_only' && <ReadOnly account={account} chatId={chatId} />}
       {forwarded && (
         <ChatPicker
           title={t('tg_forward_to')}
           onlyAccount={account.key}
-          can={(_, id) => writeAccess(account, id) === 'write'}
+          can={(_, id) => writeAccess(account, id) === 'write' && (forwarded.toSecret || account.chats.kind(id) !== 'secret')}
           onPick={(_, id) => {
             setForwarded(null);
             chat.run(() => forwardInsideTelegram(account.client, { chatId, ids: [forwarded.id] }, { chatId: id }));
@@ -216,11 +221,12 @@ function BottomButton({ onPress, children }: { onPress: () => void; children: st
   );
 }
 
-function ReadOnly() {
+function ReadOnly({ account, chatId }: { account: TgAccount; chatId: number }) {
   const { line, muted } = useTheme();
+  const notice = useStore(account.core.revision, () => secretNotice(account, chatId));
   return (
     <View role="note" style={{ flex: 'none', padding: 12, borderTop: `1px solid ${line}`, textAlign: 'center' }}>
-      <Text style={{ fontSize: 14, color: muted }}>{t('tg_chat_cannot_write')}</Text>
+      <Text style={{ fontSize: 14, color: muted }}>{notice ?? t('tg_chat_cannot_write')}</Text>
     </View>
   );
 }

@@ -8,10 +8,14 @@ import { useTheme } from '../../ui/theme';
 import { SIZE, TYPE } from '../../ui/tokens';
 import { useMoment } from '../../ui/use-moment';
 import { useStore } from '../../ui/use-store';
+import { useNarrowWindow } from '../../ui/window-size';
 import type { TgAccount } from '../../tg-core';
 import { TgChatAvatar } from '../chat-avatar';
 import { ChatActions, openChatInfo } from '../info/chat-actions';
+import { partnerOf } from '../secret/secret-chat';
+import { SecretChatAction } from '../secret/secret-chat-action';
 import { SourceMark } from '../source-mark';
+import { EmojiStatus } from './emoji-status';
 import { headerStatus } from './peer-status';
 
 export interface TgChatTitleProps {
@@ -25,8 +29,13 @@ export interface TgChatTitleProps {
 export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
   useLocale();
   const { panel, text } = useTheme();
+  const narrow = useNarrowWindow();
   const chat = useStore(account.chats.revision, () => account.chats.chats.get(chatId));
   const secret = chat?.type['@type'] === 'chatTypeSecret';
+  const status = useStore(
+    account.core.revision,
+    () => (chat?.type['@type'] === 'chatTypePrivate' && partnerOf(account, chatId)?.emoji_status) || null,
+  );
   const title = topic ? `${topic} · ${chat?.title}` : (chat?.title ?? '');
   return (
     <ChatHeaderBar
@@ -42,10 +51,11 @@ export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
         />
       }
       title={
-        <View role="heading" aria-level={1} aria-label={title}>
+        <View role="heading" aria-level={1} aria-label={title} style={{ flexDirection: 'row', alignItems: 'center', gap: 4 }}>
           <Text lines={1} style={{ fontSize: TYPE.header, fontWeight: 700, lineHeight: '20px', color: text }}>
             {title}
           </Text>
+          <EmojiStatus account={account} status={status} />
         </View>
       }
       onTitlePress={() => openChatInfo(account.key, chatId)}
@@ -53,7 +63,9 @@ export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
       status={useHeaderStatus(account, chatId)}
       actions={
         <>
-          <CallButtons account={account} chatId={chatId} />
+          {/* It only tells where calls are made: the name needs the room more. */}
+          {!narrow && <CallButtons account={account} chatId={chatId} />}
+          <SecretChatAction account={account} chatId={chatId} />
           <ChatActions />
         </>
       }
