@@ -59,6 +59,18 @@ test('a button does what it is for, and opens nothing but the web and Telegram',
   for (const [type, given, shown] of cases) expect(await press(type, given), type['@type']).toBe(shown);
 });
 
+test('a button that is pressed again while the bot thinks asks it once', async () => {
+  said.length = 0;
+  const message = make('message', { chat_id: 1, id: 2, sender_id: make('messageSenderUser', { user_id: 7 }) });
+  const callback = make('inlineKeyboardButtonTypeCallback', { data: 'eA==' });
+  const invoke = async () => make('callbackQueryAnswer', { text: 'Poured' }) as never;
+  const context: ButtonContext = { client: { invoke }, message, onLink: () => {}, write: null, openApp: () => {} };
+  const press = () => pressButton(context, callback, 'Order');
+  await Promise.all([press(), press()]);
+  await press();
+  expect(said).toEqual(['Poured', 'Poured']);
+});
+
 test('what a bot answers late takes nobody away from where they went meanwhile', async () => {
   navigationRef.open([{ name: 'TgChat' }], { name: 'TgChat' }, () => {});
   const message = make('message', { chat_id: 1, id: 2, sender_id: make('messageSenderUser', { user_id: 7 }) });

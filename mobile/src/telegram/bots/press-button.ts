@@ -58,8 +58,24 @@ async function loginUrl({ client, message }: ButtonContext, { id, url }: td.inli
   return info?.['@type'] === 'loginUrlInfoOpen' ? info.url : url;
 }
 
-/** Does what a button under a bot's message is there for. What needs Telegram's own app says so. */
+/** Buttons that wait for an answer. */
+const pressed = new WeakSet<td.InlineKeyboardButtonType>();
+
+/**
+ * Does what a button under a bot's message is there for. What needs Telegram's own app says so. Pressed again while the bot
+ * is still thinking, it would bring the same answer once more.
+ */
 export async function pressButton(context: ButtonContext, type: td.InlineKeyboardButtonType, label: string): Promise<void> {
+  if (pressed.has(type)) return;
+  pressed.add(type);
+  try {
+    await act(context, type, label);
+  } finally {
+    pressed.delete(type);
+  }
+}
+
+async function act(context: ButtonContext, type: td.InlineKeyboardButtonType, label: string): Promise<void> {
   const { onLink } = context;
   switch (type['@type']) {
     case 'inlineKeyboardButtonTypeCallback':
