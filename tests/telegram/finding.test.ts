@@ -28,6 +28,10 @@ test('a forum is followed, and messages are found in a topic, a secret chat and 
   await topic('General').getByLabel('Closed').waitFor();
   // The library tells of each topic that it answers with: asking again each time would never end.
   await expect.poll(() => drive(app, '/log')).not.toContain('getForumTopic');
+  // The list comes back by itself once the library is there again.
+  await drive(app, '/crash').catch(() => {});
+  await topic('General').waitFor({ state: 'detached' });
+  await topic('General').waitFor();
 
   await topic('General').click();
   await bubble(page, 'blue barrow').waitFor();
