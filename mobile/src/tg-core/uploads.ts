@@ -11,6 +11,9 @@ export const unregisterUpload = (path: string): void => void held.delete(path);
 /** The user has signed out: nothing decrypted stays for anybody. */
 export const forgetUploads = (): void => held.clear();
 
+/** A library that ended while it was sending goes on when it is back, and nobody hears how that ends. */
+export const LOST_MS = 600_000;
+
 const keyOf = (chat: number, message: number) => `${chat} ${message}`;
 
 /** Keeps each file on the disk for as long as its message may still need it. */
@@ -21,14 +24,19 @@ export class Uploads {
   readonly #files = new Map<string, string>();
   /** What became of messages whose request hasn't been answered yet. */
   readonly #early = new Map<string, string | null>();
+  readonly #stop: () => void;
   #asking = 0;
-  readonly dispose: () => void;
 
   constructor(client: TdClient, release: (path: string) => void) {
     this.#client = client;
     this.#release = release;
-    // A worker that is lost goes on sending when it is back, so its files stay.
-    this.dispose = client.onUpdate((update) => this.#apply(update));
+    this.#stop = client.onUpdate((update) => this.#apply(update));
+  }
+
+  dispose(): void {
+    this.#stop();
+    const left = [...this.#files.values()];
+    if (left.length > 0) setTimeout(() => left.forEach((path) => this.#finish(path)), LOST_MS);
   }
 
   /** Sends what these files are for. The answer names their messages in the same order. */
