@@ -2,7 +2,7 @@ import { createObservable } from '../core/store';
 import type { TgAccount } from './account';
 import { asTdError, type TdUpdate } from './td-client';
 import type * as td from './td';
-import { isUploading, LOST_MS, registerUpload, unregisterUpload } from './uploads';
+import { registerUpload, releaseLater, unregisterUpload } from './uploads';
 
 /** Everybody who shows stories now, as the strip above the chats tells it. */
 export interface StoryRing {
@@ -94,8 +94,7 @@ export class StoryStore {
 
   dispose(): void {
     for (const stop of this.#stops) stop();
-    const left = [...this.#pending.values()];
-    if (left.length > 0) setTimeout(() => left.filter(isUploading).forEach((path) => this.#release(path)), LOST_MS);
+    releaseLater(this.#pending.values(), (path) => this.#release(path));
   }
 
   /** Asks for the rings, which then come as updates. */

@@ -8,11 +8,24 @@ export const uploadingPaths = (): readonly string[] => [...held];
 export const isUploading = (path: string): boolean => held.has(path);
 export const registerUpload = (path: string): void => void held.add(path);
 export const unregisterUpload = (path: string): void => void held.delete(path);
-/** The user has signed out: nothing decrypted stays for anybody. */
-export const forgetUploads = (): void => held.clear();
 
 /** A library that ended while it was sending goes on when it is back, and nobody hears how that ends. */
 export const LOST_MS = 600_000;
+const lost = new Set<ReturnType<typeof setTimeout>>();
+
+/** Lets go of what a lost library was sending, once it has had its time. */
+export function releaseLater(paths: Iterable<string>, release: (path: string) => void): void {
+  const left = [...paths];
+  if (left.length > 0) lost.add(setTimeout(() => left.forEach(release), LOST_MS));
+}
+
+/** The user has signed out: nothing decrypted stays for anybody. */
+export function forgetUploads(): void {
+  held.clear();
+  // The next user's files may have the same names.
+  for (const timer of lost) clearTimeout(timer);
+  lost.clear();
+}
 
 const keyOf = (chat: number, message: number) => `${chat} ${message}`;
 
@@ -35,8 +48,7 @@ export class Uploads {
 
   dispose(): void {
     this.#stop();
-    const left = [...this.#files.values()];
-    if (left.length > 0) setTimeout(() => left.forEach((path) => this.#finish(path)), LOST_MS);
+    releaseLater(this.#files.values(), (path) => this.#finish(path));
   }
 
   /** Sends what these files are for. The answer names their messages in the same order. */
