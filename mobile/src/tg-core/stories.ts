@@ -198,6 +198,8 @@ export class StoryStore {
     const path = this.#pending.get(id);
     if (path === undefined) {
       if (this.#posting > 0) this.#early.set(id, failure);
+      // It was on its way when the app or the library ended.
+      else if (failure) this.#onFailure(failure);
       return;
     }
     this.#pending.delete(id);
