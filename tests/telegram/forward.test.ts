@@ -99,7 +99,7 @@ test('a text, a picture and a large file go from a team chat to Telegram, once e
     await send();
     await telegramChat.waitFor();
   }
-  await expect.poll(() => telegramChat.getByLabel('Sending', { exact: true }).count()).toBe(0);
+  await expect.poll(() => telegramChat.locator('[aria-busy=true]').count()).toBe(0);
   await expect.poll(() => copies(app), { timeout: 60_000 }).toEqual([]);
   const log = JSON.parse(await drive(app, '/log')) as { request: td.sendMessage; code: number }[];
   const sent = log.filter(({ request, code }) => request['@type'] === 'sendMessage' && code === 0).map(({ request }) => request);
