@@ -6,9 +6,8 @@ import { demoLogins, demoState } from '../standins/site/demo';
 import { type RunningSite, startSite } from '../standins/site/server';
 import { addUser, emptyState, type State } from '../standins/site/state';
 import { SITE, startApp } from './app';
+import { feed, growsInPlace, rows, scrollTo } from './feed/rows';
 import { PASSWORD, signIn } from './person';
-
-const feed = (page: Page) => page.getByTestId('feed');
 
 async function running(state: State): Promise<RunningSite & AsyncDisposable> {
   const site = await startSite({ state, publicOrigin: `https://${SITE}` });
@@ -31,25 +30,6 @@ async function plans(site: RunningSite) {
 }
 
 const openChat = (page: Page, title: string) => page.getByTestId('chat-list').getByText(title, { exact: true }).click();
-
-/** The rows on screen by key, each with the place of its upper edge. */
-const rows = (page: Page) =>
-  feed(page).evaluate((list) => {
-    const { top, bottom } = list.getBoundingClientRect();
-    const places = [...list.querySelectorAll<HTMLElement>('[data-key]')].map((row) => [row, row.getBoundingClientRect()] as const);
-    const shown = places.filter(([, place]) => place.bottom > top && place.top < bottom);
-    return Object.fromEntries(shown.map(([row, place]) => [row.dataset['key']!, Math.round(place.top)]));
-  });
-const length = (page: Page) => feed(page).evaluate((list) => list.scrollHeight);
-const scrollTo = (page: Page, top: number) => feed(page).evaluate((list, to) => void (list.scrollTop = to), top);
-
-/** Nothing on screen may move while the list grows. */
-async function growsInPlace(page: Page, change: () => unknown) {
-  const [before, old] = [await rows(page), await length(page)];
-  await change();
-  await expect.poll(() => length(page)).toBeGreaterThan(old);
-  expect(await rows(page)).toMatchObject(before);
-}
 
 test('a chat of 10,000 messages opens at its newest, and the reader never loses the place', async () => {
   await using site = await running(await demoState());

@@ -95,8 +95,8 @@ test('a long history is walked both ways without a hole', async () => {
     ids.push(...older);
   }
   expect(new Set(ids).size).toBe(first.total_count);
-  const back = await client.ask('getChatHistory', { chat_id: MIRA, from_message_id: ids[500]!, offset: -20, limit: 21 });
-  expect(back.messages.map(({ id }) => id)).toEqual(ids.slice(480, 501));
+  const back = await client.ask('getChatHistory', { chat_id: MIRA, from_message_id: ids[500]!, offset: -21, limit: 22 });
+  expect(back.messages.map(({ id }) => id)).toEqual(ids.slice(480, 502));
 });
 
 test('all that goes on by itself can happen', async () => {

@@ -3,13 +3,13 @@ import { arrive, secondsNow, setUnread, speakerOf, tellUnread } from './chats';
 import { endCall, ring } from './calls';
 import type { Client } from './client';
 import { DRAWINGS } from './drawings';
+import { keptPicture } from './files';
 import { animationOf, documentOf, photoContent, roundContent, textContent, videoOf, voiceContent } from './contents';
 import { react, setPinned, tellContent } from './handlers/acting';
 import { deleteFrom } from './handlers/sending';
 import { tellTimer } from './handlers/secret';
 import { leave } from './handlers/sign-in';
 import { keepWorld, returnWorld } from './keeping';
-import { bringLargePhoto } from './large-photo';
 import { make } from './records';
 import { Refusal } from './refusal';
 import { readByOthers, resumeSending } from './sending';
@@ -32,6 +32,17 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     act: brings((_, text) => textContent(text || 'Hello!')),
   },
   photo: { takes: 'CHAT [TEXT]', about: 'a photo', act: brings(({ world }, text) => photoContent(world, 'hills', seed(), text)) },
+  picture: {
+    takes: 'CHAT FILE',
+    about: 'a photo that lies on this computer, downloaded already',
+    act: brings((client, file) => {
+      const content = photoContent(client.world, 'hills', seed());
+      // Wide enough for the chat, which then leaves the large one to the viewer.
+      content.photo.sizes.at(-1)!.width = 800;
+      content.photo.sizes.push(make('photoSize', { type: 'w', width: 2560, height: 1920, photo: keptPicture(client, file) }));
+      return content;
+    }),
+  },
   album: {
     takes: 'CHAT [TEXT]',
     about: 'three photos together',
@@ -53,7 +64,6 @@ const COMMANDS: Readonly<Record<string, Command>> = {
       arrive(client, chat, photoContent(client.world, 'cat', seed(), '', { is_secret: true }), { self_destruct_type, can_be_saved: false });
     },
   },
-  large: { takes: 'CHAT FILE', about: 'a photo as large as that file, already downloaded', act: bringLargePhoto },
   video: {
     takes: 'CHAT [TEXT]',
     about: 'a video',

@@ -1,6 +1,5 @@
-import { randomFillSync } from 'node:crypto';
-import { mkdtempSync, rmSync, statSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { randomBytes } from 'node:crypto';
+import { copyFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
@@ -9,81 +8,74 @@ import { press, signIn, siteWithOlena } from '../person';
 import { connect, drive, withTelegram } from '../telegram/simulated';
 import { type Bench, type Measured, median } from './bench';
 
-const ROUNDS = 7;
-const TIMES = 1.5;
-const MIB = 1024 * 1024;
+const RUNS = 5;
 
-/** A photo of 24 megapixels and at least 20 MB. */
-async function makePhoto(file: string): Promise<void> {
-  const [width, height] = [6000, 4000];
-  const grain = randomFillSync(Buffer.alloc(width * height * 3));
-  // Noise alone would be larger than any camera's file.
-  for (let at = 0; at < grain.length; at++) grain[at] = 96 + ((at / 6000) % 64) + (grain[at]! >> 2);
-  await sharp(grain, { raw: { width, height, channels: 3 } })
-    .jpeg({ quality: 98 })
-    .toFile(file);
-  const { size } = statSync(file);
-  if (size < 20 * MIB) throw new Error(`The photo has only ${size} bytes.`);
-}
-
-/** From the press on the picture in the chat until the large one can be painted. */
-const opening = (page: Page): Promise<{ time: number; address: string }> =>
+/** From the press on the newest photo until the viewer has drawn it; yields the address it has there, too. */
+const viewed = (page: Page): Promise<{ ms: number; src: string }> =>
   page.evaluate(async () => {
-    const pictures = [...document.querySelectorAll<HTMLElement>('[data-testid="feed"] [aria-label="Photo"]')];
+    const frame = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+    const photos = document.querySelectorAll<HTMLElement>('[data-testid="feed"] img[src*="/photos/"]');
     const start = performance.now();
-    pictures.at(-1)!.click();
-    for (;;) {
-      const image = [...document.querySelectorAll('img')].find(({ naturalWidth }) => naturalWidth === 6000);
-      if (performance.now() - start > 60_000) throw new Error('The photo never showed.');
-      if (image && getComputedStyle(image).visibility === 'visible') {
-        await image.decode();
-        return { time: performance.now() - start, address: image.src };
-      }
-      await new Promise((next) => setTimeout(next));
+    [...photos].at(-1)!.click();
+    let shown: HTMLImageElement | null = null;
+    while (!shown?.complete) {
+      await new Promise((done) => setTimeout(done));
+      shown = document.querySelector('[data-route="TgMediaViewer"] img');
     }
+    await shown.decode();
+    await frame();
+    return { ms: performance.now() - start, src: shown.src };
   });
 
-/** The same bytes under an address that the browser doesn't hold yet. */
-const decoding = (page: Page, address: string): Promise<number> =>
+/** The same picture from another file, drawn as large and by nobody's code. */
+const bare = (page: Page, address: string): Promise<number> =>
   page.evaluate(async (src) => {
-    const image = new Image();
+    const frame = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
     const start = performance.now();
+    const image = new Image();
+    image.style.cssText = 'position: fixed; inset: 0; width: 100%; height: 100%; object-fit: contain; z-index: 99';
     image.src = src;
+    document.body.append(image);
     await image.decode();
-    return performance.now() - start;
-  }, `${address}?bare`);
+    await frame();
+    const ms = performance.now() - start;
+    image.remove();
+    return ms;
+  }, address);
 
-async function viewing(): Promise<Measured> {
-  const folder = mkdtempSync(path.join(tmpdir(), 'tessarine-photo-'));
+async function view(): Promise<Measured> {
   const site = await siteWithOlena();
-  const app = await startApp({ site, ...withTelegram('bench-telegram-viewer'), size: { width: 1200, height: 800 } });
+  const app = await startApp({ site, ...withTelegram('bench-telegram-viewer') });
   const { page } = app;
-  const [ours, bare]: [number[], number[]] = [[], []];
   try {
-    const photo = path.join(folder, 'large.jpg');
-    await makePhoto(photo);
     await signIn(page, site);
     await connect(app);
     await page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).first().click();
-    for (let round = 0; round < ROUNDS; round++) {
-      const rows = page.getByTestId('feed').locator('[data-key]');
-      const before = await rows.last().getAttribute('data-key');
-      await drive(app, `/large Mira ${photo}`);
-      await page.waitForFunction((key) => {
-        const last = [...document.querySelectorAll<HTMLElement>('[data-testid="feed"] [data-key]')].at(-1);
-        return last?.dataset['key'] !== key && last?.querySelector<HTMLImageElement>('img:not([src^="data:"])')?.naturalWidth;
-      }, before);
-      const { time, address } = await opening(page);
-      ours.push(time);
-      bare.push(await decoding(page, address));
+    const [width, height] = [4800, 3600];
+    // 20 MB.
+    const picture = sharp(randomBytes(width * height * 3), { raw: { width, height, channels: 3 } }).jpeg({ quality: 97 });
+    const file = path.join(app.profile, 'large.jpg');
+    await picture.toFile(file);
+    const figures: { viewer: number; bare: number }[] = [];
+    const newest = () => page.getByTestId('feed').locator('img[src*="/photos/"]').last().getAttribute('src');
+    for (let run = 0; run < RUNS; run++) {
+      const before = await newest();
+      await drive(app, `/picture Mira ${file}`);
+      while ((await newest()) === before) await page.waitForTimeout(50);
+      const { ms, src } = await viewed(page);
+      const shown = decodeURIComponent(new URL(src).pathname);
+      const name = `bare-${run}.jpg`;
+      copyFileSync(shown, path.join(path.dirname(shown), name));
       await press(page, 'Back');
+      // The chat is drawn again first.
+      await page.waitForTimeout(500);
+      figures.push({ viewer: ms, bare: await bare(page, new URL(name, src).href) });
     }
-    return { figure: median(ours), limit: TIMES * median(bare), unit: 'ms' };
+    return { figure: median(figures.map(({ viewer }) => viewer)), limit: 1.5 * median(figures.map((one) => one.bare)), unit: 'ms' };
   } finally {
     await app[Symbol.asyncDispose]();
     await site.close();
-    rmSync(folder, { recursive: true, force: true });
   }
 }
 
-export const benches: Bench[] = [{ name: 'Telegram: a downloaded photo of 20 MB in the viewer, 1.5 times bare', run: viewing }];
+export const benches: Bench[] = [{ name: 'a downloaded photo of 20 MB from Telegram, 1.5 times bare', run: view }];

@@ -42,6 +42,12 @@ const chatWith = (title: string, ...more: readonly Step[]): Screen =>
     ...more,
   ]);
 
+/** The title is asked for late, in the language that is drawn. */
+const ring = (title: () => string): Step[] => [
+  ({ page }) => page.getByRole('button', { name: title(), exact: true }).click(),
+  ({ page }) => page.locator('[data-route=TgStories]').locator('img, video').first().waitFor(),
+];
+
 const find =
   (field: TextKey, words: string): Step =>
   async ({ page }) => {
@@ -125,12 +131,18 @@ export const telegramScreens: Record<string, Screen> = {
   'telegram-everything': chatWith('One of everything'),
   'telegram-channel': chatWith('Leeds in pictures'),
   'telegram-bot': bot(),
+  'telegram-keys': bot(type('tg_chat_message', '/keys'), enter, ({ page }) =>
+    page.getByTestId('bot-panel').getByText('Make a bot').waitFor(),
+  ),
   'telegram-commands': bot(type('tg_chat_message', '/'), ({ page }) => page.getByTestId('bot-panel').getByText('/start').waitFor()),
   'telegram-inline': chatWith('Mira Reed', type('tg_chat_message', '@tearound_bot oolong'), ({ page }) =>
     page.getByTestId('bot-panel').getByText('One oolong, please').waitFor(),
   ),
   'telegram-info': chatWith('Hill walkers', press('chat_info'), shown('tg_info_leave')),
   'telegram-find': chatWith('Hill walkers', press('tg_chat_search'), find('tg_chat_search', 'the')),
+  'telegram-story': look([...listOf, ...ring(() => 'Mira Reed')]),
+  'telegram-story-own': look([...listOf, ...ring(() => t('tg_story_yours'))]),
+  'telegram-story-post': look([...listOf, press('tg_story_post'), shown('tg_story_publish')]),
   'telegram-search': look([...listOf, type('shell_search', 'hill'), press('shell_search_telegram'), find('tg_list_search', 'hill')]),
   'telegram-licences': look([
     ...chats,

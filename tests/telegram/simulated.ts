@@ -7,10 +7,10 @@ import type { App, AppOptions } from '../app';
 import { press, sees } from '../person';
 
 /** The build in a folder of that name, with keys that no server knows. */
-export function withTelegram(name: string): Pick<AppOptions, 'main' | 'env'> {
+export function withTelegram(name: string, built = 'desktop'): Pick<AppOptions, 'main' | 'env'> {
   const home = path.resolve('.cache', name);
   rmSync(home, { recursive: true, force: true });
-  for (const part of ['shell', 'renderer']) cpSync(path.join('desktop', part), path.join(home, part), { recursive: true });
+  for (const part of ['shell', 'renderer']) cpSync(path.join(built, part), path.join(home, part), { recursive: true });
   mkdirSync(path.join(home, 'shell/generated'), { recursive: true });
   writeFileSync(path.join(home, 'shell/generated/telegram-keys.json'), JSON.stringify({ apiId: 1, apiHash: 'a'.repeat(32) }));
   return { main: path.join(home, 'shell/main.cjs'), env: { TESSARINE_TDLIB_WORKER: path.resolve('standins/dist/telegram.cjs') } };

@@ -41,3 +41,4 @@ export * from './stores';
 export * from './conversation/thread-conversation';
 export * from './topics/topic-rules';
 export * from './topics/topics';
+export { ROUND_SIDE, RoundView } from './voice/round-view';

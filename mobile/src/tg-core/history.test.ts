@@ -25,11 +25,9 @@ function library(ids: number[], size = 50) {
     if (request['@type'] !== 'getChatHistory') return queueMicrotask(() => answer({ '@type': 'ok' }));
     const { from_message_id: from, offset, limit } = request;
     const newest = [...messages.keys()].sort((a, b) => b - a);
-    const at = from === 0 ? 0 : newest.filter((id) => id > from).length;
-    // Around a message and after one, the library begins at the far end of what was asked.
-    const page = newest
-      .slice(Math.max(0, at + offset), at + offset + limit)
-      .slice(offset < 0 ? -Math.max(size, 2) : 0, offset < 0 ? undefined : size);
+    const at = from === 0 ? 0 : newest.filter((id) => id >= from).length;
+    // What is cut off lies farthest from the message that was asked from.
+    const page = newest.slice(Math.max(0, at - Math.min(-offset, size + 1)), at + Math.min(limit + offset, size));
     const body = { '@type': 'messages', total_count: 0, messages: page.map((id) => structuredClone(messages.get(id))) };
     if (held) held.push(() => answer(body));
     else queueMicrotask(() => answer(body));
@@ -63,10 +61,10 @@ test('opens at the newest in few pages, and reads on in both directions without 
   const { client, asked, say } = library(numbers(1, 300), 12);
   const history = new ChatHistory(client, CHAT);
   await history.open();
-  expect(shown(history)).toEqual(numbers(267, 300));
+  expect(shown(history)).toEqual(numbers(265, 300));
   expect(requests(asked, 'getChatHistory').length).toBeLessThanOrEqual(5);
   await history.loadOlder();
-  expect(shown(history)[0]).toBe(256);
+  expect(shown(history)[0]).toBe(253);
 
   await history.open(100);
   expect(shown(history)).toContain(100);

@@ -75,9 +75,7 @@ export class ChatHistory {
     if (this.#shown) void this.#tell(true);
     await this.#load(generation, async () => {
       if (around !== undefined) {
-        const wide = await this.page(around, -AROUND / 2, AROUND);
-        // A page cut short may end before the message it was asked for.
-        const messages = mergeById([], wide.some(({ id }) => id === around) ? wide : await this.page(around, 0, PAGE));
+        const messages = await this.#around(around);
         return () => {
           this.#edge = newestOf(messages);
           return { messages, hasOlder: true, hasNewer: true, opened: { number: generation, around } };
@@ -92,6 +90,23 @@ export class ChatHistory {
       }
       return () => ({ messages, hasOlder, hasNewer: false, opened: { number: generation, around: null } });
     });
+  }
+
+  /** Messages before and after one, enough to fill a screen: what came in later would move it. */
+  async #around(id: number): Promise<readonly td.message[]> {
+    const wide = await this.page(id, -AROUND / 2, AROUND);
+    // A page cut short may end before the message it was asked for.
+    let messages = mergeById([], wide.some((one) => one.id === id) ? wide : await this.page(id, -1, PAGE));
+    const more = { older: true, newer: true };
+    for (let pages = 1; pages < FIRST_PAGES && messages.length > 0 && messages.length < FIRST && (more.older || more.newer); pages++) {
+      const before = messages.filter((one) => one.id < id).length;
+      const side = more.older && (!more.newer || before < messages.length / 2) ? 'older' : 'newer';
+      const known = messages.length;
+      const page = side === 'older' ? await this.page(messages[0]!.id, 0, PAGE) : await this.page(newestOf(messages), 1 - PAGE, PAGE);
+      messages = mergeById(messages, page);
+      more[side] = messages.length > known;
+    }
+    return messages;
   }
 
   async loadOlder(): Promise<void> {

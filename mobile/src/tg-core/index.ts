@@ -26,6 +26,7 @@ export * from './sessions';
 export * from './settings-notices';
 export * from './settings-privacy';
 export * from './settings-profile';
+export * from './stories';
 export * from './td-client';
 export * from './td-error';
 export * from './td-hub';

@@ -126,6 +126,19 @@ export function Feed<T extends Row>({ ref, draw, older, newest, openAt, onOlder,
     else list.scrollToIndex(at, { align: 'center', onSettled });
   }, [filled]);
 
+  // The oldest row says whose it is, until another one of theirs stands above it. What follows must not move up with that.
+  const oldest = rows[0]?.key;
+  const oldestBefore = useRef(oldest);
+  useLayoutEffect(() => {
+    const at = indexOf(oldestBefore.current);
+    oldestBefore.current = oldest;
+    const row = at > 0 && items.some(({ index }) => index === at) && box.current!.querySelector<HTMLElement>(`[data-index="${at}"]`);
+    const change = row ? row.offsetHeight - list.measurementsCache[at]!.size : 0;
+    if (!row || change === 0) return;
+    list.resizeItem(at, row.offsetHeight);
+    box.current!.scrollTop += change;
+  }, [oldest]);
+
   // Of a row higher than the window never half may be on screen at once.
   const seen = items.filter(
     (item) => Math.min(item.end, top + height) - Math.max(item.start, top) >= Math.min(item.size / 2, height * 0.6),

@@ -24,7 +24,7 @@ function offers({ world }: Client, bot: number, query: string): (readonly [resul
       ['rain', 'cat'],
       ['tea', 'rain'],
     ].map((page) =>
-      page.map((name) => {
+      [...page, ...page, ...page, ...page].map((name) => {
         const animation = animationOf(world, name);
         return [
           make('inlineQueryResultAnimation', { id: id(), animation, title: `${name}: ${words}` }),

@@ -9,10 +9,10 @@ import type { Handlers } from './handler';
 
 const MOST = 100;
 
-/** The messages around a place, newest first: `offset` below zero adds newer ones. */
+/** The messages before one, newest first: with an `offset` of -1 it comes along, and below that newer ones. */
 export function pageOf(messages: readonly Message[], from: number, offset: number, limit: number): td.messages {
   if (limit <= 0) throw new Refusal(400, 'Parameter limit must be positive');
-  const anchor = from ? placeOf(messages, from) : messages.length - 1;
+  const anchor = from ? placeOf(messages, from - 1) : messages.length - 1;
   const end = Math.min(anchor - offset, messages.length - 1);
   const page = messages.slice(Math.max(0, end - Math.min(limit, MOST) + 1), end + 1).toReversed();
   return make('messages', { total_count: messages.length, messages: page.map(wholeMessage) });
@@ -107,7 +107,9 @@ export const historyHandlers: Handlers = {
     session.read.add(chat.record.id);
     // At first the library knows a chat's last message alone.
     const most = isFirst && from_message_id === 0 ? 1 : session.pageSize || MOST;
-    return pageOf(chat.messages, from_message_id, offset, Math.min(limit, most));
+    // A page is cut short at its far ends: it always reaches the message that was asked from.
+    const newer = Math.min(-offset, most + 1);
+    return pageOf(chat.messages, from_message_id, -newer, newer + Math.min(limit + offset, most));
   },
 
   getMessage: (client, { chat_id, message_id }) => wholeMessage(messageOf(client, chat_id, message_id)),
@@ -131,6 +133,7 @@ export const historyHandlers: Handlers = {
     const rules = isMine || supergroup?.status['@type'] === 'chatMemberStatusCreator';
     return make('messageProperties', {
       can_be_copied: canAct && !isProtected,
+      can_be_copied_to_secret_chat: canAct && !isProtected && !/Poll|Checklist|Game|Invoice|PaidMedia|Story|RichMessage/.test(type),
       can_be_deleted_only_for_self: !supergroup,
       can_be_deleted_for_all_users: rules || isPrivate || isSecret,
       can_be_edited:

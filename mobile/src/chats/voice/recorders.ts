@@ -2,7 +2,7 @@ import { ApiFailure } from '../../core/api-failure';
 import { nativeFiles } from '../../desktop/files';
 import { record, stopTracks, type Recording } from '../../desktop/recorder';
 import { HoldRecorder, type RecordPort } from './hold-recorder';
-import { ROUND_CAMERA, ROUND_TYPE, roundRecordOptions, VOICE_MAX_SECS, VOICE_TYPE } from './rules';
+import { ROUND_CAMERA, roundRecordOptions, VOICE_MAX_SECS, VOICE_TYPE } from './rules';
 
 type Send = (uri: string, secs: number) => unknown;
 type OnError = (failure: unknown) => void;
@@ -45,10 +45,8 @@ async function beginVoice(): Promise<Recording> {
 export const voiceRecorder = (send: Send, onError: OnError): HoldRecorder => recorderOf(beginVoice, VOICE_MAX_SECS, send, onError);
 
 /** Records from a camera that its caller opens and closes. */
-export function roundRecorder(stream: MediaStream, send: Send, onError: OnError): HoldRecorder {
-  const { codec, maxDuration, maxFileSize } = roundRecordOptions();
-  const wished = `${ROUND_TYPE};codecs=${codec},opus`;
-  const mimeType = MediaRecorder.isTypeSupported(wished) ? wished : ROUND_TYPE;
+export function roundRecorder(stream: MediaStream, mimeType: string, send: Send, onError: OnError): HoldRecorder {
+  const { maxDuration, maxFileSize } = roundRecordOptions();
   const begin = async () => record(stream, { mimeType, maxFileSize, videoBitsPerSecond: ROUND_CAMERA.videoBitrate });
   return recorderOf(begin, maxDuration, send, onError);
 }

@@ -19,6 +19,7 @@ export const en = {
   error_voice_no_microphone: 'Allow the microphone for Tessarine to record a voice message.',
   round_allow: 'Allow',
   round_open_settings: 'Open Settings',
+  round_unsupported: 'Video messages can’t be recorded on this computer.',
   media_unplayable: 'This recording cannot be played here.',
 } as const;
 
@@ -41,5 +42,6 @@ export const uk: Translation<typeof en> = {
   error_voice_no_microphone: 'Щоб записати голосове повідомлення, дозвольте Tessarine мікрофон.',
   round_allow: 'Дозволити',
   round_open_settings: 'Відкрити налаштування',
+  round_unsupported: 'На цьому компʼютері не можна записувати відеоповідомлення.',
   media_unplayable: 'Цей запис не можна відтворити тут.',
 };

@@ -16,7 +16,7 @@ import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { BotKeyboard } from '../bots/bot-keyboard';
 import { StickerPanel } from '../stickers/sticker-panel';
-import { UnsentVoice, VoiceButton } from '../voice/voice-button';
+import { UnsentRecordings, VoiceButton } from '../voice/voice-button';
 import { VoiceRecorder } from '../voice/voice-recorder';
 import type { Answering, Editing, SendChoice, TgDraft } from './draft';
 import { lineOf, senderName } from './names';
@@ -46,10 +46,11 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
   const recording = useStore(recorder.seconds, (seconds) => seconds !== null);
   useEscapeLayer(context !== null, () => draft.clearContext());
   const topic = context?.message.id;
+  const suggested = useStore(draft.suggested, (state) => state);
   // Whoever opens a chat, answers or edits is about to write.
   useEffect(() => {
     if (topic !== undefined || !document.activeElement?.matches('input')) field.current!.focus({ preventScroll: true });
-  }, [topic, draft]);
+  }, [topic, draft, suggested]);
 
   const editing = context?.kind === 'edit' ? context : null;
   // Without its caption a picture is still a picture.
@@ -65,7 +66,7 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
       <ComposerCard
         above={
           <>
-            <UnsentVoice draft={draft} />
+            <UnsentRecordings draft={draft} />
             {failure && <Failure>{failure}</Failure>}
             {context && <ContextLine account={account} context={context} draft={draft} />}
           </>

@@ -19,11 +19,10 @@ import {
   TooLargeError,
   trimmed,
   Uploads,
-  voiceContent,
   type Written,
   writtenOf,
 } from '../../tg-core';
-import type { VoiceTake } from '../voice/voice-recorder';
+import type { TgRecording } from '../voice/recording';
 
 const SAVE_MS = 1000;
 
@@ -90,7 +89,10 @@ const filled = ({ text, entities, context }: Kept): TgDraftState => ({
 /** What is being written into one Telegram chat, topic or thread. It outlives the screen that shows it. */
 export class TgDraft {
   readonly state: Store<TgDraftState> = createStore(filled(NOTHING));
-  readonly unsentVoice: Store<VoiceTake | null> = createStore<VoiceTake | null>(null);
+  /** What was last begun for the user. */
+  readonly suggested: Store<{ text: string } | null> = createStore<{ text: string } | null>(null);
+  /** Recordings that Telegram refused, the oldest first. */
+  readonly unsent: Store<readonly TgRecording[]> = createStore<readonly TgRecording[]>([]);
   readonly #account: TgAccount;
   readonly #chat: ChatHistory;
   /** What was being written when an edit began. */
@@ -125,10 +127,12 @@ export class TgDraft {
     if (text !== '') void this.#account.typing.send(this.#chat.client, this.#chat.chatId, this.#chat.topic());
   }
 
-  /** Begins a text for the user, unless they are writing themselves. */
+  /** Begins a text for the user to go on with, unless they are writing themselves. */
   suggest(text: string): void {
     const { text: written, context } = this.state.get();
-    if (written === '' && context?.kind !== 'edit') this.change(text, { start: text.length, end: text.length });
+    if (context?.kind === 'edit' || (written !== '' && written !== this.suggested.get()?.text)) return;
+    this.change(text, { start: text.length, end: text.length });
+    this.suggested.set({ text });
   }
 
   select({ start, end }: TgDraftState['selection']): void {
@@ -221,20 +225,24 @@ export class TgDraft {
     }
   }
 
-  /** Sends a voice message. One that Telegram refuses waits for another try. */
-  async sendVoice(take: VoiceTake): Promise<void> {
-    const { replyTo } = this;
-    this.unsentVoice.set(null);
+  /** Sends a voice or video message. One that Telegram refuses waits for another try. */
+  async sendRecording(recording: TgRecording): Promise<void> {
+    const { kind, ending, bytes, content, replyTo = this.replyTo } = recording;
+    this.dropRecording(recording);
     const target = { client: this.#chat.client, chatId: this.#chat.chatId, topic: this.#chat.topic(), replyTo };
     try {
-      const path = await writeRecording(recordingName('voice', 'ogg'), take.ogg);
-      await sendUpload(uploadsOf(this.#account), target, voiceContent(path, take.duration, take.levels), path);
+      const path = await writeRecording(recordingName(kind, ending), bytes);
+      await sendUpload(uploadsOf(this.#account), target, content(path), path);
       const { context } = this.state.get();
       if (context?.kind === 'reply' && context.message.id === replyTo?.id) this.clearContext();
     } catch (failure) {
-      this.unsentVoice.set(take);
+      this.unsent.set((old) => [...old, recording]);
       this.state.set((old) => ({ ...old, failure: sayWhy(failure) }));
     }
+  }
+
+  dropRecording(recording: TgRecording): void {
+    this.unsent.set((old) => (old.includes(recording) ? old.filter((other) => other !== recording) : old));
   }
 
   /** Empties the field for what goes out now. What is being edited stays where it is. */

@@ -50,7 +50,11 @@ const styleOf = ({ type }: PopupButton) => (type === 'destructive' ? type : type
 /** Yields the id of the pressed button; null when there was none to press. */
 export async function askPopup({ title, message, buttons }: Popup): Promise<string | null> {
   const given = buttons.map((button) => ({ text: textOf(button), style: styleOf(button) }) as const);
-  const pressed = await ask(title, message, given.length > 0 ? given : [{ text: t('tg_webapp_close') }]);
+  // Or closing the dialog would press what destroys something.
+  const answers = given.some(({ style }) => style !== 'destructive')
+    ? given
+    : [...given, { text: t('tg_webapp_close'), style: 'cancel' } as const];
+  const pressed = await ask(title, message, answers);
   return pressed === null ? null : (buttons[pressed]?.id ?? null);
 }
 

@@ -4,8 +4,29 @@ export interface WebAppMessage {
   eventData: unknown;
 }
 
-/** Far more than any event holds: a longer one is there to keep the page busy. */
-const MAX_LENGTH = 65_536;
+/** A page that is spoken to without a pause can do nothing else. */
+const AT_ONCE = 1500;
+const A_SECOND = 100;
+/** Characters that take as much time as a short message. */
+const PIECE = 1000;
+
+/** How much a mini app may say before it counts as one that means to block the app. */
+export class SpeakingTime {
+  #left = AT_ONCE;
+  #at: number;
+  constructor(private readonly now: () => number = () => performance.now()) {
+    this.#at = now();
+  }
+
+  /** Whether this message is still within it. */
+  take(data: unknown): boolean {
+    const now = this.now();
+    this.#left = Math.min(AT_ONCE, this.#left + ((now - this.#at) / 1000) * A_SECOND);
+    this.#at = now;
+    this.#left -= 1 + (typeof data === 'string' ? data.length / PIECE : 0);
+    return this.#left >= 0;
+  }
+}
 
 function parsed(text: string): unknown {
   try {
@@ -16,7 +37,7 @@ function parsed(text: string): unknown {
 }
 
 export function parseWebAppMessage(data: unknown): WebAppMessage | null {
-  if (typeof data !== 'string' || data.length > MAX_LENGTH) return null;
+  if (typeof data !== 'string') return null;
   const message = parsed(data);
   if (typeof message !== 'object' || message === null || Array.isArray(message)) return null;
   const { eventType, eventData } = message as Partial<WebAppMessage>;

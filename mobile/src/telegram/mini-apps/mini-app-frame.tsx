@@ -1,6 +1,10 @@
 import { useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, type Ref } from 'react';
+import { windowShown } from '../../desktop/window-shown';
 import { t } from '../../i18n';
-import { parseWebAppMessage, replyMessage, type WebAppMessage } from './messages';
+import { holdsFocus } from '../../ui/focus-layer';
+import { View } from '../../ui/kit';
+import { guardKeyboard } from './keyboard-guard';
+import { parseWebAppMessage, replyMessage, SpeakingTime, type WebAppMessage } from './messages';
 
 /** Neither windows, downloads, dialogs nor a way to move the page around it. */
 export const iframeSandbox = 'allow-scripts allow-same-origin allow-forms';
@@ -8,6 +12,8 @@ export const iframeSandbox = 'allow-scripts allow-same-origin allow-forms';
 export const iframeAllow = "camera 'none'; microphone 'none'; geolocation 'none'; display-capture 'none'; picture-in-picture 'none'";
 
 export interface MiniAppFrameHandle {
+  /** Whether anybody can see the mini app: nothing else explains a dialog of its own. */
+  isSeen(): boolean;
   send(event: string, data: object): void;
 }
 
@@ -17,15 +23,21 @@ export interface MiniAppFrameProps {
   origin: string;
   ref: Ref<MiniAppFrameHandle>;
   onMessage: (message: WebAppMessage) => void;
+  /** It speaks without a pause, which would block the app for as long as it is open. */
+  onFlood: () => void;
 }
 
 /** The cage of a mini app: a page of strangers, with one window to this one. */
-export function MiniAppFrame({ url, origin, ref, onMessage }: MiniAppFrameProps) {
+export function MiniAppFrame({ url, origin, ref, onMessage, onFlood }: MiniAppFrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   const take = useEffectEvent(onMessage);
+  const flood = useEffectEvent(onFlood);
   // Before the frame can say its first word.
   useLayoutEffect(() => {
+    const time = new SpeakingTime();
     const hear = ({ source, origin: from, data }: MessageEvent<unknown>) => {
+      // Frames within the frame speak here too, though nobody listens.
+      if (source !== window && !time.take(data)) return flood();
       if (source !== frame.current?.contentWindow || from !== origin) return;
       const message = parseWebAppMessage(data);
       if (message) take(message);
@@ -33,18 +45,23 @@ export function MiniAppFrame({ url, origin, ref, onMessage }: MiniAppFrameProps)
     addEventListener('message', hear);
     return () => removeEventListener('message', hear);
   }, [origin]);
+  useLayoutEffect(() => guardKeyboard(frame.current!), []);
   useImperativeHandle(ref, () => ({
+    isSeen: () => windowShown.get() && holdsFocus(frame.current),
     send: (event, data) => frame.current?.contentWindow?.postMessage(replyMessage(event, data), origin),
   }));
   return (
-    <iframe
-      ref={frame}
-      src={url}
-      title={t('tg_webapp_title')}
-      sandbox={iframeSandbox}
-      allow={iframeAllow}
-      referrerPolicy="no-referrer"
-      style={{ flex: 1, width: '100%', minHeight: 0, border: 0 }}
-    />
+    // Keeps its place while the frame is hidden, and with it that of the buttons below.
+    <View style={{ flex: 1 }}>
+      <iframe
+        ref={frame}
+        src={url}
+        title={t('tg_webapp_title')}
+        sandbox={iframeSandbox}
+        allow={iframeAllow}
+        referrerPolicy="no-referrer"
+        style={{ flex: 1, width: '100%', border: 0 }}
+      />
+    </View>
   );
 }

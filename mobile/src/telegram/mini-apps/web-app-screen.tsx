@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState, type RefObject } from 'react';
 import { Alert } from '../../desktop/alert';
 import { errorText, t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
@@ -20,6 +20,8 @@ import { webAppTheme } from './theme';
 
 /** What stands around a mini app in the window. */
 const AROUND_PX = 140;
+/** A longer one would push away the button that closes the app. */
+const MAX_TITLE = 64;
 const NO_BUTTON: MainButton = { visible: false, text: '', active: true };
 
 /** A bot's mini app: a web page of its developer, in a frame that can do no more than speak with this screen. */
@@ -42,15 +44,18 @@ type MiniAppProps = ScreenProps<WebAppParams> & { account: TgAccount };
 function MiniApp(props: MiniAppProps) {
   useLocale();
   const { navigation } = props;
-  const { muted, panel } = useTheme();
+  const palette = useTheme();
+  const { muted, panel } = palette;
   const url = useAddress(props);
   const origin = url === null ? null : webAppOrigin(url);
   const frame = useRef<MiniAppFrameHandle>(null);
   const [mainButton, setMainButton] = useState(NO_BUTTON);
   const [backShown, setBackButton] = useState(false);
-  const host = useHost(props, setMainButton, setBackButton);
+  const host = useHost(props, frame, setMainButton, setBackButton);
   const press = (event: string) => frame.current?.send(event, {});
   useScreenOptions({ right: backShown && <TextButton onPress={() => press('back_button_pressed')}>{t('back')}</TextButton> });
+  // An evening that darkens the app darkens this page, too.
+  useEffect(() => frame.current?.send('theme_changed', { theme_params: webAppTheme(palette) }), [palette]);
   if (url === null) return <Waiting />;
 
   const onMessage = async ({ eventType, eventData }: WebAppMessage) => {
@@ -60,7 +65,13 @@ function MiniApp(props: MiniAppProps) {
     <View style={{ flex: 1, backgroundColor: panel }}>
       <Text style={{ flex: 'none', padding: '8px 16px', fontSize: TYPE.small, color: muted }}>{t('tg_webapp_notice')}</Text>
       {origin ? (
-        <MiniAppFrame ref={frame} url={url} origin={origin} onMessage={(message) => void onMessage(message).catch(() => {})} />
+        <MiniAppFrame
+          ref={frame}
+          url={url}
+          origin={origin}
+          onMessage={(message) => void onMessage(message).catch(() => {})}
+          onFlood={navigation.goBack}
+        />
       ) : (
         <View style={{ flex: 1, padding: 16 }}>
           <Hint>{t('tg_desktop_webapp_blocked')}</Hint>
@@ -68,7 +79,7 @@ function MiniApp(props: MiniAppProps) {
       )}
       {mainButton.visible && (
         <View style={{ flex: 'none', padding: '8px 12px 0' }}>
-          <Button title={mainButton.text} disabled={!mainButton.active} onPress={() => press('main_button_pressed')} />
+          <Button title={mainButton.text.slice(0, MAX_TITLE)} disabled={!mainButton.active} onPress={() => press('main_button_pressed')} />
         </View>
       )}
       <View style={{ flex: 'none', alignItems: 'center', padding: 6 }}>
@@ -132,22 +143,32 @@ function useAddress({ route, navigation, account }: MiniAppProps): string | null
 /** What the mini app may ask of this screen. */
 function useHost(
   { route, navigation, account }: MiniAppProps,
+  frame: RefObject<MiniAppFrameHandle | null>,
   setMainButton: WebAppHost['setMainButton'],
   setBackButton: WebAppHost['setBackButton'],
 ): WebAppHost {
   const palette = useTheme();
-  const [dialogs] = useState(() => new Dialogs());
   const { bot, buttonText = '' } = route.params;
-  const leave = (url: string) => void dialogs.show(() => leaveFor(url, (link) => openTelegramUrl(account, navigation, link)));
+  const [dialogs] = useState(() => new Dialogs());
+  const isSending = useRef(false);
+  const show = async <T,>(dialog: () => Promise<T>) => (frame.current?.isSeen() ? dialogs.show(dialog) : null);
+  const leave = (url: string) => void show(() => leaveFor(url, (link) => openTelegramUrl(account, navigation, link)));
   return {
     openLink: leave,
     openTelegramLink: leave,
     close: navigation.goBack,
     async sendData(data) {
-      await account.client.invoke({ '@type': 'sendWebAppData', bot_user_id: bot, button_text: buttonText, data });
-      navigation.goBack();
+      // Each one is a message in the user's name, and the first closes the app.
+      if (isSending.current) return;
+      isSending.current = true;
+      try {
+        await account.client.invoke({ '@type': 'sendWebAppData', bot_user_id: bot, button_text: buttonText, data });
+        navigation.goBack();
+      } finally {
+        isSending.current = false;
+      }
     },
-    popup: (popup) => dialogs.show(() => askPopup(popup)),
+    popup: (popup) => show(() => askPopup(popup)),
     setMainButton,
     setBackButton,
     theme: () => webAppTheme(palette),

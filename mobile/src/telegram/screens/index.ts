@@ -14,7 +14,10 @@ import { TgPollCreateScreen } from '../polls/poll-create-screen';
 import { TgScheduledScreen } from '../scheduled/scheduled-screen';
 import { settingsScreens } from '../settings/screens';
 import { TgStickerSetScreen } from '../stickers/sticker-set-screen';
+import { TgStoryPostScreen } from '../stories/post-screen';
+import { TgStoriesScreen } from '../stories/stories-screen';
 import { TgTopicsScreen } from '../topics/topics-screen';
+import { TgRecordRoundScreen } from '../voice/round-screen';
 import { TgAccountsScreen } from './accounts-screen';
 import { TgDevicesScreen } from './devices-screen';
 import { TgIntroScreen } from './intro-screen';
@@ -39,6 +42,14 @@ export const telegramScreens: readonly ScreenDef[] = [
   { name: 'TgForwardToTelegram', region: 'pane', component: TgForwardToTelegramScreen, title: () => t('tg_fwd_to_telegram') },
   { name: 'TgForwardToTessarine', region: 'pane', component: TgForwardToTessarineScreen, title: () => t('tg_fwd_pick_ours') },
   { name: 'TgStickerSet', region: 'pane', component: TgStickerSetScreen, title: () => t('tg_stickers') },
+  { name: 'TgStories', region: 'pane', component: TgStoriesScreen, title: () => t('tg_stories') },
+  { name: 'TgStoryPost', region: 'pane', component: TgStoryPostScreen, title: () => t('tg_story_post') },
+  {
+    name: 'TgRecordRound',
+    region: 'pane',
+    component: TgRecordRoundScreen,
+    title: () => t('tg_round_title'),
+  },
   { name: 'TgPollCreate', region: 'pane', component: TgPollCreateScreen, title: () => t('tg_poll_title') },
   { name: 'TgScheduled', region: 'panel', component: TgScheduledScreen, title: () => t('tg_scheduled_title') },
   { name: 'TgIntro', region: 'settings', section: 'TgAccounts', component: TgIntroScreen, title: () => t('tg_tab_telegram') },

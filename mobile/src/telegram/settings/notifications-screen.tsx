@@ -1,12 +1,10 @@
 import { useCallback, useEffect, useState } from 'react';
 import { t, type TextKey } from '../../i18n';
-import { useLocale } from '../../i18n/use-locale';
-import { scopeSettings, setScope, type NotifyScope, type ScopeChange, type td, type TgAccount } from '../../tg-core';
+import { scopeSettings, setScope, type NotifyScope, type ScopeChange, type td } from '../../tg-core';
 import { View } from '../../ui/kit';
 import { Button, ErrorLine, Screen, useAction } from '../../ui/screen-kit';
 import { SectionTitle } from '../../ui/section-title';
-import type { ScreenProps } from '../../ui/stack';
-import { useAccount } from '../hooks';
+import { accountPage } from '../account-page';
 import { Toggle } from '../setting-controls';
 
 const NOTIFY_SCOPES: readonly [NotifyScope, TextKey][] = [
@@ -17,13 +15,7 @@ const NOTIFY_SCOPES: readonly [NotifyScope, TextKey][] = [
 type Scopes = ReadonlyMap<NotifyScope, td.scopeNotificationSettings>;
 
 /** Which kinds of Telegram chats tell of their messages. */
-export function TgNotificationSettingsScreen({ route }: ScreenProps<{ account: string }>) {
-  const account = useAccount(route.params.account);
-  return account && <Notifications key={account.key} account={account} />;
-}
-
-function Notifications({ account: { client } }: { account: TgAccount }) {
-  useLocale();
+export const TgNotificationSettingsScreen = accountPage(({ account: { client } }) => {
   const [scopes, setScopes] = useState<Scopes | null>(null);
   const { error, run } = useAction();
   const load = useCallback(async () => {
@@ -64,4 +56,4 @@ function Notifications({ account: { client } }: { account: TgAccount }) {
       })}
     </Screen>
   );
-}
+});

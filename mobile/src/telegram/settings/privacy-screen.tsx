@@ -1,5 +1,4 @@
 import { t } from '../../i18n';
-import { useLocale } from '../../i18n/use-locale';
 import {
   accountTtl,
   getAudience,
@@ -8,26 +7,18 @@ import {
   setAudience,
   type ChosenAudience,
   type PrivacySetting,
-  type TgAccount,
 } from '../../tg-core';
 import { Text, View } from '../../ui/kit';
 import { ErrorLine, Hint, Screen, useAction } from '../../ui/screen-kit';
-import type { ScreenProps } from '../../ui/stack';
 import { useTheme } from '../../ui/theme';
-import { useAccount } from '../hooks';
+import { accountPage } from '../account-page';
 import { Choice } from '../setting-controls';
 import { Blocked } from './blocked';
 import { SectionFailure, useSection, type SectionProps } from './section';
 import { TwoStepPassword } from './two-step-password';
 
 /** Who may see and reach the user in Telegram, and how the account is guarded. */
-export function TgPrivacyScreen({ route }: ScreenProps<{ account: string }>) {
-  const account = useAccount(route.params.account);
-  return account && <Privacy key={account.key} account={account} />;
-}
-
-function Privacy({ account }: { account: TgAccount }) {
-  useLocale();
+export const TgPrivacyScreen = accountPage(({ account }) => {
   const { panel } = useTheme();
   const { client } = account;
   const { error, run } = useAction();
@@ -46,7 +37,7 @@ function Privacy({ account }: { account: TgAccount }) {
       <Blocked account={account} run={run} />
     </Screen>
   );
-}
+});
 
 const AUDIENCES: readonly ChosenAudience[] = ['everybody', 'contacts', 'nobody'];
 

@@ -1,29 +1,15 @@
 import { useState } from 'react';
 import { pickProfilePhoto } from '../../desktop/files-picker';
 import { t } from '../../i18n';
-import { useLocale } from '../../i18n/use-locale';
-import {
-  checkUsername,
-  saveProfile,
-  setPhoto,
-  usernameProblem,
-  type ProfileValues,
-  type td,
-  type TdClient,
-  type TgAccount,
-} from '../../tg-core';
+import { checkUsername, saveProfile, setPhoto, usernameProblem, type ProfileValues, type td, type TdClient } from '../../tg-core';
 import { Button, Field, Form, Hint, Screen, useAction } from '../../ui/screen-kit';
-import type { ScreenProps } from '../../ui/stack';
-import { useAccount } from '../hooks';
+import { accountPage, type AccountPageProps } from '../account-page';
 import { useSection } from './section';
 
 const BIO_LENGTH = 70;
 
 /** What others see of the user in Telegram. */
-export function TgProfileEditScreen(props: ScreenProps<{ account: string }>) {
-  const account = useAccount(props.route.params.account);
-  return account?.me && <Profile key={account.key} {...props} account={account} me={account.me} />;
-}
+export const TgProfileEditScreen = accountPage((props) => props.account.me && <Profile {...props} me={props.account.me} />);
 
 const namesOf = ({ first_name, last_name, usernames }: td.user): Omit<ProfileValues, 'bio'> => ({
   first: first_name,
@@ -34,8 +20,7 @@ const namesOf = ({ first_name, last_name, usernames }: td.user): Omit<ProfileVal
 const readBio = async (client: TdClient, me: number): Promise<string> =>
   (await client.invoke({ '@type': 'getUserFullInfo', user_id: me })).bio?.text ?? '';
 
-function Profile({ navigation, account, me }: ScreenProps & { account: TgAccount; me: td.user }) {
-  useLocale();
+function Profile({ navigation, account, me }: AccountPageProps & { me: td.user }) {
   const { client } = account;
   const [names, setNames] = useState(() => namesOf(me));
   const [typedBio, setTypedBio] = useState<string>();

@@ -1,11 +1,9 @@
 import { locale, t, type TextKey } from '../../i18n';
-import { useLocale } from '../../i18n/use-locale';
-import { userName, type TgAccount } from '../../tg-core';
+import { userName } from '../../tg-core';
 import { nav } from '../../ui/nav';
 import { Button, Hint, Screen, Title } from '../../ui/screen-kit';
-import type { ScreenProps } from '../../ui/stack';
 import { useStore } from '../../ui/use-store';
-import { useAccount } from '../hooks';
+import { accountPage } from '../account-page';
 import { SourceMark } from '../source-mark';
 
 const PAGES: readonly [TextKey, string][] = [
@@ -18,13 +16,7 @@ const PAGES: readonly [TextKey, string][] = [
 ];
 
 /** The way to everything that one Telegram account has settings for. */
-export function TgSettingsScreen(props: ScreenProps<{ account: string }>) {
-  const account = useAccount(props.route.params.account);
-  return account && <Settings {...props} account={account} />;
-}
-
-function Settings({ navigation, account }: ScreenProps & { account: TgAccount }) {
-  useLocale();
+export const TgSettingsScreen = accountPage(({ navigation, account }) => {
   const name = useStore(account.core.revision, () => userName(account.me));
   const language = t(locale() === 'uk' ? 'language_uk' : 'language_en');
   return (
@@ -38,4 +30,4 @@ function Settings({ navigation, account }: ScreenProps & { account: TgAccount })
       <Hint>{t('tg_settings_language_hint')}</Hint>
     </Screen>
   );
-}
+});

@@ -1,7 +1,7 @@
 import { useEffect, useState, type ReactNode } from 'react';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
-import { canSendOther, savedGifs, searchGifs, sendContent, sendGif, type td, type TgAccount } from '../../tg-core';
+import { canSendOther, sendContent, type td, type TgAccount } from '../../tg-core';
 import { Pressable, Text, View } from '../../ui/kit';
 import { anchorNow } from '../../ui/pointer';
 import { Popover } from '../../ui/popover';
@@ -9,6 +9,8 @@ import { SearchBox } from '../../ui/search-box';
 import { focusRing, useTheme } from '../../ui/theme';
 import { RADIUS, TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
+import { Gifs } from './gifs';
+import { PanelGrid } from './panel-grid';
 import { StickerView } from './sticker-view';
 import { stickerContent, stickerStore } from './sticker-store';
 
@@ -179,7 +181,7 @@ function Stickers({ account, tab, onSend, onFavorite }: StickersProps) {
   }, [store, tab]);
   const shown = tab === 'recent' ? recent : tab === 'favorites' ? favorites : set;
   return (
-    <Grid columns={5}>
+    <PanelGrid columns={5}>
       {shown.map((sticker) => {
         const kept = favorites.some((one) => one.sticker.id === sticker.sticker.id);
         const favorite = () => onFavorite(sticker, !kept);
@@ -207,70 +209,6 @@ function Stickers({ account, tab, onSend, onFavorite }: StickersProps) {
           </Pressable>
         );
       })}
-    </Grid>
-  );
-}
-
-const Grid = ({ columns, children }: { columns: number; children: ReactNode }) => (
-  <View style={{ flex: 1, overflowY: 'auto', scrollbarWidth: 'thin', padding: 4 }}>
-    <View style={{ flex: 'none', display: 'grid', gridTemplateColumns: `repeat(${columns}, 1fr)`, gap: 2 }}>{children}</View>
-  </View>
-);
-
-interface Gif {
-  animation: td.animation;
-  /** How a search names it; null for a saved one. */
-  result: { queryId: string; id: string } | null;
-}
-const NO_GIFS: readonly Gif[] = [];
-
-async function findGifs(account: TgAccount, chatId: number, query: string): Promise<readonly Gif[]> {
-  if (query === '') return (await savedGifs(account.client)).map((animation) => ({ animation, result: null }));
-  const { queryId, results } = await searchGifs(account, chatId, query);
-  return results.map(({ id, animation }) => ({ animation, result: { queryId, id } }));
-}
-
-function gifContent({ animation, width, height, duration }: td.animation): td.inputMessageAnimation {
-  const file = { '@type': 'inputFileId', id: animation.id } as const;
-  return { '@type': 'inputMessageAnimation', animation: { '@type': 'inputAnimation', animation: file, width, height, duration } };
-}
-
-function Gifs({ account, chatId, topic, run }: Omit<StickerPanelProps, 'onClose'> & { run: (task: () => Promise<unknown>) => void }) {
-  const { accent, line } = useTheme();
-  const [query, setQuery] = useState('');
-  const gifs = useFound(query, (text) => findGifs(account, chatId, text), NO_GIFS);
-  const { client } = account;
-  const send = ({ animation, result }: Gif) =>
-    run(() =>
-      result
-        ? sendGif(client, chatId, topic ?? null, result.queryId, result.id)
-        : sendContent({ client, chatId, topic }, gifContent(animation)),
-    );
-  return (
-    <>
-      <SearchBox label={t('tg_gifs_search')} value={query} onChange={setQuery} />
-      <Grid columns={2}>
-        {gifs.map((gif) => {
-          const { file_name, minithumbnail, animation } = gif.animation;
-          return (
-            <Pressable
-              key={gif.result?.id ?? animation.id}
-              aria-label={file_name || t('tg_stickers_gifs')}
-              onPress={() => send(gif)}
-              style={({ focused }) => ({ ...focusRing(focused, accent), height: 120, backgroundColor: line })}
-            >
-              {minithumbnail && (
-                <img
-                  src={`data:image/jpeg;base64,${minithumbnail.data}`}
-                  alt=""
-                  draggable={false}
-                  style={{ width: '100%', height: '100%', objectFit: 'cover' }}
-                />
-              )}
-            </Pressable>
-          );
-        })}
-      </Grid>
-    </>
+    </PanelGrid>
   );
 }

@@ -1,16 +1,14 @@
 import { useEffect, useMemo } from 'react';
 import { sizeLabel } from '../../core/labels';
 import { t } from '../../i18n';
-import { useLocale } from '../../i18n/use-locale';
-import type { TgAccount } from '../../tg-core';
 import { confirm } from '../../ui/confirm';
 import { View } from '../../ui/kit';
 import { Button, ErrorLine, Hint, Screen, useAction } from '../../ui/screen-kit';
 import { SectionTitle } from '../../ui/section-title';
-import { useIsFocused, type ScreenProps } from '../../ui/stack';
+import { useIsFocused } from '../../ui/stack';
 import { useStore } from '../../ui/use-store';
+import { accountPage } from '../account-page';
 import type { MediaSettings } from '../files/media-settings';
-import { useAccount } from '../hooks';
 import { Choice, Toggle } from '../setting-controls';
 import { StorageSettings } from './storage-settings';
 
@@ -19,13 +17,7 @@ const GIB = 1024 ** 3;
 const MOST_GIB = [1, 2, 5, 20];
 
 /** What Telegram keeps on this computer, and for how long. */
-export function TgStorageScreen(props: ScreenProps<{ account: string }>) {
-  const account = useAccount(props.route.params.account);
-  return account && <Storage key={account.key} {...props} account={account} />;
-}
-
-function Storage({ navigation, account }: ScreenProps & { account: TgAccount }) {
-  useLocale();
+export const TgStorageScreen = accountPage(({ navigation, account }) => {
   const storage = useMemo(() => new StorageSettings(account), [account]);
   const settings = useStore(storage.settings, (value) => value);
   const usage = useStore(storage.usage, (value) => value);
@@ -53,7 +45,7 @@ function Storage({ navigation, account }: ScreenProps & { account: TgAccount }) 
       <Button kind="danger" title={t('tg_storage_clear')} onPress={clear} />
     </Screen>
   );
-}
+});
 
 interface ChoicesProps {
   settings: MediaSettings;

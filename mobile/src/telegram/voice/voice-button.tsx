@@ -13,6 +13,7 @@ import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import type { TgDraft } from '../chat/draft';
+import { voiceRecording } from './recording';
 import { NoMicrophoneError, type VoiceRecorder } from './voice-recorder';
 
 const say = (failure: unknown) => {
@@ -42,7 +43,7 @@ export function VoiceButton({ recorder, draft }: { recorder: VoiceRecorder; draf
   };
   const send = async () => {
     const take = await recorder.stop();
-    if (take && take.duration >= 1) await draft.sendVoice(take);
+    if (take && take.duration >= 1) await draft.sendRecording(voiceRecording(take));
   };
   const recording = seconds !== null;
   return (
@@ -89,21 +90,20 @@ function Status({ seconds, onCancel }: { seconds: number; onCancel: () => void }
   );
 }
 
-/** A recording that Telegram refused. It can be sent again, or dropped. */
-export function UnsentVoice({ draft }: { draft: TgDraft }) {
+/** Recordings that Telegram refused. Each can be sent again, or dropped. */
+export function UnsentRecordings({ draft }: { draft: TgDraft }) {
   const { accent, danger } = useTheme();
-  const take = useStore(draft.unsentVoice, (value) => value);
-  if (!take) return null;
-  return (
-    <View style={{ flexDirection: 'row', alignItems: 'center', gap: 8, padding: '0 0 8px 8px' }}>
-      <Icon name="mic" size={16} color={danger} />
+  const recordings = useStore(draft.unsent, (value) => value);
+  return recordings.map((recording, at) => (
+    <View key={at} style={{ flexDirection: 'row', alignItems: 'center', gap: 8, padding: '0 0 8px 8px' }}>
+      <Icon name={recording.kind === 'round' ? 'video' : 'mic'} size={16} color={danger} />
       <Pressable
-        onPress={() => void draft.sendVoice(take)}
+        onPress={() => void draft.sendRecording(recording)}
         style={({ focused }) => ({ ...focusRing(focused, accent), flex: 1, padding: 4, fontSize: TYPE.preview, color: danger })}
       >
         {t('tg_chat_failed')}
       </Pressable>
-      <HeaderButton icon="x" label={t('tg_chat_delete')} onPress={() => draft.unsentVoice.set(null)} />
+      <HeaderButton icon="x" label={t('tg_chat_delete')} onPress={() => draft.dropRecording(recording)} />
     </View>
-  );
+  ));
 }

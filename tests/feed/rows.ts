@@ -1,0 +1,38 @@
+/** What stands in the list of messages, and where. */
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+
+export const feed = (page: Page) => page.getByTestId('feed');
+
+/** The rows on screen by key, each with the place of its upper edge. */
+export const rows = (page: Page) =>
+  feed(page).evaluate((list) => {
+    const { top, bottom } = list.getBoundingClientRect();
+    const places = [...list.querySelectorAll<HTMLElement>('[data-key]')].map((row) => [row, row.getBoundingClientRect()] as const);
+    const shown = places.filter(([, place]) => place.bottom > top && place.top < bottom);
+    return Object.fromEntries(shown.map(([row, place]) => [row.dataset['key']!, Math.round(place.top)]));
+  });
+export const length = (page: Page) => feed(page).evaluate((list) => list.scrollHeight);
+export const scrollTo = (page: Page, top: number) => feed(page).evaluate((list, to) => void (list.scrollTop = to), top);
+
+/** Waits until the list has come to rest after a jump. */
+export const rests = (page: Page) =>
+  feed(page).evaluate(async (list) => {
+    const places = () => [...list.querySelectorAll('[data-key]')].map((row) => row.getBoundingClientRect().top).join();
+    for (let [same, before] = [0, '']; same < 10;) {
+      await new Promise(requestAnimationFrame);
+      const now = places();
+      same = now === before ? same + 1 : 0;
+      before = now;
+    }
+  });
+
+/** Nothing on screen may move while the list grows. */
+export async function growsInPlace(page: Page, change: () => unknown) {
+  // Of the first one only the lower edge stays: its sender's name goes to the message that comes above it.
+  const [, ...before] = Object.entries(await rows(page));
+  const old = await length(page);
+  await change();
+  await expect.poll(() => length(page)).toBeGreaterThan(old);
+  expect(await rows(page)).toMatchObject(Object.fromEntries(before));
+}

@@ -1,0 +1,82 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { startApp } from '../app';
+import { feed, growsInPlace, rests, rows, scrollTo } from '../feed/rows';
+import { signIn, siteWithOlena } from '../person';
+import { connect, drive, withTelegram } from './simulated';
+
+const OLDER = 95_000;
+const FAR = 40_000;
+
+/** The old messages that are drawn, by their numbers, in the order in which they stand. */
+const numbers = (page: Page) =>
+  feed(page)
+    .getByText(/^Message \d+ of/)
+    .allTextContents()
+    .then((texts) => texts.map((text) => Number(/\d+/.exec(text)![0])));
+
+test('a chat of 100,000 messages opens at its newest, and scrolls both ways from far back', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...withTelegram('telegram-long'), size: { width: 1100, height: 800 } });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  await drive(app, `/fill Hill walkers ${OLDER}`);
+  await drive(app, '/pages 1');
+  await page.getByTestId('chat-list').getByText('Hill walkers', { exact: true }).click();
+  const newest = feed(page).getByText("Engineer's secret");
+  await newest.waitFor();
+  expect(Object.keys(await rows(page)).at(-1)).toBe(await newest.locator('xpath=ancestor::*[@data-key][1]').getAttribute('data-key'));
+
+  await drive(app, '/pages 7');
+  await page.keyboard.press('Control+f');
+  const panel = page.getByTestId('right-panel');
+  await panel.getByRole('searchbox').fill(`Message ${FAR} of`);
+  await page
+    .getByTestId('tg-found')
+    .getByRole('button')
+    .filter({ hasText: `Message ${FAR} of` })
+    .click();
+  const target = feed(page).getByText(`Message ${FAR} of ${OLDER}`, { exact: true });
+  const inView = async () => {
+    const [row, list] = [await target.boundingBox(), await feed(page).boundingBox()];
+    return row !== null && list !== null && row.y >= list.y && row.y + row.height <= list.y + list.height;
+  };
+  await expect.poll(inView).toBe(true);
+
+  const seen = new Set<number>();
+  const look = async () => {
+    const drawn = await numbers(page);
+    for (const number of drawn) seen.add(number);
+    // No hole and no double among them.
+    expect(drawn).toEqual(drawn.map((_, at) => drawn[0]! + at));
+  };
+  for (const size of [1, 5, 0]) {
+    await drive(app, `/pages ${size}`);
+    for (const end of [0, 1e9]) {
+      await drive(app, '/hold getChatHistory');
+      await scrollTo(page, end);
+      await rests(page);
+      await growsInPlace(page, () => expect.poll(() => drive(app, '/release')).toBe('1 went on.'));
+      await look();
+    }
+  }
+  await drive(app, '/pages 3');
+  for (const [step, reached] of [
+    [-400, () => Math.min(...seen) < FAR - 100],
+    [400, () => Math.max(...seen) > FAR + 100],
+  ] as const)
+    await expect
+      .poll(async () => {
+        await feed(page).evaluate((list, by) => list.scrollBy(0, by), step);
+        await look();
+        return reached();
+      })
+      .toBe(true);
+  const all = [...seen].sort((one, other) => one - other);
+  expect(all.length).toBe(all.at(-1)! - all[0]! + 1);
+
+  await page.getByRole('button', { name: 'To the newest' }).click();
+  await newest.waitFor();
+  expect(app.pageErrors).toEqual([]);
+});
