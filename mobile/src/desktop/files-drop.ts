@@ -15,7 +15,7 @@ export class DropTooLargeError extends Error {
 
 export type LocalMediaFile = Omit<PickedMedia, 'duration'>;
 
-const writeUpload = (name: string, bytes: Uint8Array): Promise<string> => bridge().files.write('uploads', name, bytes);
+export const writeUpload = (name: string, bytes: Uint8Array): Promise<string> => bridge().files.write('uploads', name, bytes);
 
 /** Puts a recording where Telegram can read it, and yields its path. */
 export const writeRecording = (name: string, bytes: Uint8Array): Promise<string> => bridge().files.write('recordings', name, bytes);
