@@ -1,4 +1,7 @@
 import { defineConfig } from 'vite';
+import { licences } from './desktop/scripts/licences.js';
+
+const { page, worker } = licences();
 
 // Built files only, under the shipped policy: no development server, no inlined assets, relative addresses.
 export default defineConfig({
@@ -16,5 +19,6 @@ export default defineConfig({
     // The log names a screen that failed.
     rolldownOptions: { output: { keepNames: true } },
   },
-  worker: { format: 'es' },
+  plugins: [page],
+  worker: { format: 'es', plugins: () => [worker] },
 });

@@ -29,7 +29,7 @@ const steps = {
 };
 
 const STAMPS = '.cache/built.json';
-const PAGE = ['mobile', 'desktop/src', 'desktop/scripts', 'vite.config.js', 'package-lock.json'];
+const PAGE = ['mobile', 'desktop/src', 'desktop/scripts', 'vite.config.js', 'rolldown.config.js', 'package-lock.json'];
 const parts = {
   page: { from: PAGE, makes: 'desktop/renderer/index.html' },
   shell: { from: ['desktop/src', 'rolldown.config.js', 'package-lock.json'], makes: 'desktop/shell/main.cjs' },

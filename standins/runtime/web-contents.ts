@@ -187,10 +187,18 @@ export class WebContents extends EventEmitter {
       if (!/^(https?|file|about|blob|data|javascript|tsr-file):/.test(String(url))) this.mayNavigate(String(url), frameId === this.frameId);
     },
     // A window that slipped past the page's own questions: the browser closes it, the shell is asked all the same.
-    'Page.windowOpen': ({ url, windowName }) => this.asked(toApp(String(url)), String(windowName)),
+    'Page.windowOpen': ({ url, windowName }) =>
+      void this.wasStopped().then((stopped) => stopped || this.asked(toApp(String(url)), String(windowName))),
     'Inspector.targetCrashed': () => this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 5 }),
     'Fetch.requestPaused': (params) => void this.paused(params as unknown as Paused).catch(() => {}),
   };
+
+  /** Chromium tells of a window also when the sandbox of a frame has stopped it, which the real runtime's shell never hears of. */
+  private async wasStopped(): Promise<boolean> {
+    const expression = 'document.querySelector(\'iframe[sandbox]:not([sandbox~="allow-popups"])\') !== null';
+    const { result } = await this.cdp<{ result: { value?: unknown } }>('Runtime.evaluate', { expression });
+    return result.value === true;
+  }
 
   private mayNavigate(url: string, isMainFrame: boolean): boolean {
     const details = { url, isMainFrame, isSameDocument: false, frame: isMainFrame ? this.mainFrame : frame(url, this.mainFrame) };

@@ -58,6 +58,7 @@ const keys = (one_time: boolean, ...rows: string[][]): td.ReplyMarkup =>
     ),
     resize_keyboard: true,
     one_time,
+    is_personal: true,
   });
 
 /** The tea bot's commands, and what each says. */

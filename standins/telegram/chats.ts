@@ -43,7 +43,7 @@ function listsOf({ folders }: World, chat: Chat): td.ChatList[] {
 const PINNED = 2_147_000_000;
 
 export function positionsOf(world: World, chat: Chat): td.chatPosition[] {
-  const date = Math.max(chat.messages.at(-1)?.date ?? 0, chat.record.draft_message?.date ?? 0);
+  const date = Math.max(chat.since ?? 0, chat.messages.at(-1)?.date ?? 0, chat.record.draft_message?.date ?? 0);
   if (date === 0) return [];
   return listsOf(world, chat).map((list) => {
     const pin = chat.pins[listName(list)];

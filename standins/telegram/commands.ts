@@ -6,6 +6,7 @@ import { DRAWINGS } from './drawings';
 import { animationOf, documentOf, photoContent, roundContent, textContent, videoOf, voiceContent } from './contents';
 import { react, setPinned, tellContent } from './handlers/acting';
 import { deleteFrom } from './handlers/sending';
+import { tellTimer } from './handlers/secret';
 import { leave } from './handlers/sign-in';
 import { make } from './records';
 import { Refusal } from './refusal';
@@ -160,6 +161,15 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     takes: '',
     about: 'the newest open secret chat is ended by the other side',
     act: (client) => answerSecret(client, 'secretChatStateClosed'),
+  },
+
+  timer: {
+    takes: 'CHAT 30',
+    about: 'the other side lets messages disappear so many seconds after they were seen',
+    act(client, words) {
+      const { chat, rest } = named(client, words);
+      tellTimer(client, chat, Number(rest) || 0, false);
+    },
   },
 
   call: {

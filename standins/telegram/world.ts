@@ -26,6 +26,8 @@ export interface Chat {
   scheduled: Message[];
   /** Messages before this one only make the chat long: they go with the worker. */
   keptFrom?: number;
+  /** When a secret chat began: it has its place before anything is said. */
+  since?: number;
   /** The list it stands in; null for one that the user has left or never joined. */
   home: 'main' | 'archive' | null;
   /** Its place among the pinned chats of a list, by the list's name. */

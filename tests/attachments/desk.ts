@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { Colleague } from '../../standins/site/colleague';
 import { startSite } from '../../standins/site/server';
 import { addUser, emptyState } from '../../standins/site/state';
-import { type App, startApp } from '../app';
+import { type App, type AppOptions, startApp } from '../app';
 import { filesIn } from '../files-in';
 import { PASSWORD, press, signIn } from '../person';
 
@@ -14,11 +14,11 @@ export async function openPlans(page: Page): Promise<void> {
   await page.getByLabel('Message', { exact: true }).waitFor();
 }
 
-export async function startChat() {
+export async function startChat(options: AppOptions = {}) {
   const state = emptyState();
   for (const name of ['Olena', 'Marcus']) addUser(state, { login: name.toLowerCase(), name, password: PASSWORD });
   const site = await startSite({ state });
-  const app = await startApp({ site, platform: 'darwin' });
+  const app = await startApp({ site, platform: 'darwin', ...options });
   let marcus: Colleague | undefined;
   const close = async () => {
     marcus?.close();

@@ -22,7 +22,7 @@ const RUNS = 5;
 /** Beside the bare cipher and the bare transfer, one after the other: the rest is reading, the message and drawing. */
 const ROOM = 1.5;
 
-type Desk = Omit<Awaited<ReturnType<typeof startChat>>, 'page'> & { page: BarePage };
+export type Desk = Omit<Awaited<ReturnType<typeof startChat>>, 'page'> & { page: BarePage };
 
 const inChat = (name: string, run: (desk: Desk) => Promise<Measured>): Bench => ({
   name,
@@ -47,7 +47,7 @@ const press = (page: BarePage, name: string) => page.evaluate((wanted) => docume
 let files = 0;
 
 /** Sends a new file of the largest size; yields its name and the time from the drop to its bubble. */
-async function send({ app, page }: Desk): Promise<{ name: string; ms: number }> {
+export async function send({ app, page }: Pick<Desk, 'app' | 'page'>): Promise<{ name: string; ms: number }> {
   const name = `file-${++files}.bin`;
   const data = { items: [], files: [onDisk(app, name, randomBytes(MAX_BYTES))], dragOperationsMask: 1 };
   const at = await page.evaluate(() => ({ x: innerWidth - 100, y: innerHeight / 2 }), null);

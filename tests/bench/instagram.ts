@@ -44,11 +44,12 @@ const readAll = (app: App): Promise<void> =>
   app.page.evaluate(
     async (last) => {
       const list = document.querySelector('[data-testid="chat-list"]')!;
+      const box = list.parentElement!;
       while (!list.textContent!.includes(last)) {
-        list.scrollTop = list.scrollHeight;
+        box.scrollTop = box.scrollHeight;
         await new Promise(requestAnimationFrame);
       }
-      list.scrollTop = 0;
+      box.scrollTop = 0;
     },
     `customer${MANY - 1}`,
   );
@@ -64,11 +65,8 @@ const refreshing = inShop(
     const times: number[] = [];
     for (let run = 0; run < RUNS; run++) {
       const text = `Round ${run}`;
-      // Conversations of one second stand in the order of their ids, and the list shows the first few.
-      site.control.moveClock(1);
-      for (let customer = 1; customer < PAGE; customer++) write(shop, run * PAGE + customer, text);
-      // From the answer to the frame that shows it.
-      const painted = app.page.evaluate(async (wanted) => {
+      // From the answer to the frame that shows it. The watch stands before anything changes: a refresh may be under way.
+      const seen = await app.page.evaluateHandle((wanted) => {
         const { request } = tessarine.instagram;
         let answered = 0;
         tessarine.instagram.request = async (given) => {
@@ -76,13 +74,21 @@ const refreshing = inShop(
           if (String(answer.body).includes(wanted)) answered ||= performance.now();
           return answer;
         };
-        while (!document.querySelector('[data-testid="chat-list"]')!.textContent!.includes(wanted))
-          await new Promise(requestAnimationFrame);
-        tessarine.instagram.request = request;
-        return performance.now() - answered;
+        const times = { painted: 0 };
+        const look = () => {
+          if (!document.querySelector('[data-testid="chat-list"]')!.textContent!.includes(wanted)) return requestAnimationFrame(look);
+          tessarine.instagram.request = request;
+          return (times.painted = performance.now() - answered);
+        };
+        look();
+        return times;
       }, text);
+      // Conversations of one second stand in the order of their ids, and the list shows the first few.
+      site.control.moveClock(1);
+      for (let customer = 1; customer < PAGE; customer++) write(shop, run * PAGE + customer, text);
       instagram.control.say(`customer${run * PAGE}`, 'annas.shop', { text });
-      times.push(await painted);
+      await app.page.waitForFunction(({ painted }) => painted > 0, seen);
+      times.push(await seen.evaluate(({ painted }) => painted));
     }
     return { figure: median(times), limit: 2 * FRAME_MS, unit: 'ms' };
   },

@@ -1,8 +1,7 @@
 /** Telegram accounts as the page sees them, held in memory. Tests reach them in the page as `telegram`. */
 import { createObservable } from '../../mobile/src/core/store';
 import type { TelegramServices } from '../../mobile/src/telegram/services';
-import type { StoryRing, StoryStore } from '../../mobile/src/telegram/stories';
-import type { ChatStore, td, TgAccounts, TgAccountView, TgChatRow, TgFolder } from '../../mobile/src/tg-core';
+import type { ChatStore, StoryRing, StoryStore, td, TgAccounts, TgAccountView, TgChatRow, TgFolder } from '../../mobile/src/tg-core';
 
 const MINUTE = 60;
 const now = () => Math.floor(Date.now() / 1000);
@@ -98,10 +97,13 @@ const answers: Record<string, (request: Asked) => Record<string, unknown>> = {
 };
 
 const rings: readonly StoryRing[] = [
-  { chatId: 11, title: '👨‍👩‍👧 Family', own: false, unread: true },
-  { chatId: 12, title: 'Zoe', own: false, unread: false },
+  { chatId: 11, title: '👨‍👩‍👧 Family', own: false, unread: true, maxRead: 0, stories: [], order: 2 },
+  { chatId: 12, title: 'Zoe', own: false, unread: false, maxRead: 0, stories: [], order: 1 },
 ];
-const stories: StoryStore = { rings: createObservable<readonly StoryRing[]>([]), load: async () => stories.rings.set(rings) };
+const stories: Pick<StoryStore, 'rings' | 'load'> = {
+  rings: createObservable<readonly StoryRing[]>([]),
+  load: async () => stories.rings.set(rings),
+};
 
 const account = (key: string, isReady: boolean, rows: readonly TgChatRow[]) => ({
   key,

@@ -24,6 +24,11 @@ const chatWith = (title: string, ...more: readonly Step[]): Screen =>
     ...more,
   ]);
 
+const ring = (title: string): Step[] => [
+  ({ page }) => page.getByRole('button', { name: title, exact: true }).click(),
+  ({ page }) => page.locator('[data-route=TgStories]').locator('img, video').first().waitFor(),
+];
+
 const find =
   (field: TextKey, words: string): Step =>
   async ({ page }) => {
@@ -37,6 +42,8 @@ const storage: readonly Step[] = [
   shown('tg_storage_keep'),
 ];
 
+const ownSettings: readonly Step[] = [...signedIn, press('tg_settings_title'), shown('tg_settings_language_hint')];
+
 /** Several of these are drawn at once. */
 let built: ReturnType<typeof withTelegram> | undefined;
 const look = (steps: readonly Step[]): Screen => ({
@@ -47,6 +54,16 @@ const look = (steps: readonly Step[]): Screen => ({
   steps,
 });
 
+/** With the bot that has every kind of button. Its chat is an old one, far down in the list. */
+const bot = (...steps: readonly Step[]): Screen =>
+  look([
+    ...listOf,
+    (app) => drive(app, '/say Tea Round The kettle is on.'),
+    ({ page }) => page.getByTestId('chat-list').getByText('Tea Round', { exact: true }).click(),
+    ({ page }) => page.getByTestId('bot-panel').waitFor(),
+    ...steps,
+  ]);
+
 export const telegramScreens: Record<string, Screen> = {
   'telegram-intro': look([...chats, openAccounts, shown('tg_intro_title')]),
   'telegram-none': look(accounts),
@@ -56,6 +73,10 @@ export const telegramScreens: Record<string, Screen> = {
   'telegram-password': look([...phone, ...answer('+44 7700 900123'), ...typed('22222'), shown('tg_sign_in_forgot')]),
   'telegram-accounts': look(signedIn),
   'telegram-devices': look([...signedIn, press('tg_accounts_devices'), shown('tg_devices_this')]),
+  'telegram-settings': look(ownSettings),
+  'telegram-profile': look([...ownSettings, press('tg_settings_profile'), ({ page }) => page.getByText('Old beams by day').waitFor()]),
+  'telegram-privacy': look([...ownSettings, press('tg_settings_privacy'), shown('tg_blocked_title')]),
+  'telegram-notifications': look([...ownSettings, press('tg_settings_notifications'), shown('tg_notify_channels')]),
   'telegram-list': look(listOf),
   'telegram-chat': chatWith('Mira Reed'),
   'telegram-group': chatWith('Hill walkers'),
@@ -84,11 +105,43 @@ export const telegramScreens: Record<string, Screen> = {
     ({ page }) => page.getByTestId('feed').getByRole('article').last().click({ button: 'right' }),
     ({ page }) => page.getByRole('menuitem').first().waitFor(),
   ]),
+  'telegram-secret': look([
+    ...listOf,
+    type('shell_search', 'Mira'),
+    ({ page }) =>
+      page
+        .getByTestId('chat-list')
+        .getByRole('button')
+        .filter({ has: page.getByLabel(t('tg_mark_secret')) })
+        .first()
+        .click(),
+    ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
+    ({ page }) => page.getByTestId('chat-header').getByTitle(t('tg_secret_timer')).click(),
+    ({ page }) => page.getByRole('img', { name: t('tg_secret_key') }).waitFor(),
+  ]),
   'telegram-everything': chatWith('One of everything'),
   'telegram-channel': chatWith('Leeds in pictures'),
+  'telegram-bot': bot(),
+  'telegram-commands': bot(type('tg_chat_message', '/'), ({ page }) => page.getByTestId('bot-panel').getByText('/start').waitFor()),
+  'telegram-inline': chatWith('Mira Reed', type('tg_chat_message', '@tearound_bot oolong'), ({ page }) =>
+    page.getByTestId('bot-panel').getByText('One oolong, please').waitFor(),
+  ),
   'telegram-info': chatWith('Hill walkers', press('chat_info'), shown('tg_info_leave')),
   'telegram-find': chatWith('Hill walkers', press('tg_chat_search'), find('tg_chat_search', 'the')),
+  'telegram-story': look([...listOf, ...ring('Mira Reed')]),
+  'telegram-story-own': look([...listOf, ({ page }) => page.getByRole('button', { name: t('tg_story_yours'), exact: true }).click()]),
+  'telegram-story-post': look([...listOf, press('tg_story_post'), shown('tg_story_publish')]),
   'telegram-search': look([...listOf, type('shell_search', 'hill'), press('shell_search_telegram'), find('tg_list_search', 'hill')]),
+  'telegram-licences': look([
+    ...chats,
+    async (app) => app.menu(t('settings_title'), t('settings_title')),
+    ({ page }) => page.getByRole('tab', { name: t('settings_nav_licences'), exact: true }).click(),
+    ({ page }) =>
+      page
+        .getByRole('button', { name: t('tg_licences_show') })
+        .first()
+        .click(),
+  ]),
   'telegram-storage': look([...listOf, ...storage]),
   'telegram-downloads': chatWith(
     'Mira Reed',

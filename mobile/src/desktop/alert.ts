@@ -9,6 +9,8 @@ export interface AlertButton {
 export interface AlertOptions {
   cancelable?: boolean;
   onDismiss?: () => void;
+  /** After every other answer, and when the dialog couldn't be shown. */
+  onClosed?: () => void;
 }
 
 let promptReported = false;
@@ -29,9 +31,9 @@ async function ask(title: string, message: string | undefined, given: readonly A
 /** The page's one dialog, shown by the system. */
 export const Alert = {
   alert(title: string, message?: string, buttons: readonly AlertButton[] = [], options: AlertOptions = {}): void {
-    ask(title, message, buttons, options).catch((failure: unknown) =>
-      console.error('Alert failed:', failure instanceof Error ? failure.message : 'error'),
-    );
+    ask(title, message, buttons, options)
+      .catch((failure: unknown) => console.error('Alert failed:', failure instanceof Error ? failure.message : 'error'))
+      .finally(options.onClosed);
   },
 
   prompt(): void {

@@ -15,6 +15,7 @@ export class DropTooLargeError extends Error {
 
 export type LocalMediaFile = Omit<PickedMedia, 'duration'>;
 
+/** Puts a file of the page's own making where Telegram can read it, and yields its path. */
 export const writeUpload = (name: string, bytes: Uint8Array): Promise<string> => bridge().files.write('uploads', name, bytes);
 
 /** Puts a recording where Telegram can read it, and yields its path. */

@@ -49,3 +49,9 @@ export const discardUpload = (path: string): Promise<void> => nativeFiles.discar
 
 /** A desktop menu is closed already when its action runs. */
 export const afterMenu = <T>(action: () => T): T => action();
+
+/** The path of one picture; null when the user changes their mind. */
+export async function pickProfilePhoto(): Promise<string | null> {
+  const [file] = await bridge().files.pick({ multiple: false, kind: 'images' });
+  return file?.path ?? null;
+}

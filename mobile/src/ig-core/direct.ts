@@ -2,7 +2,7 @@ import { ApiFailure } from '../core/api-failure';
 import type { TextKey } from '../i18n';
 import type { IgSession } from './accounts';
 import { IgAuthError, IgRateLimitError, IgWindowClosedError, mayBeDone } from './errors';
-import type { IgDirectMessage, IgDirectThread, IgOutgoing } from './records';
+import { type IgDirectMessage, type IgDirectThread, type IgOutgoing, ownMessage } from './records';
 import { canSend, capabilities, type IgReplyWindow, replyWindow } from './reply-window';
 import type { IgSync } from './sync';
 
@@ -70,20 +70,7 @@ async function hasArrived({ session, sync, thread }: Sending, localId: string): 
 export async function sendMessage(to: Sending, outgoing: IgOutgoing, at: number, localId: string): Promise<SendResult> {
   const { session, sync, thread } = to;
   const { account, backend, store } = session;
-  const isText = outgoing.kind === 'text';
-  const message: IgDirectMessage = {
-    id: localId,
-    threadId: thread.id,
-    from: account.igId,
-    at,
-    text: isText ? outgoing.text : '',
-    attachments: isText ? [] : [{ type: outgoing.kind, url: null, preview: null }],
-    replyTo: (isText && outgoing.replyTo) || null,
-    reactions: [],
-    outgoing: true,
-    unsupported: false,
-    local: true,
-  };
+  const message = { ...ownMessage(thread.id, outgoing, { id: localId, from: account.igId, at }), local: true };
   sync?.activity();
   store.addPending(thread.id, message);
   try {

@@ -4,7 +4,7 @@ import { GraphClient, type IgHttp, type Json } from './graph';
 import { cursorOf, entries, type GraphComment, type GraphMedia, type GraphMessage, type GraphThread } from './mappers';
 import { toComments, toMedia, toMessage, toThread } from './mappers';
 import { OfficialPublisher } from './publisher';
-import type { IgDirectMessage, IgDirectThread, IgOutgoing, IgPage, IgProfile } from './records';
+import { type IgDirectMessage, type IgDirectThread, type IgOutgoing, type IgPage, type IgProfile, ownMessage } from './records';
 import { canSend, type IgReplyWindow } from './reply-window';
 import { SeenMarks, type SeenTimes } from './seen-marks';
 import type { IgTempMedia } from './temp-media';
@@ -120,18 +120,7 @@ class OfficialBackend implements IgBackend {
     if (typeof id !== 'string') return null;
     // Instagram has fetched it: nothing is left to wait for the site's time limit.
     if (uploaded) this.#media.remove(uploaded.id).catch(() => {});
-    return {
-      id,
-      threadId: thread.id,
-      from: own,
-      at: this.#now(),
-      text: isText ? outgoing.text : '',
-      attachments: isText ? [] : [{ type: outgoing.kind, url: null, preview: null }],
-      replyTo: (isText && outgoing.replyTo) || null,
-      reactions: [],
-      outgoing: true,
-      unsupported: false,
-    };
+    return ownMessage(thread.id, outgoing, { id, from: own, at: this.#now() });
   }
 
   async react(thread: IgDirectThread, message_id: string, emoji: string | null): Promise<void> {

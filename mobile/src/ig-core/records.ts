@@ -105,5 +105,17 @@ export type IgOutgoing =
   | { kind: 'text'; text: string; replyTo?: string }
   | { kind: 'image' | 'video'; bytes: Uint8Array<ArrayBuffer>; mime: string };
 
+/** What is sent, as it is shown until Instagram tells of it itself. */
+export const ownMessage = (threadId: string, outgoing: IgOutgoing, own: Pick<IgDirectMessage, 'id' | 'from' | 'at'>): IgDirectMessage => ({
+  ...own,
+  threadId,
+  text: outgoing.kind === 'text' ? outgoing.text : '',
+  attachments: outgoing.kind === 'text' ? [] : [{ type: outgoing.kind, url: null, preview: null }],
+  replyTo: (outgoing.kind === 'text' && outgoing.replyTo) || null,
+  reactions: [],
+  outgoing: true,
+  unsupported: false,
+});
+
 /** Instagram's only reaction for businesses. */
 export const HEART = '\u2764\uFE0F';

@@ -29,7 +29,7 @@ export const IgThreadRowView = memo(function IgThreadRowView({ thread, variant =
       time={time}
       avatar={
         <View style={{ flex: 'none' }}>
-          <IgAvatar url={thread.peers[0]?.avatar ?? null} name={thread.title} size={avatarSize(variant)} />
+          <IgAvatar key={thread.id} url={thread.peers[0]?.avatar ?? null} name={thread.title} size={avatarSize(variant)} />
           <IgSourceMark variant="badge" size={markSize(variant)} ring={selected ? fill : panel} />
         </View>
       }

@@ -6,5 +6,5 @@ export * from './hooks';
 export * from './intro';
 export * from './services';
 export * from './source-mark';
-export * from './stories';
+export * from './stories/phone-stories';
 export * from './unavailable-banner';

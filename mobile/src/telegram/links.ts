@@ -1,35 +1,76 @@
 import type { LinkRef } from '../core/link-targets';
 import { Alert } from '../desktop/alert';
 import { errorText, t } from '../i18n';
-import type { TdClient, TgAccount } from '../tg-core';
+import type { td, TdClient, TgAccount } from '../tg-core';
 import type { Navigation } from '../ui/stack';
+import { openWebApp } from './mini-apps/open';
 
-/** A place in Telegram that an address leads to. */
-export interface TgLinkTarget {
-  chat: number;
-  /** Of a forum. */
-  topic?: number;
-  message?: number;
+/** What an address of Telegram leads to. */
+export type TgLinkTarget =
+  /** `topic` is of a forum. */
+  | { kind: 'chat'; chat: number; topic?: number; message?: number }
+  | { kind: 'web_app'; bot: number; shortName: string; start: string }
+  | { kind: 'main_web_app'; bot: number; start: string };
+
+/** The bot with this name; null when it is somebody else's. */
+async function botNamed(client: TdClient, username: string): Promise<{ id: number; type: td.userTypeBot } | null> {
+  const { type } = await client.invoke({ '@type': 'searchPublicChat', username });
+  if (type['@type'] !== 'chatTypePrivate') return null;
+  const user = await client.invoke({ '@type': 'getUser', user_id: type.user_id });
+  return user.type['@type'] === 'userTypeBot' ? { id: user.id, type: user.type } : null;
+}
+
+async function targetOf(client: TdClient, link: string): Promise<TgLinkTarget | null> {
+  const type = await client.invoke({ '@type': 'getInternalLinkType', link });
+  switch (type['@type']) {
+    case 'internalLinkTypePublicChat':
+      return { kind: 'chat', chat: (await client.invoke({ '@type': 'searchPublicChat', username: type.chat_username })).id };
+    case 'internalLinkTypeMessage': {
+      const { chat_id, topic_id, message } = await client.invoke({ '@type': 'getMessageLinkInfo', url: type.url });
+      if (chat_id === 0) return null;
+      const topic = topic_id ?? message?.topic_id;
+      return {
+        kind: 'chat',
+        chat: chat_id,
+        ...(topic?.['@type'] === 'messageTopicForum' && { topic: topic.forum_topic_id }),
+        ...(message && { message: message.id }),
+      };
+    }
+    case 'internalLinkTypeWebApp': {
+      const bot = await botNamed(client, type.bot_username);
+      return bot && { kind: 'web_app', bot: bot.id, shortName: type.web_app_short_name, start: type.start_parameter };
+    }
+    case 'internalLinkTypeMainWebApp': {
+      const bot = await botNamed(client, type.bot_username);
+      return bot?.type.has_main_web_app ? { kind: 'main_web_app', bot: bot.id, start: type.start_parameter } : null;
+    }
+    default:
+      return null;
+  }
 }
 
 /** Null for what can't be opened here. */
-export async function resolveTelegramLink(client: TdClient, link: string): Promise<TgLinkTarget | null> {
-  try {
-    const type = await client.invoke({ '@type': 'getInternalLinkType', link });
-    if (type['@type'] === 'internalLinkTypePublicChat')
-      return { chat: (await client.invoke({ '@type': 'searchPublicChat', username: type.chat_username })).id };
-    if (type['@type'] !== 'internalLinkTypeMessage') return null;
-    const { chat_id, message } = await client.invoke({ '@type': 'getMessageLinkInfo', url: type.url });
-    if (chat_id === 0) return null;
-    const topic = message?.topic_id;
-    return {
-      chat: chat_id,
-      ...(topic?.['@type'] === 'messageTopicForum' && { topic: topic.forum_topic_id }),
-      ...(message && { message: message.id }),
-    };
-  } catch {
-    return null;
+export const resolveTelegramLink = (client: TdClient, link: string): Promise<TgLinkTarget | null> =>
+  targetOf(client, link).catch(() => null);
+
+type Place = Omit<Extract<TgLinkTarget, { kind: 'chat' }>, 'kind'>;
+
+function openPlace({ key }: TgAccount, navigation: Navigation, place: Place, from: number): void {
+  // Within the chat, the way back is the chat itself.
+  const open = place.chat === from ? navigation.navigate : navigation.push;
+  open('TgChat', { account: key, ...place });
+}
+
+/** Opens an address of Telegram in this window; `chat` is the one in which it stands. Ends once the user knows what came of it. */
+export async function openTelegramUrl(account: TgAccount, navigation: Navigation, url: string, chat = 0): Promise<void> {
+  const target = await resolveTelegramLink(account.client, url);
+  if (!target) return new Promise((onClosed) => Alert.alert(t('tg_chat_link_unsupported'), undefined, [], { onClosed }));
+  if (target.kind === 'chat') {
+    const { kind: _, ...place } = target;
+    return openPlace(account, navigation, place, chat);
   }
+  const { kind, ...app } = target;
+  openWebApp(navigation, account, { ...app, chat, url: '', kind: kind === 'web_app' ? 'link' : 'main' });
 }
 
 export interface LinkContext {
@@ -44,23 +85,17 @@ export interface LinkContext {
 /** Opens a link of a message that leads to a place in Telegram. */
 export async function openLink(link: LinkRef, { account, chatId, command, navigation }: LinkContext): Promise<void> {
   const { client } = account;
-  const go = (target: TgLinkTarget) => {
-    // Within the chat, the way back is the chat itself.
-    const open = target.chat === chatId ? navigation.navigate : navigation.push;
-    open('TgChat', { account: account.key, ...target });
-  };
+  const go = ({ id }: td.chat) => openPlace(account, navigation, { chat: id }, chatId);
   try {
     switch (link.kind) {
       case 'mention':
-        return go({ chat: (await client.invoke({ '@type': 'searchPublicChat', username: link.username })).id });
+        return go(await client.invoke({ '@type': 'searchPublicChat', username: link.username }));
       case 'mention_id':
-        return go({ chat: (await client.invoke({ '@type': 'createPrivateChat', user_id: link.userId, force: false })).id });
+        return go(await client.invoke({ '@type': 'createPrivateChat', user_id: link.userId, force: false }));
       case 'command':
         return void (await command(link.command));
-      case 'url': {
-        const target = await resolveTelegramLink(client, link.url);
-        return target ? go(target) : Alert.alert(t('tg_chat_link_unsupported'));
-      }
+      case 'url':
+        return await openTelegramUrl(account, navigation, link.url, chatId);
     }
   } catch (failure) {
     const text = errorText(failure);

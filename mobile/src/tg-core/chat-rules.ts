@@ -72,6 +72,12 @@ export function canPin(account: Stores, chatId: number): boolean {
   return status?.['@type'] === 'chatMemberStatusMember' && chat.permissions.can_pin_messages;
 }
 
+/** Secret chats know no reactions, and a group may have switched them off. */
+export function canReact({ chats }: Pick<Stores, 'chats'>, chatId: number): boolean {
+  const allowed = chats.chats.get(chatId)?.available_reactions;
+  return allowed?.['@type'] !== 'chatAvailableReactionsSome' || allowed.reactions.length > 0;
+}
+
 /** A message, or the two and more of one album. */
 export type TgEntry = td.message | readonly td.message[];
 

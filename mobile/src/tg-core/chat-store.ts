@@ -106,6 +106,8 @@ export class ChatStore {
         return this.#change(update.chat_id, { video_chat: update.video_chat });
       case 'updateChatMessageAutoDeleteTime':
         return this.#change(update.chat_id, { message_auto_delete_time: update.message_auto_delete_time });
+      case 'updateChatReplyMarkup':
+        return this.#change(update.chat_id, { reply_markup_message_id: update.reply_markup_message?.id ?? 0 });
       case 'updateScopeNotificationSettings':
         this.#scopes.set(update.scope['@type'], update.notification_settings);
         return this.#changed();

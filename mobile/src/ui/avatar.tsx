@@ -22,7 +22,10 @@ export function gradientFor(seed: string | number): (typeof AVATAR_GRADIENTS)[nu
 }
 
 const characters = new Intl.Segmenter(undefined, { granularity: 'grapheme' });
-const first = (word: string) => characters.segment(word)[Symbol.iterator]().next().value?.segment ?? '';
+/** Letters that nothing joins with. */
+const PLAIN = /^[\da-zа-яґєії](?=[\da-zа-яґєії]|$)/i;
+/** The segmenter takes longer than all else of a row in a list. */
+const first = (word: string) => PLAIN.exec(word)?.[0] ?? characters.segment(word)[Symbol.iterator]().next().value?.segment ?? '';
 
 /** The first letters of the first two words; the first character of a name without letters. */
 export function initialsOf(name: string): string {

@@ -84,7 +84,14 @@ export function addSecret(world: World, secret: Part<'secretChat'> & { id: numbe
   world.secretChats.set(secret.id, make('secretChat', { is_outbound: true, layer: 144, ...secret }));
   const { title, photo } = addablePrivate(world, secret.user_id);
   const type = make('chatTypeSecret', { secret_chat_id: secret.id, user_id: secret.user_id });
-  return addChat(world, type, { id: secretChatId(secret.id), title, ...(photo && { photo }), ...more });
+  return addChat(world, type, {
+    id: secretChatId(secret.id),
+    title,
+    ...(photo && { photo }),
+    // Nobody reacts there.
+    available_reactions: make('chatAvailableReactionsSome'),
+    ...more,
+  });
 }
 /** What the chat with a person would look like. */
 function addablePrivate(world: World, user_id: number): td.chat {

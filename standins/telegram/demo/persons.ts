@@ -32,6 +32,11 @@ export function tellPersons(world: World, now: number): void {
   person('luca', talk.LUCA);
   for (const { id, bio } of [MARCUS, ...FRIENDS]) if (bio) world.userInfo.set(id, { bio: text(bio) });
 
+  const cup = world.customEmoji.find(({ emoji }) => emoji === '☕')!;
+  world.users.get(idOf('mira'))!.emoji_status = make('emojiStatus', {
+    type: make('emojiStatusTypeCustomEmoji', { custom_emoji_id: cup.id }),
+  });
+
   const secret = addSecret(
     world,
     { id: 1, user_id: idOf('mira'), state: make('secretChatStateReady'), key_hash: keyHash('Mira and Marcus') },

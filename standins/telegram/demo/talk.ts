@@ -238,7 +238,7 @@ marcus: In a week. Like my sense of direction.
 mira: Good. Then: the surprise for your dad is in the boot of MY car
 @ 1d 20:12
 marcus: Is it the spirit level
-mira: It is THREE spirit levels {😂 marcus}
+mira: It is THREE spirit levels
 @ 5h
 mira: [photo plan 9] And this is where it goes
 `;

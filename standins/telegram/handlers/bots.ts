@@ -94,10 +94,14 @@ export const botHandlers: Handlers = {
     return answer;
   },
   deleteChatReplyMarkup(client, { chat_id, message_id }) {
-    const { record } = chatOf(client, chat_id);
-    if (record.reply_markup_message_id !== message_id) return ok;
-    record.reply_markup_message_id = 0;
-    client.emit('updateChatReplyMarkup', { chat_id: record.id });
+    const { record, messages } = chatOf(client, chat_id);
+    const message = messages.find(({ id }) => id === message_id);
+    const markup = message?.reply_markup;
+    if (record.reply_markup_message_id !== message_id || markup?.['@type'] !== 'replyMarkupShowKeyboard') return ok;
+    if (!markup.one_time) throw new Refusal(400, 'Do not need to delete non one-time keyboard');
+    // The chat keeps it, marked as used.
+    message!.reply_markup = { ...markup, is_personal: false };
+    client.emit('updateChatReplyMarkup', { chat_id: record.id, reply_markup_message: make('message', message!) });
     return ok;
   },
 

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { announceChat, chatOf, secondsNow, tellLast } from '../chats';
+import { announceChat, chatOf, secondsNow, speakerOf, tellLast, tellPlaces } from '../chats';
 import type { Client } from '../client';
 import { addSecret } from '../demo/chats';
 import { make, ok } from '../records';
@@ -21,15 +21,19 @@ export function setSecretState(client: Client, id: number, state: td.SecretChatS
   client.emit('updateSecretChat', { secret_chat: secret });
 }
 
-function tellTimer(client: Client, chat: Chat, message_auto_delete_time: number): void {
+const isReady = ({ world }: Client, { record: { type } }: Chat): boolean =>
+  type['@type'] !== 'chatTypeSecret' || world.secretChats.get(type.secret_chat_id)?.state['@type'] === 'secretChatStateReady';
+
+/** Either side sets it for both. */
+export function tellTimer(client: Client, chat: Chat, message_auto_delete_time: number, isMine: boolean): void {
   const { record } = chat;
   record.message_auto_delete_time = message_auto_delete_time;
   client.emit('updateChatMessageAutoDeleteTime', { chat_id: record.id, message_auto_delete_time });
   const message = {
     id: nextMessageId(chat),
     chat_id: record.id,
-    sender_id: fromUser(client.world.me),
-    is_outgoing: true,
+    sender_id: isMine ? fromUser(client.world.me) : speakerOf(chat, client.world),
+    is_outgoing: isMine,
     date: secondsNow(),
     content: make('messageChatSetMessageAutoDeleteTime', { message_auto_delete_time }),
   };
@@ -44,7 +48,9 @@ export const secretHandlers: Handlers = {
     if (!world.users.has(user_id)) throw new Refusal(400, 'User not found');
     const id = Math.max(0, ...world.secretChats.keys()) + 1;
     const chat = addSecret(world, { id, user_id, state: make('secretChatStatePending') });
+    chat.since = secondsNow();
     announceChat(client, chat.record.id);
+    tellPlaces(client, chat);
     return wholeChat(world, chat);
   },
   closeSecretChat(client, { secret_chat_id = 0 }) {
@@ -53,6 +59,7 @@ export const secretHandlers: Handlers = {
   },
   deleteChatHistory(client, { chat_id, remove_from_chat_list }) {
     const chat = chatOf(client, chat_id);
+    if (chat.record.type['@type'] === 'chatTypeSecret' && !isReady(client, chat)) throw new Refusal(400, "Chat can't be deleted");
     if (chat.messages.length > 0)
       deleteFrom(
         client,
@@ -67,7 +74,9 @@ export const secretHandlers: Handlers = {
     return ok;
   },
   setChatMessageAutoDeleteTime(client, { chat_id, message_auto_delete_time = 0 }) {
-    tellTimer(client, chatOf(client, chat_id), message_auto_delete_time);
+    const chat = chatOf(client, chat_id);
+    if (!isReady(client, chat)) throw new Refusal(400, 'Have no write access to the chat');
+    tellTimer(client, chat, message_auto_delete_time, true);
     return ok;
   },
 };

@@ -1,6 +1,7 @@
 import type * as td from '../../../mobile/src/tg-core/td';
 import { announceChat, secondsNow } from '../chats';
 import type { Client } from '../client';
+import { addPrivate } from '../demo/chats';
 import { inputFile, upload } from '../files';
 import { withFound } from '../markdown';
 import { make, ok } from '../records';
@@ -60,6 +61,7 @@ export const storyHandlers: Handlers = {
     session.listed.set('stories', posters);
     if (posters.size === 0) throw new Refusal(404, 'Not Found');
     for (const chat of posters) {
+      if (!world.chats.has(chat) && world.users.has(chat)) addPrivate(world, chat);
       announceChat(client, chat);
       tellRing(client, chat);
     }

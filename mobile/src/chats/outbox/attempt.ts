@@ -3,14 +3,19 @@ import type { OutgoingFile } from '../sending/attachments';
 import { outbox } from './current';
 import type { Sent } from './delivery';
 import type { Content, WritingPlace } from './entry';
+import type { Outbox } from './outbox';
 
 /** A team chat itself, outside its topics and threads. */
 export const wholeChat = (id: string): WritingPlace => ({ id, topic: null, place: () => ({}) });
 
 /** One message that a form sends and whose failure it shows itself. Sent again, it arrives once all the same. */
 export class Attempt {
-  readonly #outbox = outbox();
+  readonly #outbox: Outbox;
   #key: string | null = null;
+
+  constructor(of: Outbox = outbox()) {
+    this.#outbox = of;
+  }
 
   /** Rejects with the failure. */
   send(place: WritingPlace, content: Content): Promise<Sent> {

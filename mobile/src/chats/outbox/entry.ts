@@ -118,5 +118,5 @@ function wordsOf(content: Content | null): string {
 }
 
 /** Whether the second says the same in the same place. */
-export const sameWords = (one: Entry, other: Entry): boolean =>
+export const sameWords = (one: Pick<Entry, 'at' | 'content'>, other: Pick<Entry, 'at' | 'content'>): boolean =>
   spotKey(one.at) === spotKey(other.at) && wordsOf(one.content) === wordsOf(other.content);

@@ -70,18 +70,19 @@ it('looks first when a text is sent again whose fate nobody could tell, and fail
   const { hers, read } = await chat();
   org.site.control.rule({ method: 'POST', path: '/messages$', cut: true, after: true });
   org.site.control.rule({ path: '/messages', cut: true, times: 0 });
-  const [one, two] = ['one', 'two'].map((words) => anna.outbox.send(hers, text(words)));
-  await expect(one!.sent).rejects.toMatchObject({ code: 'network' });
-  await expect(two!.sent).rejects.toMatchObject({ code: 'network' });
+  const [one, two, three] = ['one', 'two', 'three'].map((words) => anna.outbox.send(hers, text(words)));
+  for (const each of [one, two, three]) await expect(each!.sent).rejects.toMatchObject({ code: 'network' });
   expect(standing(anna)).toEqual([
     ['one', 'failed'],
     ['two', 'failed'],
+    ['three', 'failed'],
   ]);
   org.site.control.clearRules();
-  // From the field, where it has come back to, and with the button above it.
+  // From the field, where it has come back to, with the button above it, and from a form that doesn't know of it.
   await anna.outbox.send(hers, text('one'), { instead: one!.key }).sent;
   await anna.outbox.retry(two!.key);
-  expect([await read(), standing(anna)]).toEqual([['one', 'two'], []]);
+  await anna.outbox.send(hers, text('three'), { watched: true }).sent;
+  expect([await read(), standing(anna)]).toEqual([['one', 'two', 'three'], []]);
 });
 
 it('carries on behind a lock with what is sealed, and keeps the rest unreadable until the unlock', async () => {
@@ -103,19 +104,21 @@ it('carries on behind a lock with what is sealed, and keeps the rest unreadable 
   anna.chats.forgetKeys();
   outbox.lock();
   expect(JSON.stringify([outbox.entries.get(), draft.state.get()])).not.toMatch(/one|two|three|thought/);
+  // A forward from another messenger may take longer than the user's key is there.
+  const forwarded = outbox.send({ id: elsewhere, topic: null, place: () => ({}) }, text('four')).sent;
   control.release('first');
   control.release('detail');
   await Promise.all(sent);
-  await expect.poll(() => outbox.entries.get().map(({ step }) => step)).toEqual(['sent', 'sent', 'waiting']);
+  await expect.poll(() => outbox.entries.get().map(({ step }) => step)).toEqual(['sent', 'sent', 'waiting', 'waiting']);
 
   anna.unlocked = true;
   await outbox.unlock();
-  await late;
+  await Promise.all([late, forwarded]);
   expect(draft.state.get().text).toBe('half a thought');
   expect([await read(), standing(anna)]).toEqual([['one', 'two'], []]);
   const other = anna.conversation(elsewhere);
   await other.open();
-  expect(other.feed.get().messages.map(wordsOf)).toEqual(['three']);
+  expect(other.feed.get().messages.map(wordsOf)).toEqual(['three', 'four']);
 });
 
 it('keeps the versions of a text that is edited twice at once', async () => {

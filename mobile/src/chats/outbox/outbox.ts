@@ -110,7 +110,7 @@ export class Outbox {
 
   /** Takes what was written, at once and for good: from here on it arrives, or waits here to be sent again. */
   send(place: WritingPlace, content: Content, { instead, watched = false }: SendingOptions = {}): Posting {
-    const entry = this.#enter(place, content, 'waiting', watched, instead);
+    const entry = this.#enter(place, content, 'waiting', watched, instead ?? (watched ? this.#failedAs(place, content) : null));
     const { delivery } = this.#journeys.get(entry.key)!;
     // An edit may build on one that has yet to go.
     if (content.kind !== 'file' && delivery.edits === null) delivery.prepare();
@@ -170,7 +170,8 @@ export class Outbox {
   async unlock(): Promise<void> {
     const words = await this.#away.unlock((key) => this.entry(key)?.step !== 'sent');
     if (!words || this.#closed) return;
-    this.entries.set((all) => all.map((entry) => ({ ...entry, content: words.contents[entry.key] ?? null })));
+    // What came from another messenger meanwhile was never sealed away.
+    this.entries.set((all) => all.map((entry) => ({ ...entry, content: words.contents[entry.key] ?? entry.content })));
     for (const [at, state] of words.drafts) this.draftOf(at).restore(state);
     for (const entry of this.entries.get()) {
       if (!entry.content && entry.step !== 'sending') this.#remove(entry.key);
@@ -199,6 +200,12 @@ export class Outbox {
     for (const status of this.#status.values()) status.set(null);
     for (const kept of [this.#listeners, this.#journeys, this.#drafts, this.#keys, this.#edits, this.#away]) kept.clear();
     this.entries.set([]);
+  }
+
+  /** The same, left here by a form that has gone: beside another one it could be sent twice. */
+  #failedAs(at: Spot, content: Content): string | null {
+    const left = ({ step, watched }: Entry) => step === 'failed' && !watched;
+    return this.entries.get().find((entry) => left(entry) && sameWords(entry, { at, content }))?.key ?? null;
   }
 
   #enter(place: WritingPlace, content: Content, step: Entry['step'], watched: boolean, instead: string | null = null): Entry {
@@ -251,7 +258,8 @@ export class Outbox {
   /** The first that waits in the line. Behind a lock only what is sealed can go, and nothing overtakes. */
   #next(line: string): Entry | undefined {
     const entry = this.entries.get().find(({ key, step }) => step === 'waiting' && this.#journeys.get(key)!.line === line);
-    return entry && (entry.content || this.#journeys.get(entry.key)!.delivery.isSealed) ? entry : undefined;
+    const canGo = entry && ((entry.content && !this.#away.isLocked) || this.#journeys.get(entry.key)!.delivery.isSealed);
+    return canGo ? entry : undefined;
   }
 
   async #deliver(key: string): Promise<void> {

@@ -55,7 +55,7 @@ it('leaves no decrypted copy behind, and takes none from a send under way', () =
 });
 
 it('takes from Telegram what may be saved and fits', () => {
-  const of = (type: string, rest: object = {}): TelegramMessage => ({ content: { '@type': `message${type}`, ...rest } });
+  const of = (type: string, rest: object = {}) => ({ content: { '@type': `message${type}`, ...rest } }) as TelegramMessage;
   const hello = of('Text', { text: { text: 'Hello\nthere' } });
   const sizes = [2560, 320, 1280].map((width) => ({ width, photo: { id: width, size: 0, expected_size: 9 } }));
   const photo = of('Photo', { photo: { sizes }, caption: { text: ' A\nview ' } });
@@ -64,7 +64,7 @@ it('takes from Telegram what may be saved and fits', () => {
   const others = [of('Photo', { photo: { sizes: [] } }), of('Animation', { animation: holder }), of('Location')];
   const guarded = [
     { ...hello, can_be_saved: false },
-    { ...photo, self_destruct_type: {} },
+    { ...photo, self_destruct_type: { '@type': 'messageSelfDestructTypeImmediately' as const } },
   ];
   expect([hello, photo, file, ...guarded, ...others].map((message) => word(toTessarine(message, 10))).join(' ')).toBe(
     'yes yes too_large protected protected unsupported unsupported unsupported',

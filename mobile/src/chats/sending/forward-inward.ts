@@ -1,5 +1,5 @@
-import { bestPhoto, plainText, type TdFile, type TdPhotoSize } from '../../tg-core/content';
-import type { FormattedText } from '../../tg-core/segments';
+import { bestPhoto, plainText } from '../../tg-core/content';
+import type * as td from '../../tg-core/td';
 import { type ForwardVerdict, refused } from './forward-drafts';
 
 interface FileFacts {
@@ -8,25 +8,24 @@ interface FileFacts {
   image: boolean;
 }
 
-type TelegramFile = FileFacts & { fileId: number; size: number };
+/** A file that is still to be fetched from where the source says. */
+export type ForwardFile<Source> = { kind: 'file'; caption: string } & FileFacts & Source;
 
-/** One thing to post into a team chat. A file is still to be fetched: from Telegram by its id, from Instagram by its address. */
-export type ForwardItem =
-  | { kind: 'text'; text: string }
-  | ({ kind: 'file'; caption: string } & (TelegramFile | (FileFacts & { url: string })));
+/** One thing to post into a team chat. */
+export type ForwardItem<Source> = { kind: 'text'; text: string } | ForwardFile<Source>;
+
+export interface TelegramSource {
+  fileId: number;
+  /** 0 while it isn't known. */
+  size: number;
+}
+
+export interface InstagramSource {
+  url: string;
+}
 
 /** What is read of a TDLib message. */
-export interface TelegramMessage {
-  can_be_saved?: boolean;
-  self_destruct_type?: object | null;
-  content: {
-    '@type': string;
-    text?: FormattedText;
-    caption?: FormattedText;
-    photo?: { sizes?: readonly TdPhotoSize[] };
-    [member: string]: unknown;
-  };
-}
+export type TelegramMessage = Pick<td.message, 'content'> & Partial<Pick<td.message, 'can_be_saved' | 'self_destruct_type'>>;
 
 /** What is read of an Instagram direct message. */
 export interface InstagramMessage {
@@ -41,37 +40,40 @@ const MAX_CAPTION = 4000;
 const PHOTO: FileFacts = { name: 'photo.jpg', mime: 'image/jpeg', image: true };
 const VIDEO: FileFacts = { name: 'video.mp4', mime: 'video/mp4', image: false };
 
-/** What a file is called and taken for unless it says otherwise. */
-const TELEGRAM_FILES = new Map<string, FileFacts>([
-  ['messageVideo', VIDEO],
-  ['messageDocument', { name: 'file', mime: 'application/octet-stream', image: false }],
-  ['messageAudio', { name: 'audio', mime: 'audio/mpeg', image: false }],
-  ['messageVoiceNote', { name: 'voice.ogg', mime: 'audio/ogg', image: false }],
-]);
-
 const INSTAGRAM_FILES = new Map<string, FileFacts>([
   ['image', PHOTO],
   ['video', VIDEO],
   ['audio', { name: 'voice.m4a', mime: 'audio/mp4', image: false }],
 ]);
 
-const objectsIn = (record: object) =>
-  Object.values(record).filter((member): member is Record<string, unknown> => typeof member === 'object' && member !== null);
-const textOr = (value: unknown, fallback: string) => (typeof value === 'string' && value !== '' ? value : fallback);
-const idAndSize = ({ id, size, expected_size: expected }: TdFile) => ({ fileId: id, size: size || expected || 0 });
 const headed = (label: string, author: string, text = '') => `${label} · ${author}${text && `\n${text}`}`;
+const sourceOf = ({ id, size, expected_size }: td.file): TelegramSource => ({ fileId: id, size: size || expected_size || 0 });
 
-function telegramFile({ content }: TelegramMessage): TelegramFile | null {
-  if (content['@type'] === 'messagePhoto') {
-    const size = bestPhoto(content.photo?.sizes ?? [], PHOTO_WIDTH);
-    return size && { ...PHOTO, ...idAndSize(size.photo) };
+/** A file that says nothing of itself is called and taken for what is usual. */
+const named = (file: td.file, { file_name, mime_type }: { file_name?: string; mime_type: string }, name: string, mime: string) => ({
+  name: file_name || name,
+  mime: mime_type || mime,
+  image: false,
+  ...sourceOf(file),
+});
+
+function telegramFile({ content }: TelegramMessage): (FileFacts & TelegramSource) | null {
+  switch (content['@type']) {
+    case 'messagePhoto': {
+      const size = bestPhoto(content.photo.sizes, PHOTO_WIDTH);
+      return size && { ...PHOTO, ...sourceOf(size.photo) };
+    }
+    case 'messageVideo':
+      return named(content.video.video, content.video, VIDEO.name, VIDEO.mime);
+    case 'messageDocument':
+      return named(content.document.document, content.document, 'file', 'application/octet-stream');
+    case 'messageAudio':
+      return named(content.audio.audio, content.audio, 'audio', 'audio/mpeg');
+    case 'messageVoiceNote':
+      return named(content.voice_note.voice, content.voice_note, 'voice.ogg', 'audio/ogg');
+    default:
+      return null;
   }
-  const usual = TELEGRAM_FILES.get(content['@type']);
-  // Each kind names its holder and the file in it differently.
-  const holder = objectsIn(content).find((member) => 'mime_type' in member);
-  const file = holder && (objectsIn(holder).find(({ id }) => typeof id === 'number') as TdFile | undefined);
-  if (!usual || !file) return null;
-  return { name: textOr(holder.file_name, usual.name), mime: textOr(holder.mime_type, usual.mime), image: false, ...idAndSize(file) };
 }
 
 export function toTessarine(message: TelegramMessage, maxBytes: number): ForwardVerdict {
@@ -82,11 +84,12 @@ export function toTessarine(message: TelegramMessage, maxBytes: number): Forward
   return file.size > maxBytes ? refused('too_large') : ALLOWED;
 }
 
-export function telegramToOurs(message: TelegramMessage, author: string, label = 'Forwarded from Telegram'): ForwardItem[] {
+export function telegramToOurs(message: TelegramMessage, author: string, label = 'Forwarded from Telegram'): ForwardItem<TelegramSource>[] {
   const { content } = message;
-  if (content['@type'] === 'messageText') return [{ kind: 'text', text: headed(label, author, content.text?.text) }];
+  if (content['@type'] === 'messageText') return [{ kind: 'text', text: headed(label, author, content.text.text) }];
   const file = telegramFile(message);
-  return file ? [{ kind: 'file', ...file, caption: headed(label, author, plainText(content.caption, MAX_CAPTION)) }] : [];
+  const caption = 'caption' in content ? plainText(content.caption, MAX_CAPTION) : '';
+  return file ? [{ kind: 'file', ...file, caption: headed(label, author, caption) }] : [];
 }
 
 const instagramFiles = ({ attachments }: InstagramMessage) =>
@@ -101,7 +104,7 @@ export function fromInstagram(message: InstagramMessage): ForwardVerdict {
   return carried && !unsupported ? ALLOWED : refused('unsupported');
 }
 
-export function instagramToOurs(message: InstagramMessage, author: string, label: string): ForwardItem[] {
+export function instagramToOurs(message: InstagramMessage, author: string, label: string): ForwardItem<InstagramSource>[] {
   const files = instagramFiles(message);
   if (files.length === 0) return [{ kind: 'text', text: headed(label, author, message.text) }];
   return files.map((file, at) => ({ kind: 'file', ...file, caption: headed(label, author, at === 0 ? message.text : '') }));

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { make } from '../../../../standins/telegram/records';
 import type { td } from '../../tg-core';
-import { pressButton } from './press-button';
+import { type ButtonContext, pressButton } from './press-button';
 
-type Answer = td.callbackQueryAnswer | td.LoginUrlInfo | null;
+type Answer = td.callbackQueryAnswer | td.LoginUrlInfo | td.user | null;
 const said: string[] = [];
 beforeEach(() => {
   vi.stubGlobal('tessarine', { locale: 'en', ui: { dialog: async ({ title }: { title: string }) => (said.push(title), 0) } });
@@ -20,12 +20,17 @@ test('a button does what it is for, and opens nothing but the web and Telegram',
   const press = async (type: td.InlineKeyboardButtonType, given: Answer = null) => {
     answer = given;
     said.length = 0;
-    await pressButton({ client, message: { chat_id: 1, id: 2 }, onLink: (link) => said.push(JSON.stringify(link)) }, type);
+    const message = make('message', { chat_id: 1, id: 2, sender_id: make('messageSenderUser', { user_id: 7 }) });
+    const write = (text: string) => void said.push(`writes ${text}`);
+    const openApp: ButtonContext['openApp'] = (app) => void said.push(JSON.stringify(app));
+    await pressButton({ client, message, onLink: (link) => said.push(JSON.stringify(link)), write, openApp }, type, 'Order');
     return said.join();
   };
   const callback = make('inlineKeyboardButtonTypeCallback', { data: 'eA==' });
   const url = (address: string) => make('inlineKeyboardButtonTypeUrl', { url: address });
   const login = make('inlineKeyboardButtonTypeLoginUrl', { url: 'https://own.example/', id: 1 });
+  const ask = make('inlineKeyboardButtonTypeSwitchInline', { query: 'biscuit' });
+  const bot = (...active_usernames: string[]) => make('user', { usernames: make('usernames', { active_usernames }) });
   const cases: [td.InlineKeyboardButtonType, Answer, string][] = [
     [callback, null, ''],
     [callback, make('callbackQueryAnswer', { text: 'Poured' }), 'Poured'],
@@ -38,6 +43,14 @@ test('a button does what it is for, and opens nothing but the web and Telegram',
     [login, make('loginUrlInfoOpen', { url: 'https://signed.example/' }), 'Open signed.example?'],
     [login, make('loginUrlInfoRequestConfirmation', { url: 'https://other.example/' }), 'Open own.example?'],
     [make('inlineKeyboardButtonTypeUser', { user_id: 7 }), null, '{"kind":"mention_id","userId":7}'],
+    [ask, bot('tea_bot', 'old_bot'), 'writes @tea_bot biscuit'],
+    [ask, bot(), 'This button works in Telegram’s own app.'],
+    [ask, null, 'This button works in Telegram’s own app.'],
+    [
+      make('inlineKeyboardButtonTypeWebApp', { url: 'https://tea.example/' }),
+      null,
+      '{"bot":7,"url":"https://tea.example/","buttonText":"Order"}',
+    ],
     [make('inlineKeyboardButtonTypeBuy'), null, 'Payments are not available in this app. Open it in Telegram.'],
     [make('inlineKeyboardButtonTypeCallbackGame'), null, 'This button works in Telegram’s own app.'],
     [make('inlineKeyboardButtonTypeDisabled'), null, ''],

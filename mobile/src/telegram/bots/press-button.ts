@@ -6,9 +6,24 @@ import { confirmOpenTarget } from '../../ui/open-link';
 
 export interface ButtonContext {
   client: Pick<TdClient, 'invoke'>;
-  message: Pick<td.message, 'chat_id' | 'id'>;
+  message: Pick<td.message, 'chat_id' | 'id' | 'sender_id' | 'via_bot_user_id'>;
   /** Opens a link that leads to a place in Telegram. */
   onLink: (link: LinkRef) => void;
+  /** Puts a text into the field; null where nobody can write. */
+  write: ((text: string) => void) | null;
+  openApp: (app: { bot: number; url: string; buttonText: string }) => void;
+}
+
+/** Whose buttons these are; 0 when no user sent them. */
+function botOf({ via_bot_user_id: via, sender_id: sender }: ButtonContext['message']): number {
+  return via || (sender['@type'] === 'messageSenderUser' ? sender.user_id : 0);
+}
+
+/** The beginning of a question to the bot, as one would type it; null for a bot without a name. */
+async function switchInlineDraft({ client, message }: ButtonContext, query: string): Promise<string | null> {
+  const bot = await client.invoke({ '@type': 'getUser', user_id: botOf(message) }).catch(() => null);
+  const name = bot?.usernames?.active_usernames[0];
+  return name ? `@${name} ${query}` : null;
 }
 
 /** A bot may name any address: only the web and Telegram itself open, and the web after a question. */
@@ -40,7 +55,7 @@ async function loginUrl({ client, message }: ButtonContext, { id, url }: td.inli
 }
 
 /** Does what a button under a bot's message is there for. What needs Telegram's own app says so. */
-export async function pressButton(context: ButtonContext, type: td.InlineKeyboardButtonType): Promise<void> {
+export async function pressButton(context: ButtonContext, type: td.InlineKeyboardButtonType, label: string): Promise<void> {
   const { onLink } = context;
   switch (type['@type']) {
     case 'inlineKeyboardButtonTypeCallback':
@@ -49,11 +64,17 @@ export async function pressButton(context: ButtonContext, type: td.InlineKeyboar
       return openBotLink(type.url, onLink);
     case 'inlineKeyboardButtonTypeLoginUrl':
       return openBotLink(await loginUrl(context, type), onLink);
+    case 'inlineKeyboardButtonTypeWebApp':
+      return context.openApp({ bot: botOf(context.message), url: type.url, buttonText: label });
     case 'inlineKeyboardButtonTypeUser':
       return onLink({ kind: 'mention_id', userId: type.user_id });
     case 'inlineKeyboardButtonTypeCopyText':
       await navigator.clipboard.writeText(type.text);
       return Alert.alert(t('tg_bot_copied'));
+    case 'inlineKeyboardButtonTypeSwitchInline': {
+      const text = await switchInlineDraft(context, type.query);
+      return text !== null && context.write ? context.write(text) : Alert.alert(t('tg_bot_not_here'));
+    }
     case 'inlineKeyboardButtonTypeDisabled':
       return;
     case 'inlineKeyboardButtonTypeBuy':

@@ -1,20 +1,14 @@
-import type { LinkRef } from '../../core/link-targets';
-import type { td, TgAccount } from '../../tg-core';
 import { Pressable, Text, View } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
-import { pressButton } from './press-button';
-
-export interface ReplyMarkupProps {
-  account: TgAccount;
-  message: td.message;
-  onLink: (link: LinkRef) => void;
-}
+import type { ContentProps } from '../content/props';
+import { useButtonPress } from './use-button-press';
 
 /** The buttons that a bot put under its message. */
-export function ReplyMarkup({ account: { client }, message, onLink }: ReplyMarkupProps) {
+export function ReplyMarkup(props: ContentProps) {
   const { accent, accentText, border, surface } = useTheme();
-  const { reply_markup: markup } = message;
+  const press = useButtonPress(props);
+  const { reply_markup: markup } = props.message;
   if (markup?.['@type'] !== 'replyMarkupInlineKeyboard') return null;
   return (
     <View style={{ gap: 4, marginTop: 4 }}>
@@ -24,7 +18,7 @@ export function ReplyMarkup({ account: { client }, message, onLink }: ReplyMarku
             <Pressable
               key={column}
               disabled={type['@type'] === 'inlineKeyboardButtonTypeDisabled'}
-              onPress={() => void pressButton({ client, message, onLink }, type)}
+              onPress={() => press(type, text)}
               style={({ focused }) => ({
                 alignItems: 'center',
                 padding: '8px 10px',

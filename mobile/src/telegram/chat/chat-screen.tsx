@@ -2,17 +2,19 @@ import { useCallback, useEffect, useLayoutEffect, useMemo, useState } from 'reac
 import type { LinkRef } from '../../core/link-targets';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
-import { forwardInsideTelegram, writeAccess, type HistorySource, type td, type TgAccount } from '../../tg-core';
+import { canReact, forwardInsideTelegram, writeAccess, type HistorySource, type td, type TgAccount } from '../../tg-core';
 import { FileDropZone } from '../../ui/file-drop';
 import { Pressable, Text, View } from '../../ui/kit';
 import { ActionMenu, MessageMenu, type MenuEntry } from '../../ui/menus';
 import { useIsFocused, useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { focusRing, useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
+import { OpenDraft } from '../bots/open-draft';
 import { ChatPicker } from '../chat-picker';
 import { useAccount } from '../hooks';
 import { openLink } from '../links';
 import { TgScheduledBar } from '../scheduled/scheduled-bar';
+import { secretNotice } from '../secret/secret-chat';
 import { TgChatTitle } from './chat-title';
 import { Composer, type ComposerProps } from './composer';
 import { draftOf } from './draft';
@@ -67,6 +69,7 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
     if (isForum && route.params.message === undefined) navigation.replace('TgTopics', { account: account.key, chat: chatId });
   }, [isForum, navigation, account, chatId, route.params]);
   const canWrite = access === 'write';
+  const reacts = useStore(account.chats.revision, () => canReact(account, chatId));
   const draft = useMemo(() => draftOf(account, chatId, sourceOf(topic, thread)), [account, chatId, topic, thread]);
   const [forwarded, setForwarded] = useState<td.message | null>(null);
   const [menu, setMenu] = useState<readonly MenuEntry[] | null>(null);
@@ -95,9 +98,9 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
     return {
       menu: (message) => void open(message),
       reply: canWrite ? (message) => draft.reply(message) : undefined,
-      pickReaction: (message) => void pickReaction(message),
+      pickReaction: reacts ? (message) => void pickReaction(message) : undefined,
     };
-  }, [account, chat, draft, canWrite, navigation]);
+  }, [account, chat, draft, canWrite, reacts, navigation]);
   const onLink = useCallback(
     (link: LinkRef) => {
       const command = async (text: string) => chat.history.sendText(await chat.history.formatted({ text, entities: [] }));
@@ -115,16 +118,18 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
       {whole && <PinnedBar account={account} chatId={chatId} onOpen={(id) => void chat.goTo(id)} />}
       {canWrite && <TgScheduledBar account={account} chat={chatId} />}
       <FileDropZone enabled={canWrite} onFiles={(files) => void sendDropped(files, draft)}>
-        <Messages key={`${chatId}:${topic}:${thread}`} chat={chat} commands={commands} onLink={onLink} />
+        <OpenDraft value={canWrite ? draft : null}>
+          <Messages key={`${chatId}:${topic}:${thread}`} chat={chat} commands={commands} onLink={onLink} />
+        </OpenDraft>
       </FileDropZone>
       <ToNewest chat={chat} />
-      {canWrite && <Writing account={account} chatId={chatId} draft={draft} onEditLast={() => void editLast()} />}
+      {canWrite && <Writing account={account} chatId={chatId} draft={draft} onEditLast={() => void editLast()} onLink={onLink} />}
       {access === 'join' && (
         <BottomButton onPress={() => chat.run(() => account.client.invoke({ '@type': 'joinChat', chat_id: chatId }))}>
           {t('tg_chat_join')}
         </BottomButton>
       )}
-      {access === 'read_only' && <ReadOnly />}
+      {access === 'read_only' && <ReadOnly account={account} chatId={chatId} />}
       {forwarded && (
         <ChatPicker
           title={t('tg_forward_to')}
@@ -202,11 +207,12 @@ function BottomButton({ onPress, children }: { onPress: () => void; children: st
   );
 }
 
-function ReadOnly() {
+function ReadOnly({ account, chatId }: { account: TgAccount; chatId: number }) {
   const { line, muted } = useTheme();
+  const notice = useStore(account.core.revision, () => secretNotice(account, chatId));
   return (
     <View role="note" style={{ flex: 'none', padding: 12, borderTop: `1px solid ${line}`, textAlign: 'center' }}>
-      <Text style={{ fontSize: 14, color: muted }}>{t('tg_chat_cannot_write')}</Text>
+      <Text style={{ fontSize: 14, color: muted }}>{notice ?? t('tg_chat_cannot_write')}</Text>
     </View>
   );
 }

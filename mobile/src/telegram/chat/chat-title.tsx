@@ -11,7 +11,10 @@ import { useStore } from '../../ui/use-store';
 import type { TgAccount } from '../../tg-core';
 import { TgChatAvatar } from '../chat-avatar';
 import { ChatActions, openChatInfo } from '../info/chat-actions';
+import { partnerOf } from '../secret/secret-chat';
+import { SecretChatAction } from '../secret/secret-chat-action';
 import { SourceMark } from '../source-mark';
+import { EmojiStatus } from './emoji-status';
 import { headerStatus } from './peer-status';
 
 export interface TgChatTitleProps {
@@ -27,6 +30,10 @@ export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
   const { panel, text } = useTheme();
   const chat = useStore(account.chats.revision, () => account.chats.chats.get(chatId));
   const secret = chat?.type['@type'] === 'chatTypeSecret';
+  const status = useStore(
+    account.core.revision,
+    () => (chat?.type['@type'] === 'chatTypePrivate' && partnerOf(account, chatId)?.emoji_status) || null,
+  );
   const title = topic ? `${topic} · ${chat?.title}` : (chat?.title ?? '');
   return (
     <ChatHeaderBar
@@ -42,10 +49,11 @@ export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
         />
       }
       title={
-        <View role="heading" aria-level={1} aria-label={title}>
+        <View role="heading" aria-level={1} aria-label={title} style={{ flexDirection: 'row', gap: 4 }}>
           <Text lines={1} style={{ fontSize: TYPE.header, fontWeight: 700, lineHeight: '20px', color: text }}>
             {title}
           </Text>
+          <EmojiStatus account={account} status={status} />
         </View>
       }
       onTitlePress={() => openChatInfo(account.key, chatId)}
@@ -54,6 +62,7 @@ export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
       actions={
         <>
           <CallButtons account={account} chatId={chatId} />
+          <SecretChatAction account={account} chatId={chatId} />
           <ChatActions />
         </>
       }

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
+import type { LinkRef } from '../../core/link-targets';
 import { pickFiles, pickLibrary } from '../../desktop/files-picker';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
@@ -13,6 +14,7 @@ import { HeaderButton } from '../../ui/stack-header';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
+import { BotKeyboard } from '../bots/bot-keyboard';
 import { StickerPanel } from '../stickers/sticker-panel';
 import { UnsentRecordings, VoiceButton } from '../voice/voice-button';
 import { VoiceRecorder } from '../voice/voice-recorder';
@@ -26,10 +28,12 @@ export interface ComposerProps {
   chatId: number;
   draft: TgDraft;
   onEditLast: () => void;
+  /** Opens a link that leads to a place in Telegram. */
+  onLink: (link: LinkRef) => void;
 }
 
 /** Where a Telegram message is written. */
-export function Composer({ account, chatId, draft, onEditLast }: ComposerProps) {
+export function Composer({ account, chatId, draft, onEditLast, onLink }: ComposerProps) {
   useLocale();
   const { text, selection, context, failure } = useStore(draft.state, (state) => state);
   const kind = useStore(account.chats.revision, () => account.chats.kind(chatId));
@@ -96,6 +100,7 @@ export function Composer({ account, chatId, draft, onEditLast }: ComposerProps) 
           )
         }
       />
+      <BotKeyboard account={account} chatId={chatId} draft={draft} onLink={onLink} />
       {stickers && <StickerPanel account={account} chatId={chatId} topic={draft.topic} onClose={() => setStickers(false)} />}
       <ActionMenu
         visible={attaching}

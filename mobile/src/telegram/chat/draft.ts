@@ -133,6 +133,12 @@ export class TgDraft {
     if (text !== '') void this.#account.typing.send(this.#chat.client, this.#chat.chatId, this.#chat.topic());
   }
 
+  /** Begins a text for the user, unless they are writing themselves. */
+  suggest(text: string): void {
+    const { text: written, context } = this.state.get();
+    if (written === '' && context?.kind !== 'edit') this.change(text, { start: text.length, end: text.length });
+  }
+
   select({ start, end }: TgDraftState['selection']): void {
     this.state.set((old) => (old.selection.start === start && old.selection.end === end ? old : { ...old, selection: { start, end } }));
   }

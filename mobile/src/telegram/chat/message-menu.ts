@@ -1,8 +1,9 @@
-import { canPin, writtenOf, type td, type TgAccount } from '../../tg-core';
+import { canPin, canReact, writtenOf, type td, type TgAccount } from '../../tg-core';
 import { Alert } from '../../desktop/alert';
 import { t } from '../../i18n';
 import type { MenuEntry } from '../../ui/menus';
 import type { Navigation } from '../../ui/stack';
+import { canLeaveTelegram } from '../forward/from-telegram';
 import { fileEntry } from '../storage/file-entry';
 import type { TgDraft } from './draft';
 import { sayFailure, type OpenTgChat } from './open-chat';
@@ -40,7 +41,7 @@ export function menuFor(context: MessageActionContext): MenuEntry[] {
         onPress: () => void navigator.clipboard.writeText(written.text).catch(sayFailure),
       },
     draft && written && properties?.can_be_edited && { title: t('tg_chat_edit'), onPress: () => draft.edit(message) },
-    sent && { title: t('tg_react'), onPress: () => react(message) },
+    sent && canReact(account, chat_id) && { title: t('tg_react'), onPress: () => react(message) },
     pinnable && {
       title: is_pinned ? t('tg_unpin') : t('tg_pin'),
       onPress: () =>
@@ -57,6 +58,10 @@ export function menuFor(context: MessageActionContext): MenuEntry[] {
       },
     fileEntry(account, message),
     properties?.can_be_forwarded && { title: t('tg_forward'), onPress: () => forward(message) },
+    canLeaveTelegram(message) && {
+      title: t('tg_fwd_to_ours'),
+      onPress: () => navigation.push('TgForwardToTessarine', { account: account.key, chat: chat_id, messages: [message_id] }),
+    },
     (properties?.can_be_deleted_for_all_users || properties?.can_be_deleted_only_for_self) && {
       title: t('tg_chat_delete'),
       danger: true,

@@ -19,6 +19,7 @@ import type { ContentProps } from './props';
 import { RichMessageContent } from './rich/rich-message-content';
 import { ServiceContent } from './service-content';
 import { StickerContent } from './sticker-content';
+import { StoryContent } from './story-content';
 import { UnsupportedContent } from './unsupported-content';
 
 /** Whatever a message holds beside its text. */
@@ -61,6 +62,8 @@ function Dispatch(props: ContentProps) {
       return <GiveawayWinnersContent {...props} content={content} />;
     case 'messagePremiumGiftCode':
       return <GiftCodeContent {...props} content={content} />;
+    case 'messageStory':
+      return <StoryContent {...props} content={content} />;
     case 'messageStakeDice':
       return <StakeDiceContent {...props} content={content} />;
   }

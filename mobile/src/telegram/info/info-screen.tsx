@@ -38,7 +38,8 @@ function ChatInfo({ route, navigation, account }: ScreenProps<Params> & { accoun
   const kind = chats.kind(chat);
   const title = row?.title ?? '';
   const muted = row?.muted ?? false;
-  const { busy, error, run } = useAction();
+  const muting = useAction();
+  const leaving = useAction();
 
   // Where the panel covers the chat, the search closes it to show what was found.
   const search = () => (innerWidth < SIZE.panel.besideFrom ? nav : navigation).navigate('TgChatSearch', place);
@@ -67,13 +68,13 @@ function ChatInfo({ route, navigation, account }: ScreenProps<Params> & { accoun
           {
             icon: muted ? 'bell' : 'bell-off',
             label: t(muted ? 'shell_panel_unmute' : 'shell_panel_mute'),
-            onPress: () => void run(() => chats.setMuted(chat, muted ? 0 : MUTE_FOREVER)),
+            onPress: () => void muting.run(() => chats.setMuted(chat, muted ? 0 : MUTE_FOREVER)),
           },
         ]}
       />
       <View style={{ flex: 'none', alignItems: 'center', gap: 8, padding: '10px 16px' }}>
         <SourceMark secret={kind === 'secret'} />
-        <ErrorLine text={error} />
+        <ErrorLine text={leaving.error ?? muting.error} />
       </View>
       {isForum && <InfoRow icon="message-square" title={t('shell_panel_topics')} onPress={() => navigation.navigate('TgTopics', place)} />}
       {kind !== 'secret' && nav.shows('TgScheduled') && (
@@ -84,11 +85,11 @@ function ChatInfo({ route, navigation, account }: ScreenProps<Params> & { accoun
           <Button
             kind="danger"
             title={t('tg_info_leave')}
-            busy={busy}
+            busy={leaving.busy}
             onPress={() =>
               confirm(
                 { title: t('tg_info_leave'), message: t('tg_info_leave_confirm', { title }), action: t('tg_info_leave') },
-                () => void run(leave),
+                () => void leaving.run(leave),
               )
             }
           />

@@ -1,24 +1,16 @@
 import { useEffect, useState } from 'react';
 import { formatTime } from '../../core/labels';
 import { t } from '../../i18n';
-import { useLocale } from '../../i18n/use-locale';
-import { listSessions, terminateOtherSessions, terminateSession, type td, type TgAccount } from '../../tg-core';
+import { listSessions, terminateOtherSessions, terminateSession, type td } from '../../tg-core';
 import { confirm } from '../../ui/confirm';
 import { Text, View } from '../../ui/kit';
-import { Button, ErrorLine, Hint, Screen, useAction } from '../../ui/screen-kit';
-import type { ScreenProps } from '../../ui/stack';
+import { Button, ErrorLine, Screen, useAction } from '../../ui/screen-kit';
 import { useTheme } from '../../ui/theme';
 import { useMoment } from '../../ui/use-moment';
-import { useAccount } from '../hooks';
+import { accountPage } from '../account-page';
 
 /** Where a Telegram account is signed in. */
-export function TgDevicesScreen({ route }: ScreenProps<{ account: string }>) {
-  useLocale();
-  const account = useAccount(route.params.account);
-  return <Screen top>{account ? <Sessions key={account.key} account={account} /> : <Hint>{t('tg_loading')}</Hint>}</Screen>;
-}
-
-function Sessions({ account: { client } }: { account: TgAccount }) {
+export const TgDevicesScreen = accountPage(({ account: { client } }) => {
   const [sessions, setSessions] = useState<readonly td.session[]>([]);
   const { error, run } = useAction();
   const load = async () => setSessions(await listSessions(client));
@@ -36,15 +28,15 @@ function Sessions({ account: { client } }: { account: TgAccount }) {
       () => void after(terminateOtherSessions(client)),
     );
   return (
-    <>
+    <Screen top>
       <ErrorLine text={error} />
       {sessions.map((session) => (
         <SessionRow key={session.id} session={session} onEnd={() => end(session)} />
       ))}
       {sessions.length > 1 && <Button kind="danger" title={t('tg_devices_end_others')} onPress={endOthers} />}
-    </>
+    </Screen>
   );
-}
+});
 
 function SessionRow({ session, onEnd }: { session: td.session; onEnd: () => void }) {
   const { text, muted, line } = useTheme();

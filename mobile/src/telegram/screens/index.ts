@@ -1,14 +1,21 @@
 import { t } from '../../i18n';
 import type { ScreenDef } from '../../ui/stack';
 import { TgChatScreen } from '../chat/chat-screen';
+import { TgForwardToTelegramScreen } from '../forward/to-telegram';
+import { TgForwardToTessarineScreen } from '../forward/to-tessarine';
 import { TgChatInfoScreen } from '../info/info-screen';
+import { TgLicencesScreen } from '../licences/licences-screen';
 import { TgChatSearchScreen } from '../search/chat-search-screen';
 import { TgSearchScreen } from '../search/search-screen';
 import { TgDownloadsScreen } from '../storage/downloads-screen';
 import { TgStorageScreen } from '../storage/storage-screen';
+import { TgWebAppScreen } from '../mini-apps/web-app-screen';
 import { TgPollCreateScreen } from '../polls/poll-create-screen';
 import { TgScheduledScreen } from '../scheduled/scheduled-screen';
+import { settingsScreens } from '../settings/screens';
 import { TgStickerSetScreen } from '../stickers/sticker-set-screen';
+import { TgStoryPostScreen } from '../stories/post-screen';
+import { TgStoriesScreen } from '../stories/stories-screen';
 import { TgTopicsScreen } from '../topics/topics-screen';
 import { TgRecordRoundScreen } from '../voice/round-screen';
 import { TgAccountsScreen } from './accounts-screen';
@@ -17,11 +24,6 @@ import { TgIntroScreen } from './intro-screen';
 import { TgMediaViewerScreen } from './media-viewer-screen';
 import { TgSignInScreen } from './sign-in-screen';
 
-/*
- * Regions of the routes to come. Settings: in the section 'TgAccounts' TgSettings TgProfileEdit TgPrivacy TgNotificationSettings;
- * TgLicences with { place: 11, label: 'settings_nav_licences', icon: 'file-text' }.
- * Panel: TgWebApp. All others: pane.
- */
 export const telegramScreens: readonly ScreenDef[] = [
   {
     name: 'TgChat',
@@ -37,7 +39,11 @@ export const telegramScreens: readonly ScreenDef[] = [
     title: () => t('tg_topics_title'),
     getId: ({ account, chat }) => `${String(account)}:${String(chat)}`,
   },
+  { name: 'TgForwardToTelegram', region: 'pane', component: TgForwardToTelegramScreen, title: () => t('tg_fwd_to_telegram') },
+  { name: 'TgForwardToTessarine', region: 'pane', component: TgForwardToTessarineScreen, title: () => t('tg_fwd_pick_ours') },
   { name: 'TgStickerSet', region: 'pane', component: TgStickerSetScreen, title: () => t('tg_stickers') },
+  { name: 'TgStories', region: 'pane', component: TgStoriesScreen, title: () => t('tg_stories') },
+  { name: 'TgStoryPost', region: 'pane', component: TgStoryPostScreen, title: () => t('tg_story_post') },
   {
     name: 'TgRecordRound',
     region: 'pane',
@@ -57,6 +63,7 @@ export const telegramScreens: readonly ScreenDef[] = [
   { name: 'TgSignIn', region: 'settings', section: 'TgAccounts', component: TgSignInScreen, title: () => t('tg_sign_in_title') },
   { name: 'TgChatSearch', region: 'panel', component: TgChatSearchScreen, title: () => t('tg_chat_search') },
   { name: 'TgChatInfo', region: 'panel', component: TgChatInfoScreen, title: () => t('tg_info_title') },
+  { name: 'TgWebApp', region: 'panel', component: TgWebAppScreen, title: () => t('tg_webapp_title') },
   { name: 'TgSearch', region: 'pane', component: TgSearchScreen, title: () => t('tg_list_search') },
   { name: 'TgMediaViewer', region: 'pane', component: TgMediaViewerScreen, title: () => t('tg_media_viewer') },
   {
@@ -67,5 +74,13 @@ export const telegramScreens: readonly ScreenDef[] = [
     title: () => t('tg_downloads_title'),
   },
   { name: 'TgStorage', region: 'settings', section: 'StorageSettings', component: TgStorageScreen, title: () => t('tg_storage_title') },
+  {
+    name: 'TgLicences',
+    region: 'settings',
+    section: { place: 11, label: 'settings_nav_licences', icon: 'file-text' },
+    component: TgLicencesScreen,
+    title: () => t('tg_licences_title'),
+  },
   { name: 'TgDevices', region: 'settings', section: 'TgAccounts', component: TgDevicesScreen, title: () => t('tg_devices_title') },
+  ...settingsScreens,
 ];

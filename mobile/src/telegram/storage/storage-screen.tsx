@@ -1,18 +1,15 @@
 import { useEffect, useMemo } from 'react';
 import { sizeLabel } from '../../core/labels';
 import { t } from '../../i18n';
-import { useLocale } from '../../i18n/use-locale';
-import type { TgAccount } from '../../tg-core';
 import { confirm } from '../../ui/confirm';
-import { SettingsRow } from '../../ui/info-rows';
 import { View } from '../../ui/kit';
 import { Button, ErrorLine, Hint, Screen, useAction } from '../../ui/screen-kit';
 import { SectionTitle } from '../../ui/section-title';
-import { useIsFocused, type ScreenProps } from '../../ui/stack';
-import { Switch } from '../../ui/switch';
+import { useIsFocused } from '../../ui/stack';
 import { useStore } from '../../ui/use-store';
+import { accountPage } from '../account-page';
 import type { MediaSettings } from '../files/media-settings';
-import { useAccount } from '../hooks';
+import { Choice, Toggle } from '../setting-controls';
 import { StorageSettings } from './storage-settings';
 
 const KEEP_DAYS = [3, 7, 30, 0];
@@ -20,13 +17,7 @@ const GIB = 1024 ** 3;
 const MOST_GIB = [1, 2, 5, 20];
 
 /** What Telegram keeps on this computer, and for how long. */
-export function TgStorageScreen(props: ScreenProps<{ account: string }>) {
-  const account = useAccount(props.route.params.account);
-  return account && <Storage key={account.key} {...props} account={account} />;
-}
-
-function Storage({ navigation, account }: ScreenProps & { account: TgAccount }) {
-  useLocale();
+export const TgStorageScreen = accountPage(({ navigation, account }) => {
   const storage = useMemo(() => new StorageSettings(account), [account]);
   const settings = useStore(storage.settings, (value) => value);
   const usage = useStore(storage.usage, (value) => value);
@@ -54,7 +45,7 @@ function Storage({ navigation, account }: ScreenProps & { account: TgAccount }) 
       <Button kind="danger" title={t('tg_storage_clear')} onPress={clear} />
     </Screen>
   );
-}
+});
 
 interface ChoicesProps {
   settings: MediaSettings;
@@ -88,32 +79,3 @@ function Choices({ settings: { storage, auto }, onChange }: ChoicesProps) {
     </>
   );
 }
-
-const Toggle = ({ title, on, onChange }: { title: string; on: boolean; onChange: (on: boolean) => void }) => (
-  <SettingsRow title={title} trailing={<Switch on={on} label={title} onChange={onChange} />} />
-);
-
-interface ChoiceProps {
-  title: string;
-  values: readonly number[];
-  current: number;
-  name: (value: number) => string;
-  onPick: (value: number) => void;
-}
-
-const Choice = ({ title, values, current, name, onPick }: ChoiceProps) => (
-  <>
-    <SectionTitle>{title}</SectionTitle>
-    <View role="group" aria-label={title} style={{ flex: 'none', flexDirection: 'row', flexWrap: 'wrap', gap: 8 }}>
-      {values.map((value) => (
-        <Button
-          key={value}
-          kind={value === current ? 'primary' : 'secondary'}
-          chosen={value === current}
-          title={name(value)}
-          onPress={() => onPick(value)}
-        />
-      ))}
-    </View>
-  </>
-);

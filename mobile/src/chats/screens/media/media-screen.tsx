@@ -3,10 +3,9 @@ import { services } from '../../../core/services';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { useIsFocused, useScreenOptions, type ScreenProps } from '../../../ui/stack';
-import { Icon } from '../../../ui/icon';
-import { Pressable, View } from '../../../ui/kit';
-import { focusRing } from '../../../ui/theme';
+import { View } from '../../../ui/kit';
 import { MediaFile, MediaNotice } from '../../../ui/media-file';
+import { listenArrows, StepButton } from '../../../ui/media-steps';
 import { MEDIA } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import { openFile } from '../../sending/attachments';
@@ -44,7 +43,7 @@ export function MediaScreen({ route: { params } }: ScreenProps<MediaParams>) {
   useScreenOptions({ title: items.length > 1 ? t('media_position', { at: index + 1, total: items.length }) : item?.name, right });
 
   const focused = useIsFocused();
-  useEffect(() => (focused ? listenArrows(viewer) : undefined), [focused, viewer]);
+  useEffect(() => (focused ? listenArrows((step) => viewer.show(viewer.state.get().index + step)) : undefined), [focused, viewer]);
   const pages = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     pages.current!.scrollLeft = index * pages.current!.getBoundingClientRect().width;
@@ -92,42 +91,3 @@ function Page({ item, uri, current }: { item: MediaItem; uri: string | undefined
   const shown = uri !== undefined && (current || !item.type.startsWith('video/'));
   return shown ? <MediaFile key={uri} uri={uri} name={item.name} type={item.type} /> : <MediaWaiting item={item} current={current} />;
 }
-
-const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
-/** These have their own use for the arrows; a player seeks with them. */
-const OWN_ARROWS = 'input, textarea, video, [role="dialog"], [role="menu"], [role="slider"]';
-
-/** Wherever the keyboard is: the viewer also opens from the panel beside it. */
-function listenArrows(viewer: Viewer): () => void {
-  const onKey = (event: KeyboardEvent) => {
-    const step = STEPS[event.key];
-    const held = event.altKey || event.ctrlKey || event.metaKey || event.shiftKey;
-    if (!step || held || event.defaultPrevented || (event.target as Element).closest(OWN_ARROWS)) return;
-    event.preventDefault();
-    viewer.show(viewer.state.get().index + step);
-  };
-  window.addEventListener('keydown', onKey);
-  return () => window.removeEventListener('keydown', onKey);
-}
-
-const StepButton = ({ side, label, onPress }: { side: 'left' | 'right'; label: string; onPress: () => void }) => (
-  <Pressable
-    aria-label={label}
-    title={label}
-    onPress={onPress}
-    style={({ hovered, focused }) => ({
-      ...focusRing(focused, MEDIA.text),
-      position: 'absolute',
-      top: 'calc(50% - 22px)',
-      [side]: 12,
-      width: 44,
-      height: 44,
-      alignItems: 'center',
-      justifyContent: 'center',
-      borderRadius: 22,
-      backgroundColor: hovered ? MEDIA.control : MEDIA.overlay,
-    })}
-  >
-    <Icon name={`chevron-${side}`} size={24} color={MEDIA.text} />
-  </Pressable>
-);

@@ -1,21 +1,17 @@
-import { useEffect, useRef, useState } from 'react';
-import { CopyGuard, type ForwardDraft, stripFormatting, takeDraft } from '../../../chats';
+import { useEffect, useState } from 'react';
+import { CopyGuard, type ForwardDraft, ForwardRefused, LeavingWarning, stripFormatting, takeDraft, useForwarding } from '../../../chats';
 import { MAX_FILE_BYTES } from '../../../core/limits';
-import { Alert } from '../../../desktop/alert';
 import { nativeFiles } from '../../../desktop/files';
-import { errorText, t } from '../../../i18n';
+import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { canAnswer, type IgDirectThread, type IgOutgoing, sendAgain, type Sending, sendMessage } from '../../../ig-core';
-import { View } from '../../../ui/kit';
-import { nav } from '../../../ui/nav';
-import { Button, ErrorLine, Hint, Screen, Title } from '../../../ui/screen-kit';
+import type { ChatTarget } from '../../../ui/nav';
+import { PickList } from '../../../ui/pick-list';
 import type { Navigation, ScreenProps } from '../../../ui/stack';
-import { useTheme } from '../../../ui/theme';
 import { useMoment } from '../../../ui/use-moment';
 import { useIgAccounts, useIgThreads, useInstagram } from '../../hooks';
 import { toJpeg } from '../../outgoing-media';
 import { IgThreadRowView } from '../../thread-row';
-import { PickList } from './pick-list';
 
 /** Shares a team message with somebody on Instagram, after a warning. */
 export function IgForwardToInstagramScreen({ route, navigation }: ScreenProps<{ draft: string }>) {
@@ -26,20 +22,18 @@ export function IgForwardToInstagramScreen({ route, navigation }: ScreenProps<{ 
     if (!draft) navigation.goBack();
   }, [draft, navigation]);
   if (!draft) return null;
-  if (!warned) return <Warning onGo={() => setWarned(true)} onCancel={navigation.goBack} />;
+  if (!warned) {
+    return (
+      <LeavingWarning
+        title={t('ig_fwd_warning_title')}
+        text={t('ig_fwd_warning')}
+        go={t('ig_fwd_continue')}
+        onGo={() => setWarned(true)}
+        onCancel={navigation.goBack}
+      />
+    );
+  }
   return <Share draft={draft} navigation={navigation} />;
-}
-
-function Warning({ onGo, onCancel }: { onGo: () => void; onCancel: () => void }) {
-  useLocale();
-  return (
-    <Screen>
-      <Title>{t('ig_fwd_warning_title')}</Title>
-      <Hint>{t('ig_fwd_warning')}</Hint>
-      <Button title={t('ig_fwd_continue')} onPress={onGo} />
-      <Button kind="secondary" title={t('cancel')} onPress={onCancel} />
-    </Screen>
-  );
 }
 
 /** The picture first, then the words. Null when the user has left meanwhile. */
@@ -66,8 +60,6 @@ interface Part {
   state: 'new' | 'failed' | 'sent';
 }
 
-class ShareFailed extends Error {}
-
 /** What goes into each thread. Pressed again, a thread gets what is missing there. */
 class Sharing {
   readonly #guard = new CopyGuard((uri) => void nativeFiles.discard(uri));
@@ -93,7 +85,7 @@ class Sharing {
       const send = part.state === 'failed' ? sendAgain : sendMessage;
       const result = await send(to, part.outgoing, Date.now(), part.localId);
       part.state = result.ok ? 'sent' : 'failed';
-      if (!result.ok) throw new ShareFailed(t(result.key));
+      if (!result.ok) throw new ForwardRefused(t(result.key));
     }
     return true;
   }
@@ -103,20 +95,10 @@ class Sharing {
 
 function Share({ draft, navigation }: { draft: ForwardDraft; navigation: Navigation }) {
   useLocale();
-  const { panel } = useTheme();
   const { accounts, syncs } = useInstagram();
   const threads = useIgThreads(useIgAccounts().map(({ key }) => key));
   const [sharing] = useState(() => new Sharing(draft));
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-  const here = useRef(true);
-  useEffect(() => {
-    here.current = true;
-    return () => {
-      here.current = false;
-      sharing.leave();
-    };
-  }, [sharing]);
+  const { busy, error, run } = useForwarding(t('ig_fwd_to_instagram'), navigation, sharing.leave);
   // Threads close while one chooses.
   useMoment(() => Math.floor(Date.now() / 60_000));
   const isClosed = (thread: IgDirectThread) => {
@@ -124,42 +106,25 @@ function Share({ draft, navigation }: { draft: ForwardDraft; navigation: Navigat
     return !session || !canAnswer(session, thread, Date.now());
   };
 
-  const share = async ({ account, id }: IgDirectThread) => {
+  const share = async ({ account, id }: IgDirectThread): Promise<ChatTarget | null> => {
     const session = accounts.get(account);
     const sync = syncs.get(account) ?? null;
-    if (!session) return;
-    setBusy(true);
-    setError(null);
-    try {
-      // Only the messages tell when the other side last wrote, if the last word was ours.
-      if (session.store.messagesCursor(id) === undefined) await sync?.loadMessages(id);
-      const thread = session.store.thread(id);
-      if (!thread || isClosed(thread)) throw new ShareFailed(t('ig_fwd_window_closed'));
-      if (!(await sharing.send({ session, sync, thread })) || !here.current) return;
-      navigation.goBack();
-      nav.openChat({ kind: 'ig', account, thread: id });
-    } catch (failure) {
-      const text = failure instanceof ShareFailed ? failure.message : errorText(failure);
-      // Whoever went on with something else would take it for sent.
-      if (!here.current) return Alert.alert(t('ig_fwd_to_instagram'), text);
-      setError(text);
-      setBusy(false);
-    }
+    // Only the messages tell when the other side last wrote, if the last word was ours.
+    if (session && session.store.messagesCursor(id) === undefined) await sync?.loadMessages(id);
+    const thread = session?.store.thread(id);
+    if (!session || !thread || isClosed(thread)) throw new ForwardRefused(t('ig_fwd_window_closed'));
+    return (await sharing.send({ session, sync, thread })) ? { kind: 'ig', account, thread: id } : null;
   };
   return (
-    <View style={{ flex: 1, backgroundColor: panel }}>
-      <View style={{ flex: 'none', gap: 8, padding: '12px 16px' }}>
-        <Hint>{busy ? t('ig_fwd_sending') : t('ig_fwd_pick_thread')}</Hint>
-        <ErrorLine text={error} />
-      </View>
-      <PickList
-        items={threads}
-        keyOf={({ account, id }) => `${account}/${id}`}
-        draw={(thread) => <IgThreadRowView thread={thread} variant="desktop" />}
-        dimmed={isClosed}
-        disabled={busy}
-        onPick={(thread) => void share(thread)}
-      />
-    </View>
+    <PickList
+      hint={busy ? t('ig_fwd_sending') : t('ig_fwd_pick_thread')}
+      error={error}
+      items={threads}
+      keyOf={({ account, id }) => `${account}/${id}`}
+      draw={(thread) => <IgThreadRowView thread={thread} variant="desktop" />}
+      dimmed={isClosed}
+      disabled={busy}
+      onPick={(thread) => void run(() => share(thread))}
+    />
   );
 }

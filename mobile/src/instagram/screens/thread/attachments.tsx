@@ -4,7 +4,7 @@ import { Pressable, Text, View } from '../../../ui/kit';
 import { confirmOpenLink } from '../../../ui/open-link';
 import { focusRing, useTheme } from '../../../ui/theme';
 import { RADIUS } from '../../../ui/tokens';
-import { VideoAttachment, VoiceAttachment } from './fetched-media';
+import { Preview, VideoAttachment, VoiceAttachment } from './fetched-media';
 
 const SIDE = 320;
 
@@ -53,16 +53,7 @@ function LinkCard({ attachment: { url, preview }, title }: { attachment: IgAttac
         borderRadius: RADIUS.bubble,
       })}
     >
-      {preview && (
-        <img
-          src={preview}
-          alt=""
-          draggable={false}
-          // The preview of a story is its page, which is no picture.
-          onError={({ currentTarget }) => (currentTarget.hidden = true)}
-          style={{ flex: 'none', width: 44, height: 44, borderRadius: 6, objectFit: 'cover' }}
-        />
-      )}
+      {preview && <Preview url={preview} style={{ flex: 'none', width: 44, height: 44, borderRadius: 6 }} />}
       <View style={{ gap: 2 }}>
         <Text style={{ fontSize: 14, fontWeight: 600, color: text }}>{title}</Text>
         {url && (

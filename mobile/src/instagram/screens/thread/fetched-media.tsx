@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { type CSSProperties, useEffect, useRef, useState } from 'react';
 import { igHttp } from '../../../desktop/instagram';
 import { t } from '../../../i18n';
 import { Icon } from '../../../ui/icon';
@@ -34,6 +34,17 @@ function useFetched(url: string, type: string) {
   return { state, load };
 }
 
+/** What shows a file or a link ahead. The preview of a story is its page, which is no picture. */
+export const Preview = ({ url, style }: { url: string; style: CSSProperties }) => (
+  <img
+    src={url}
+    alt=""
+    draggable={false}
+    onError={({ currentTarget }) => (currentTarget.hidden = true)}
+    style={{ objectFit: 'cover', ...style }}
+  />
+);
+
 const Failed = () => <Text style={{ fontSize: 12, color: useTheme().danger }}>{t('ig_error_generic')}</Text>;
 
 export function VideoAttachment({ url, preview, side }: { url: string; preview: string | null; side: number }) {
@@ -56,15 +67,7 @@ export function VideoAttachment({ url, preview, side }: { url: string; preview: 
           overflow: 'hidden',
         })}
       >
-        {preview && (
-          <img
-            src={preview}
-            alt=""
-            draggable={false}
-            onError={({ currentTarget }) => (currentTarget.hidden = true)}
-            style={{ position: 'absolute', width: '100%', height: '100%', objectFit: 'cover', opacity: 0.7 }}
-          />
-        )}
+        {preview && <Preview url={preview} style={{ position: 'absolute', width: '100%', height: '100%', opacity: 0.7 }} />}
         {state === 'loading' ? (
           <Spinner size={32} color={MEDIA.text} label={t('loading')} />
         ) : (

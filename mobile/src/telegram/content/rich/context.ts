@@ -8,5 +8,5 @@ export interface RichContext extends ContentProps {
   openMedia: (block: td.PageBlock) => void;
   rtl: boolean;
   colors: Palette;
-  press: (type: td.InlineKeyboardButtonType) => void;
+  press: (type: td.InlineKeyboardButtonType, label: string) => void;
 }

@@ -300,7 +300,7 @@ function ButtonRow({ row: { buttons, align }, press }: { row: td.pageBlockButton
           type && (
             <Pressable
               key={at}
-              onPress={() => press(type)}
+              onPress={() => press(type, richPlain(text))}
               style={({ focused }) => ({
                 flexGrow: align ? 0 : 1,
                 alignItems: 'center',

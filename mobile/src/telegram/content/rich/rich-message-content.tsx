@@ -6,7 +6,7 @@ import { Pressable, Text, View } from '../../../ui/kit';
 import { MESSAGE_TEXT } from '../../../ui/message-text';
 import { focusRing, useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
-import { pressButton } from '../../bots/press-button';
+import { useButtonPress } from '../../bots/use-button-press';
 import { MEDIA_WIDTH } from '../media-box';
 import { openViewer } from '../open-viewer';
 import type { PropsOf } from '../props';
@@ -27,6 +27,7 @@ export function RichMessageContent({ account, message, content, onLink }: PropsO
   // After an edit the text that was fetched before is no longer the message's.
   const rich = full?.of === content ? full.rich : content.message;
   const colors = useTheme();
+  const press = useButtonPress({ account, message, onLink });
   const context = useMemo<RichContext>(() => {
     const places = new Map(richViewerMedia(rich.blocks).map(({ block }, at) => [block, at]));
     return {
@@ -36,9 +37,9 @@ export function RichMessageContent({ account, message, content, onLink }: PropsO
       rtl: rich.is_rtl,
       colors,
       openMedia: (block) => openViewer(account, message, places.get(block) ?? 0),
-      press: (type) => void pressButton({ client: account.client, message, onLink }, type),
+      press,
     };
-  }, [account, message, onLink, rich, colors]);
+  }, [account, message, onLink, rich, colors, press]);
   const showFull = () => {
     const { chat_id, id } = message;
     account.client.invoke({ '@type': 'getFullRichMessage', chat_id, message_id: id }).then(

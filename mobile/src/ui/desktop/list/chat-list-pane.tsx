@@ -11,6 +11,7 @@ import { Spinner } from '../../spinner';
 import { focusRing, useTheme, webTransition } from '../../theme';
 import { MOTION, SIZE, TYPE } from '../../tokens';
 import { rowMenu, type RowMenu } from './chat-list-pane-menus';
+import { useRowSlots } from '../../row-slots';
 import { useRowWindow } from '../../row-window';
 import type { SourceKey } from '../shell-store';
 import type { ListEntry, ListSection, SourceRow } from '../sources/sources';
@@ -39,6 +40,8 @@ const RULE = 9;
 const SECTION = 30;
 const RAIL_ROW = 62;
 
+const ENTRIES = { flex: '1 0 auto', display: 'flex', flexDirection: 'column' } as const;
+
 const keyOf = (entry: ListEntry) => (entry.type === 'header' ? `#${entry.section.source}` : entry.row.key);
 
 /** Chats of every source, drawn as far as they are on screen. */
@@ -54,6 +57,7 @@ export function ChatListPane(props: ChatListPaneProps) {
     [entries, rail],
   );
   const { box, body, starts, total, shown, nearEnd, reveal, onScroll } = useRowWindow(heights, view);
+  const { slots, hold } = useRowSlots(shown.map((at) => keyOf(entries[at]!)));
   useEffect(() => {
     const at = openKey === null ? -1 : entries.findIndex((entry) => keyOf(entry) === openKey);
     // Chosen by a key, the chat may lie outside the part that is seen.
@@ -66,7 +70,6 @@ export function ChatListPane(props: ChatListPaneProps) {
   return (
     <View
       ref={box}
-      data-testid="chat-list"
       onScroll={onScroll}
       style={{
         flex: 1,
@@ -76,34 +79,43 @@ export function ChatListPane(props: ChatListPaneProps) {
       }}
     >
       {header}
-      <View ref={body} style={{ flex: 'none', height: total }}>
-        {shown.map((at) => {
-          const entry = entries[at]!;
-          return (
-            <div key={keyOf(entry)} style={{ position: 'absolute', insetInline: 0, top: starts[at] }}>
-              {entry.type === 'header' ? (
-                <SectionHeader section={entry.section} first={at === 0} rail={rail} onToggle={onToggle} />
-              ) : (
-                <EntryRow
-                  row={entry.row}
-                  rail={rail}
-                  selected={entry.row.key === openKey}
-                  preview={entry.row.source === 'tsn' ? (previews[entry.row.row.id] ?? '') : ''}
-                  avatars={avatars}
-                  onOpen={onOpen}
-                  onMenu={openMenu}
-                />
-              )}
-            </div>
-          );
-        })}
-      </View>
-      {/* A section's header is there before its chats are. */}
-      {(loaded ? entries.length === 0 : entries.every(({ type }) => type === 'header')) && (
-        <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center', padding: 24, textAlign: 'center' }}>
-          {loaded ? !rail && <Hint>{empty}</Hint> : <Spinner color={muted} label={t('loading')} />}
+      {/* Unlike a View it isn't positioned, since the rows' place is told from the scrolling box. */}
+      <div data-testid="chat-list" style={ENTRIES}>
+        <View ref={body} style={{ flex: 'none', height: total }}>
+          {shown.map((at) => {
+            const entry = entries[at]!;
+            const key = keyOf(entry);
+            return (
+              <div
+                key={slots.get(key)}
+                style={{ position: 'absolute', insetInline: 0, top: starts[at] }}
+                onFocus={() => hold(key)}
+                onBlur={() => hold(null)}
+              >
+                {entry.type === 'header' ? (
+                  <SectionHeader section={entry.section} first={at === 0} rail={rail} onToggle={onToggle} />
+                ) : (
+                  <EntryRow
+                    row={entry.row}
+                    rail={rail}
+                    selected={entry.row.key === openKey}
+                    preview={entry.row.source === 'tsn' ? (previews[entry.row.row.id] ?? '') : ''}
+                    avatars={avatars}
+                    onOpen={onOpen}
+                    onMenu={openMenu}
+                  />
+                )}
+              </div>
+            );
+          })}
         </View>
-      )}
+        {/* A section's header is there before its chats are. */}
+        {(loaded ? entries.length === 0 : entries.every(({ type }) => type === 'header')) && (
+          <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center', padding: 24, textAlign: 'center' }}>
+            {loaded ? !rail && <Hint>{empty}</Hint> : <Spinner color={muted} label={t('loading')} />}
+          </View>
+        )}
+      </div>
       <ActionMenu visible={menu !== null} title={menu?.title} items={menu?.items ?? []} onClose={() => setMenu(null)} />
     </View>
   );

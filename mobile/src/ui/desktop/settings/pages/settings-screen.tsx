@@ -48,6 +48,7 @@ export function SettingsScreen({ navigation }: ScreenProps) {
         ))}
       </View>
       <ErrorLine text={error} />
+      <Button kind="link" title={t('tg_licences_title')} onPress={() => navigation.navigate('TgLicences')} />
       <Hint>{t('settings_version', { version: APP_VERSION })}</Hint>
       <Button kind="danger" title={t('sign_out')} onPress={leave} />
     </Screen>

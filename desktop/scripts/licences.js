@@ -1,0 +1,113 @@
+// Names every library that goes into the package, with the licence that its own package brings.
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { rolldown } from 'rolldown';
+import { shellBuilds } from '../../rolldown.config.js';
+
+const ROOT = fileURLToPath(new URL('../..', import.meta.url));
+const TDLIB = path.join(ROOT, 'node_modules/@prebuilt-tdlib');
+const KEPT = path.join(ROOT, 'mobile/src/telegram/licences/texts');
+
+/** What Telegram's library is made of. The packages that bring it tell only of themselves. */
+const INSIDE_TDLIB = [
+  {
+    name: 'TDLib',
+    licence: 'Boost Software License 1.0',
+    note: 'Speaks with Telegram and keeps its chats on this computer.',
+    texts: ['tdlib'],
+  },
+  { name: 'OpenSSL (inside TDLib)', licence: 'Apache License 2.0', note: 'Encrypts what goes to Telegram.', texts: ['apache-2.0'] },
+  { name: 'zlib (inside TDLib)', licence: 'zlib License', note: 'Packs what goes to Telegram.', texts: ['zlib'] },
+  {
+    name: 'SQLCipher (inside TDLib)',
+    licence: 'BSD-3-Clause',
+    note: 'Encrypts Telegram’s database on this computer.',
+    texts: ['sqlcipher'],
+  },
+];
+/** These packages name their licence, but don't bring its text. */
+const WITHOUT_TEXT = { 'lazy-val': ['lazy-val'], '@bufbuild/protobuf': ['apache-2.0', 'protobuf'] };
+const NAMES = { 'Apache-2.0': 'Apache License 2.0' };
+
+/** Notes the modules that a build takes in. */
+const note = (modules, files) => {
+  for (const { moduleIds = [] } of Object.values(files)) for (const id of moduleIds) modules.add(id);
+};
+
+/** The shell is built apart from the page, but their libraries are named together. */
+async function noteShell(modules) {
+  for (const { output, ...input } of shellBuilds) {
+    const made = await rolldown(input);
+    note(modules, (await made.generate(output)).output);
+    await made.close();
+  }
+}
+
+const packageOf = (module) => /^\0?(.*[\\/]node_modules[\\/](?:@[^\\/]+[\\/])?[^\\/]+)/.exec(module)?.[1];
+const about = (folder) => JSON.parse(readFileSync(path.join(folder, 'package.json'), 'utf8'));
+
+function findPackage(name, from) {
+  for (let at = from; ; at = path.dirname(at)) {
+    const folder = path.join(at, 'node_modules', name);
+    if (existsSync(path.join(folder, 'package.json'))) return folder;
+    if (at === path.dirname(at)) return null;
+  }
+}
+
+/** Some packages carry others inside their own files, which no build can see: whatever one depends on counts as shipped with it. */
+function withDependencies(folders) {
+  const all = new Set(folders);
+  for (const folder of all)
+    for (const name of Object.keys(about(folder).dependencies ?? {})) {
+      const found = !name.startsWith('@types/') && findPackage(name, folder);
+      if (found) all.add(found);
+    }
+  return all;
+}
+
+function licenceOf(folder, texts) {
+  const { name, version, license, description } = about(folder);
+  const files = readdirSync(folder).filter((file) => /^(licen[cs]e|copying|notice)([.-]|$)/i.test(file));
+  const own = files.map((file) => readFileSync(path.join(folder, file), 'utf8').trim()).join('\n\n');
+  if (own) texts[name] = own;
+  else if (!WITHOUT_TEXT[name]) throw new Error(`${name} ships without the text of its licence.`);
+  return { name, version, licence: NAMES[license] ?? license, note: description ?? '', texts: own ? [name] : WITHOUT_TEXT[name] };
+}
+
+/** What no bundle can hold: the binding to Telegram's library, that library for one system, and the runtime. Not every machine has them. */
+function besideTheBundles() {
+  const [system] = existsSync(TDLIB) ? readdirSync(TDLIB) : [];
+  const [binding, runtime] = ['tdl', 'electron'].map((name) => findPackage(name, ROOT));
+  const library = system ? path.join(TDLIB, system) : null;
+  return { library, folders: [...withDependencies(binding ? [binding] : []), library, runtime].filter(Boolean) };
+}
+
+/** What the licences' screen shows: the libraries of the bundled modules, and what lies beside the bundles. */
+export function licencesOf(modules) {
+  const { library, folders } = besideTheBundles();
+  const bundled = withDependencies([...modules].flatMap((id) => packageOf(id) ?? []));
+  const texts = Object.fromEntries(
+    readdirSync(KEPT).map((file) => [path.parse(file).name, readFileSync(path.join(KEPT, file), 'utf8').trim()]),
+  );
+  const version = library && about(library).tdlib.version;
+  const [tdlib, ...others] = INSIDE_TDLIB;
+  const own = [...new Set([...folders, ...[...bundled].sort()])].map((folder) => licenceOf(folder, texts));
+  return { licences: [{ ...tdlib, ...(version && { version }) }, ...others, ...own], texts };
+}
+
+/** The plugins that lay the licences beside the page: one for its build, one for its workers, which are built first. */
+export function licences() {
+  const modules = new Set();
+  const name = 'licences';
+  const worker = { name, generateBundle: (_, files) => note(modules, files) };
+  const page = {
+    name,
+    async generateBundle(_, files) {
+      note(modules, files);
+      await noteShell(modules);
+      this.emitFile({ type: 'asset', fileName: 'licences.json', source: JSON.stringify(licencesOf(modules)) });
+    },
+  };
+  return { page, worker };
+}

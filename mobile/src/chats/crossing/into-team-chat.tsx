@@ -1,0 +1,36 @@
+import { useMemo } from 'react';
+import { services } from '../../core/services';
+import { useLocale } from '../../i18n/use-locale';
+import { PickList } from '../../ui/pick-list';
+import type { Navigation } from '../../ui/stack';
+import { useStore } from '../../ui/use-store';
+import { ChatRowView } from '../list/chat-row';
+import type { ForwardParts } from './forward-parts';
+import { useForwarding } from './use-forwarding';
+
+export interface IntoTeamChatProps<Source> {
+  title: string;
+  /** Shown while something goes out. */
+  sending: string;
+  parts: ForwardParts<Source>;
+  navigation: Navigation;
+}
+
+/** Chooses the team chat that gets copies from another messenger. */
+export function IntoTeamChat<Source>({ title, sending, parts, navigation }: IntoTeamChatProps<Source>) {
+  useLocale();
+  const { rows, previews, avatars } = useStore(services().chats.list, (list) => list);
+  const targets = useMemo(() => rows.filter(({ saved, archived, epoch }) => !saved && !archived && epoch > 0), [rows]);
+  const { busy, error, run } = useForwarding(title, navigation, parts.leave);
+  return (
+    <PickList
+      hint={busy ? sending : null}
+      error={error}
+      items={targets}
+      keyOf={({ id }) => id}
+      draw={(row) => <ChatRowView row={row} preview={previews[row.id] ?? ''} avatars={avatars} variant="desktop" />}
+      disabled={busy}
+      onPick={({ id }) => void run(async () => ((await parts.send(id)) ? { kind: 'tsn', id } : null))}
+    />
+  );
+}

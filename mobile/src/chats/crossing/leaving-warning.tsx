@@ -1,0 +1,27 @@
+import { t } from '../../i18n';
+import { useLocale } from '../../i18n/use-locale';
+import { Button, ErrorLine, Hint, Screen, Title } from '../../ui/screen-kit';
+
+export interface LeavingWarningProps {
+  title: string;
+  text: string;
+  go: string;
+  busy?: boolean;
+  error?: string | null;
+  onGo: () => void;
+  onCancel: () => void;
+}
+
+/** Asks before something leaves the encrypted chats. */
+export function LeavingWarning({ title, text, go, busy = false, error = null, onGo, onCancel }: LeavingWarningProps) {
+  useLocale();
+  return (
+    <Screen>
+      <Title>{title}</Title>
+      <Hint>{text}</Hint>
+      <ErrorLine text={error} />
+      <Button title={go} busy={busy} onPress={onGo} />
+      <Button kind="secondary" title={t('cancel')} disabled={busy} onPress={onCancel} />
+    </Screen>
+  );
+}

@@ -1,0 +1,23 @@
+import type { ComponentType } from 'react';
+import { t } from '../i18n';
+import { useLocale } from '../i18n/use-locale';
+import type { TgAccount } from '../tg-core';
+import { Hint, Screen } from '../ui/screen-kit';
+import type { ScreenProps } from '../ui/stack';
+import { useAccount } from './hooks';
+
+export type AccountPageProps = ScreenProps & { account: TgAccount };
+
+/** A page about one account, which begins anew whenever the account does: Telegram answers nobody who isn't signed in. */
+export const accountPage = (Page: ComponentType<AccountPageProps>) =>
+  function AccountPage(props: ScreenProps<{ account: string }>) {
+    useLocale();
+    const account = useAccount(props.route.params.account);
+    if (!account) return null;
+    if (account.isReady) return <Page key={account.key} {...props} account={account} />;
+    return (
+      <Screen top>
+        <Hint>{t('tg_loading')}</Hint>
+      </Screen>
+    );
+  };

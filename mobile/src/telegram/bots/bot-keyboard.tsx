@@ -1,0 +1,95 @@
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import type { TgAccount } from '../../tg-core';
+import { View } from '../../ui/kit';
+import { useNavigation } from '../../ui/stack';
+import { useTheme } from '../../ui/theme';
+import { SIZE } from '../../ui/tokens';
+import { useStore } from '../../ui/use-store';
+import { botOffer, type BotOffer, filterCommands, NO_OFFER } from './commands';
+import { InlineResults } from './inline-results';
+import { InlineSearch } from './inline-search';
+import { PanelActions, type PanelPlace } from './panel-actions';
+import { PanelList, PanelRow } from './panel-list';
+import { PanelButton, ReplyKeyboard, useReplyKeyboard } from './reply-keyboard';
+
+function useBotOffer({ client, chats }: TgAccount, chatId: number): BotOffer {
+  const kind = useStore(chats.revision, () => chats.kind(chatId));
+  const [offer, setOffer] = useState(NO_OFFER);
+  useEffect(() => {
+    let current = true;
+    const type = chats.chats.get(chatId)?.type;
+    if (type)
+      botOffer(client, type, kind === 'bot').then(
+        (found) => current && setOffer(found),
+        () => {},
+      );
+    return () => void (current = false);
+  }, [client, chats, chatId, kind]);
+  return offer;
+}
+
+function useInlineSearch({ client }: TgAccount, chatId: number, text: string) {
+  const search = useMemo(() => new InlineSearch(client, chatId), [client, chatId]);
+  useEffect(() => search.type(text), [search, text]);
+  useEffect(() => () => search.cancel(), [search]);
+  return { search, found: useStore(search.state, (state) => state) };
+}
+
+/** What the bots of a chat put under the field: results, commands, their keyboard and their menu. */
+export function BotKeyboard(place: PanelPlace) {
+  const editing = useStore(place.draft.state, ({ context }) => context?.kind === 'edit');
+  // The text of a message that is there already asks nobody.
+  return !editing && <Panel key={`${place.account.key}:${place.chatId}`} {...place} />;
+}
+
+function Panel({ account, chatId, draft, onLink }: PanelPlace) {
+  const navigation = useNavigation();
+  const text = useStore(draft.state, (state) => state.text);
+  const { commands, menu } = useBotOffer(account, chatId);
+  const { search, found } = useInlineSearch(account, chatId, text);
+  const { shown, press } = useReplyKeyboard(account, chatId);
+  const actions = useMemo(
+    () => new PanelActions({ account, chatId, draft, onLink }, navigation),
+    [account, chatId, draft, onLink, navigation],
+  );
+  if (found && (found.results.length > 0 || found.button))
+    return (
+      <Frame>
+        <InlineResults
+          results={found.results}
+          button={found.button}
+          hasMore={found.next !== ''}
+          onPick={(find) => void actions.pick(find)}
+          onButton={(button) => void actions.resultsButton(button, found.botUserId)}
+          onMore={() => void search.more()}
+        />
+      </Frame>
+    );
+  const matching = filterCommands(commands, text);
+  if (matching.length > 0)
+    return (
+      <Frame>
+        <PanelList maxHeight={220}>
+          {matching.map(({ command, description }, at) => (
+            <PanelRow key={at} accent={`/${command}`} muted={description} onPress={() => void actions.command(command)} />
+          ))}
+        </PanelList>
+      </Frame>
+    );
+  return (
+    (shown || menu) && (
+      <Frame>
+        {menu && <PanelButton text={menu.text} compact onPress={() => actions.menu(menu)} />}
+        {shown && <ReplyKeyboard keyboard={shown.keyboard} onPress={(button) => void press(() => actions.key(button, shown.message))} />}
+      </Frame>
+    )
+  );
+}
+
+const Frame = ({ children }: { children: ReactNode }) => (
+  <View style={{ flex: 'none', padding: '0 14px 12px', backgroundColor: useTheme().panel2 }}>
+    <View data-testid="bot-panel" style={{ gap: 6, width: '100%', maxWidth: SIZE.composerMax, alignSelf: 'center' }}>
+      {children}
+    </View>
+  </View>
+);

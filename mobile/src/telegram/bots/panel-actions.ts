@@ -1,0 +1,124 @@
+import { type LinkRef, safeTarget } from '../../core/link-targets';
+import { Alert } from '../../desktop/alert';
+import { t } from '../../i18n';
+import { NOTHING_WRITTEN, sendContent, type td, type TgAccount } from '../../tg-core';
+import type { Navigation } from '../../ui/stack';
+import type { TgDraft } from '../chat/draft';
+import { openWebApp, type WebAppParams } from '../mini-apps/open';
+import type { InlineFind } from './inline-search';
+
+export interface PanelPlace {
+  account: TgAccount;
+  chatId: number;
+  draft: TgDraft;
+  /** Opens a link that leads to a place in Telegram. */
+  onLink: (link: LinkRef) => void;
+}
+
+/** Whose chat this is; 0 unless it is a bot's. */
+function botOf({ chats }: TgAccount, chatId: number): number {
+  const type = chats.chats.get(chatId)?.type;
+  return type?.['@type'] === 'chatTypePrivate' && chats.kind(chatId) === 'bot' ? type.user_id : 0;
+}
+
+/** What the user does with the things that bots put under the field. */
+export class PanelActions {
+  readonly #place: PanelPlace;
+  readonly #navigation: Navigation;
+
+  constructor(place: PanelPlace, navigation: Navigation) {
+    this.#place = place;
+    this.#navigation = navigation;
+  }
+
+  command(command: string): Promise<void> {
+    return this.#sendInstead(() => this.#say(`/${command}`));
+  }
+
+  pick({ queryId, result }: InlineFind): Promise<void> {
+    const { account, chatId, draft } = this.#place;
+    return this.#sendInstead(() =>
+      account.client.invoke({
+        '@type': 'sendInlineQueryResultMessage',
+        chat_id: chatId,
+        ...(draft.topic && { topic_id: draft.topic }),
+        options: { '@type': 'messageSendOptions' },
+        query_id: queryId,
+        result_id: result.id,
+        hide_via_bot: false,
+      }),
+    );
+  }
+
+  /** Yields whether the key has done something: one that has is used up where a keyboard is for one use. */
+  async key({ text, type }: td.keyboardButton, { id }: td.message): Promise<boolean> {
+    const { account, chatId, draft } = this.#place;
+    const bot = botOf(account, chatId);
+    if (type['@type'] === 'keyboardButtonTypeWebApp' && bot) {
+      this.#openApp({ bot, url: type.url, kind: 'keyboard', buttonText: text });
+      return true;
+    }
+    if (type['@type'] !== 'keyboardButtonTypeText') {
+      Alert.alert(t('tg_bot_not_here'));
+      return false;
+    }
+    try {
+      // In a group a bot may hear only the answers to what it wrote.
+      await this.#say(text, bot ? undefined : id);
+      return true;
+    } catch (failure) {
+      draft.putBack({ ...NOTHING_WRITTEN, context: null }, failure);
+      return false;
+    }
+  }
+
+  menu({ text, url }: td.botMenuButton): void {
+    const { account, chatId, onLink } = this.#place;
+    const link: LinkRef = { kind: 'url', url, hidden: true };
+    if (safeTarget(link).kind === 'telegram') onLink(link);
+    else this.#openApp({ bot: botOf(account, chatId), url, kind: 'menu', buttonText: text });
+  }
+
+  /** The button over a bot's results. */
+  async resultsButton({ text, type }: td.inlineQueryResultsButton, bot: number): Promise<void> {
+    if (type['@type'] === 'inlineQueryResultsButtonTypeWebApp')
+      return this.#openApp({ bot, url: type.url, kind: 'inline', buttonText: text });
+    const { account, draft } = this.#place;
+    const { client, key } = account;
+    try {
+      const { id } = await client.invoke({ '@type': 'createPrivateChat', user_id: bot, force: false });
+      await client.invoke({ '@type': 'sendBotStartMessage', bot_user_id: bot, chat_id: id, parameter: type.parameter });
+      draft.change('', { start: 0, end: 0 });
+      this.#navigation.push('TgChat', { account: key, chat: id });
+    } catch {
+      // The results are still there for another try.
+    }
+  }
+
+  /** Word for word, as the bot expects it. What is being written stays. */
+  async #say(words: string, replyTo?: number): Promise<void> {
+    const { account, chatId, draft } = this.#place;
+    const text: td.formattedText = { '@type': 'formattedText', text: words, entities: [] };
+    await sendContent(
+      { client: account.client, chatId, topic: draft.topic, replyTo: replyTo ? { id: replyTo } : undefined },
+      { '@type': 'inputMessageText', text, clear_draft: false },
+    );
+  }
+
+  /** Sends what was chosen in place of the written words. They come back, with the reason, if Telegram refuses. */
+  async #sendInstead(send: () => Promise<unknown>): Promise<void> {
+    const { draft } = this.#place;
+    const { text, entities } = draft.state.get();
+    draft.change('', { start: 0, end: 0 });
+    try {
+      await send();
+    } catch (failure) {
+      draft.putBack({ text, entities, context: null }, failure);
+    }
+  }
+
+  #openApp(app: Pick<WebAppParams, 'bot' | 'url' | 'kind' | 'buttonText'>): void {
+    const { account, chatId } = this.#place;
+    openWebApp(this.#navigation, account, { chat: chatId, ...app });
+  }
+}

@@ -1,0 +1,80 @@
+import {
+  type ForwardFile,
+  type ForwardItem,
+  ForwardRefused,
+  type OutgoingFile,
+  type TelegramSource,
+  telegramToOurs,
+  toTessarine,
+} from '../../chats';
+import { MAX_FILE_BYTES } from '../../core/limits';
+import { localUri } from '../../desktop/files';
+import { measure } from '../../desktop/files-pictures';
+import { t } from '../../i18n';
+import { download, fileState, type td, type TgAccount } from '../../tg-core';
+import { senderName } from '../chat/names';
+
+const PRIORITY = 32;
+const MIB = 1024 * 1024;
+
+export interface ForwardParams {
+  account: string;
+  chat: number;
+  messages: readonly number[];
+}
+
+/** Whether a team chat may get this message. */
+export const canLeaveTelegram = (message: td.message): boolean => !message.sending_state && toTessarine(message, MAX_FILE_BYTES).allowed;
+
+function refusalOf(message: td.message): string | null {
+  const verdict = toTessarine(message, MAX_FILE_BYTES);
+  if (verdict.allowed) return null;
+  if (verdict.reason === 'too_large') return t('tg_fwd_refused_too_large', { max: Math.floor(MAX_FILE_BYTES / MIB) });
+  return t(verdict.reason === 'protected' ? 'tg_fwd_refused_protected' : 'tg_fwd_refused_unsupported');
+}
+
+/** What a team chat gets of these messages, as they are now. */
+export async function itemsOf(account: TgAccount, chat_id: number, ids: readonly number[]): Promise<ForwardItem<TelegramSource>[]> {
+  const messages = await Promise.all(ids.map((message_id) => account.client.invoke({ '@type': 'getMessage', chat_id, message_id })));
+  return messages.flatMap((message) => {
+    const refusal = refusalOf(message);
+    if (refusal !== null) throw new ForwardRefused(refusal);
+    return telegramToOurs(message, senderName(account, message.sender_id), t('tg_fwd_header'));
+  });
+}
+
+/** The path of a whole file on this computer, once it is here. */
+export function pathOf({ client, core }: Pick<TgAccount, 'client' | 'core'>, id: number): Promise<string> {
+  const held = core.files.get(id);
+  const known = held && fileState(held).path;
+  if (known) return Promise.resolve(known);
+  return new Promise((resolve, reject) => {
+    // What is told before the answer may still speak of an earlier download.
+    let asked = false;
+    const look = (file: td.file) => {
+      const { path, downloading } = fileState(file);
+      if (path === null && (downloading || !asked)) return;
+      stop();
+      if (path !== null) resolve(path);
+      else reject(new Error('The download was stopped.'));
+    };
+    const stop = core.watchFile(id, look);
+    download(client, id, PRIORITY).then(
+      (file) => {
+        asked = true;
+        look(file);
+      },
+      (failure: unknown) => {
+        stop();
+        reject(failure);
+      },
+    );
+  });
+}
+
+/** The file goes out from where Telegram keeps it. */
+export async function fetched(account: TgAccount, { fileId, size, name, mime, image }: ForwardFile<TelegramSource>): Promise<OutgoingFile> {
+  const uri = localUri(await pathOf(account, fileId));
+  const sides = image ? await measure(uri) : null;
+  return { uri, name, type: mime, size, image, ...sides };
+}

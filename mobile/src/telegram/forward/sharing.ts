@@ -1,0 +1,57 @@
+import { CopyGuard, type ForwardDraft, ForwardRefused, stripFormatting } from '../../chats';
+import { File, localPath, nativeFiles } from '../../desktop/files';
+import { measure } from '../../desktop/files-pictures';
+import { t } from '../../i18n';
+import { mediaContent, sendContent, sendUpload, type td, type TgAccount } from '../../tg-core';
+import { uploadsOf } from '../chat/draft';
+
+/** A picture goes as one; everything else arrives as the file that it is, not as what Telegram takes it for. */
+async function fileContent(uri: string, { name, mime, image }: NonNullable<ForwardDraft['file']>, caption: td.formattedText | null) {
+  const path = localPath(uri);
+  const sides = image ? await measure(uri) : null;
+  if (sides) return mediaContent({ path, name, mime, size: new File(uri).size ?? 0, kind: 'photo', ...sides }, caption);
+  const document = {
+    '@type': 'inputDocument',
+    document: { '@type': 'inputFileLocal', path },
+    disable_content_type_detection: !image,
+  } as const;
+  return { '@type': 'inputMessageDocument', document, ...(caption && { caption }) } as const;
+}
+
+/** Takes one team message to Telegram. */
+export class Sharing {
+  readonly #guard = new CopyGuard((uri) => void nativeFiles.discard(uri));
+  readonly #draft: ForwardDraft;
+
+  constructor(draft: ForwardDraft) {
+    this.#draft = draft;
+  }
+
+  /** False when the user has left meanwhile. */
+  async send(account: TgAccount, chatId: number): Promise<boolean> {
+    const { file } = this.#draft;
+    const target = { client: account.client, chatId };
+    const text = this.#words(account, file ? 'message_caption_length_max' : 'message_text_length_max');
+    if (!file) {
+      if (text) await sendContent(target, { '@type': 'inputMessageText', text, clear_draft: false });
+      return true;
+    }
+    const uri = await file.open();
+    if (!this.#guard.hold(uri)) return false;
+    const content = await fileContent(uri, file, text);
+    const copy = this.#guard.handOver();
+    if (copy === null) return false;
+    // From here on the copy stays for as long as Telegram reads it.
+    await sendUpload(uploadsOf(account), target, content, localPath(copy));
+    return true;
+  }
+
+  readonly leave = (): void => this.#guard.leave();
+
+  #words({ core }: TgAccount, option: string): td.formattedText | null {
+    const text = stripFormatting(this.#draft.text ?? '').trim();
+    const max = core.option(option);
+    if (typeof max === 'number' && max > 0 && [...text].length > max) throw new ForwardRefused(t('tg_chat_too_long', { max }));
+    return text === '' ? null : { '@type': 'formattedText', text, entities: [] };
+  }
+}

@@ -1,0 +1,22 @@
+/** A library that ships with the app. */
+export interface Licence {
+  name: string;
+  version?: string;
+  licence: string;
+  /** What it does. */
+  note: string;
+  /** Ids of the full texts. */
+  texts: readonly string[];
+}
+
+export interface Licences {
+  licences: readonly Licence[];
+  texts: Readonly<Record<string, string>>;
+}
+
+/** What the build has put beside the page. */
+export async function readLicences(): Promise<Licences> {
+  const answer = await fetch('licences.json');
+  if (!answer.ok) throw new Error(`licences.json: ${answer.status}`);
+  return (await answer.json()) as Licences;
+}

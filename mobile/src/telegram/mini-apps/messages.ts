@@ -1,0 +1,55 @@
+/** A window message between a mini app and the page around it. */
+export interface WebAppMessage {
+  eventType: string;
+  eventData: unknown;
+}
+
+/** A page that is spoken to without a pause can do nothing else. */
+const AT_ONCE = 1500;
+const A_SECOND = 100;
+/** Characters that take as much time as a short message. */
+const PIECE = 1000;
+
+/** How much a mini app may say before it counts as one that means to block the app. */
+export class SpeakingTime {
+  #left = AT_ONCE;
+  #at: number;
+  constructor(private readonly now: () => number = () => performance.now()) {
+    this.#at = now();
+  }
+
+  /** Whether this message is still within it. */
+  take(data: unknown): boolean {
+    const now = this.now();
+    this.#left = Math.min(AT_ONCE, this.#left + ((now - this.#at) / 1000) * A_SECOND);
+    this.#at = now;
+    this.#left -= 1 + (typeof data === 'string' ? data.length / PIECE : 0);
+    return this.#left >= 0;
+  }
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+export function parseWebAppMessage(data: unknown): WebAppMessage | null {
+  if (typeof data !== 'string') return null;
+  const message = parsed(data);
+  if (typeof message !== 'object' || message === null || Array.isArray(message)) return null;
+  const { eventType, eventData } = message as Partial<WebAppMessage>;
+  if (typeof eventType !== 'string' || eventType === '') return null;
+  return { eventType, eventData: typeof eventData === 'string' ? (parsed(eventData) ?? eventData) : eventData };
+}
+
+export const replyMessage = (eventType: string, eventData: unknown): string => JSON.stringify({ eventType, eventData });
+
+/** The only origin that is listened to and answered; null for an address that isn't opened. */
+export function webAppOrigin(address: string): string | null {
+  if (!URL.canParse(address)) return null;
+  const { protocol, hostname, origin } = new URL(address);
+  return protocol === 'https:' && hostname !== '' ? origin : null;
+}

@@ -1,0 +1,66 @@
+import { useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, type Ref } from 'react';
+import { windowShown } from '../../desktop/window-shown';
+import { t } from '../../i18n';
+import { View } from '../../ui/kit';
+import { guardKeyboard } from './keyboard-guard';
+import { parseWebAppMessage, replyMessage, SpeakingTime, type WebAppMessage } from './messages';
+
+/** Neither windows, downloads, dialogs nor a way to move the page around it. */
+export const iframeSandbox = 'allow-scripts allow-same-origin allow-forms';
+/** Strangers get nothing of the machine. The last one is theirs unless it is taken away. */
+export const iframeAllow = "camera 'none'; microphone 'none'; geolocation 'none'; display-capture 'none'; picture-in-picture 'none'";
+
+export interface MiniAppFrameHandle {
+  /** Whether anybody can see the mini app: nothing else explains a dialog of its own. */
+  isSeen(): boolean;
+  send(event: string, data: object): void;
+}
+
+export interface MiniAppFrameProps {
+  url: string;
+  /** The only one that is heard and answered, wherever the frame has moved meanwhile. */
+  origin: string;
+  ref: Ref<MiniAppFrameHandle>;
+  onMessage: (message: WebAppMessage) => void;
+  /** It speaks without a pause, which would block the app for as long as it is open. */
+  onFlood: () => void;
+}
+
+/** The cage of a mini app: a page of strangers, with one window to this one. */
+export function MiniAppFrame({ url, origin, ref, onMessage, onFlood }: MiniAppFrameProps) {
+  const frame = useRef<HTMLIFrameElement>(null);
+  const take = useEffectEvent(onMessage);
+  const flood = useEffectEvent(onFlood);
+  // Before the frame can say its first word.
+  useLayoutEffect(() => {
+    const time = new SpeakingTime();
+    const hear = ({ source, origin: from, data }: MessageEvent<unknown>) => {
+      // Frames within the frame speak here too, though nobody listens.
+      if (source !== window && !time.take(data)) return flood();
+      if (source !== frame.current?.contentWindow || from !== origin) return;
+      const message = parseWebAppMessage(data);
+      if (message) take(message);
+    };
+    addEventListener('message', hear);
+    return () => removeEventListener('message', hear);
+  }, [origin]);
+  useLayoutEffect(() => guardKeyboard(frame.current!), []);
+  useImperativeHandle(ref, () => ({
+    isSeen: () => windowShown.get() && frame.current!.checkVisibility(),
+    send: (event, data) => frame.current?.contentWindow?.postMessage(replyMessage(event, data), origin),
+  }));
+  return (
+    // Keeps its place while the frame is hidden, and with it that of the buttons below.
+    <View style={{ flex: 1 }}>
+      <iframe
+        ref={frame}
+        src={url}
+        title={t('tg_webapp_title')}
+        sandbox={iframeSandbox}
+        allow={iframeAllow}
+        referrerPolicy="no-referrer"
+        style={{ flex: 1, width: '100%', border: 0 }}
+      />
+    </View>
+  );
+}

@@ -1,0 +1,47 @@
+import type { td } from '../../tg-core';
+import type { Palette } from '../../ui/theme';
+
+type Colours = Pick<Palette, 'background' | 'surface' | 'text' | 'muted' | 'accent' | 'onAccent' | 'danger'>;
+
+/** For a colour that isn't written in hex digits. */
+const GREY = '#888888';
+
+/** Without its alpha pair, which neither Telegram nor its mini apps know. */
+const plain = (colour: string): string => (colour.startsWith('#') ? colour.slice(0, 7) : GREY);
+
+/** The colours as a mini app wants them. */
+export const webAppTheme = (colours: Colours) => ({
+  bg_color: plain(colours.background),
+  secondary_bg_color: plain(colours.surface),
+  text_color: plain(colours.text),
+  hint_color: plain(colours.muted),
+  link_color: plain(colours.accent),
+  button_color: plain(colours.accent),
+  button_text_color: plain(colours.onAccent),
+  destructive_text_color: plain(colours.danger),
+});
+export type WebAppTheme = ReturnType<typeof webAppTheme>;
+
+/** The colours as Telegram hands them on in a mini app's address. */
+export function tdlibTheme(colours: Colours): td.themeParameters {
+  const number = (colour: string) => Number.parseInt(plain(colour).slice(1), 16);
+  const { background, surface, text, muted, accent, onAccent, danger } = colours;
+  return {
+    '@type': 'themeParameters',
+    background_color: number(background),
+    secondary_background_color: number(surface),
+    header_background_color: number(surface),
+    bottom_bar_background_color: number(surface),
+    section_background_color: number(surface),
+    section_separator_color: number(muted),
+    text_color: number(text),
+    accent_text_color: number(accent),
+    section_header_text_color: number(muted),
+    subtitle_text_color: number(muted),
+    destructive_text_color: number(danger),
+    hint_color: number(muted),
+    link_color: number(accent),
+    button_color: number(accent),
+    button_text_color: number(onAccent),
+  };
+}

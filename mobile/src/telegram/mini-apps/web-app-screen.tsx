@@ -1,0 +1,166 @@
+import { useEffect, useRef, useState, type RefObject } from 'react';
+import { Alert } from '../../desktop/alert';
+import { errorText, t } from '../../i18n';
+import { useLocale } from '../../i18n/use-locale';
+import type { TgAccount } from '../../tg-core';
+import { Pressable, Text, View } from '../../ui/kit';
+import { Button, Hint } from '../../ui/screen-kit';
+import { useScreenOptions, type ScreenProps } from '../../ui/stack';
+import { focusRing, useTheme } from '../../ui/theme';
+import { TYPE } from '../../ui/tokens';
+import { useAccount } from '../hooks';
+import { openTelegramUrl } from '../links';
+import { webAppAddress } from './address';
+import { askPopup, Dialogs, leaveFor } from './dialogs';
+import { handleBridgeEvent, type MainButton, type WebAppHost } from './events';
+import { webAppOrigin, type WebAppMessage } from './messages';
+import { MiniAppFrame, type MiniAppFrameHandle } from './mini-app-frame';
+import type { WebAppParams } from './open';
+import { webAppTheme } from './theme';
+
+/** What stands around a mini app in the window. */
+const AROUND_PX = 140;
+/** A longer one would push away the button that closes the app. */
+const MAX_TITLE = 64;
+const NO_BUTTON: MainButton = { visible: false, text: '', active: true };
+
+/** A bot's mini app: a web page of its developer, in a frame that can do no more than speak with this screen. */
+export function TgWebAppScreen(props: ScreenProps<WebAppParams>) {
+  const { params } = props.route;
+  const account = useAccount(params.account);
+  if (!account) return <Waiting />;
+  // Another app in the same place begins anew.
+  return <MiniApp key={JSON.stringify(params)} {...props} account={account} />;
+}
+
+const Waiting = () => (
+  <View style={{ padding: 16 }}>
+    <Hint>{t('tg_loading')}</Hint>
+  </View>
+);
+
+type MiniAppProps = ScreenProps<WebAppParams> & { account: TgAccount };
+
+function MiniApp(props: MiniAppProps) {
+  useLocale();
+  const { navigation } = props;
+  const { muted, panel } = useTheme();
+  const url = useAddress(props);
+  const origin = url === null ? null : webAppOrigin(url);
+  const frame = useRef<MiniAppFrameHandle>(null);
+  const [mainButton, setMainButton] = useState(NO_BUTTON);
+  const [backShown, setBackButton] = useState(false);
+  const host = useHost(props, frame, setMainButton, setBackButton);
+  const press = (event: string) => frame.current?.send(event, {});
+  useScreenOptions({ right: backShown && <TextButton onPress={() => press('back_button_pressed')}>{t('back')}</TextButton> });
+  if (url === null) return <Waiting />;
+
+  const onMessage = async ({ eventType, eventData }: WebAppMessage) => {
+    for (const { event, data } of await handleBridgeEvent(eventType, eventData, host)) frame.current?.send(event, data);
+  };
+  return (
+    <View style={{ flex: 1, backgroundColor: panel }}>
+      <Text style={{ flex: 'none', padding: '8px 16px', fontSize: TYPE.small, color: muted }}>{t('tg_webapp_notice')}</Text>
+      {origin ? (
+        <MiniAppFrame
+          ref={frame}
+          url={url}
+          origin={origin}
+          onMessage={(message) => void onMessage(message).catch(() => {})}
+          onFlood={navigation.goBack}
+        />
+      ) : (
+        <View style={{ flex: 1, padding: 16 }}>
+          <Hint>{t('tg_desktop_webapp_blocked')}</Hint>
+        </View>
+      )}
+      {mainButton.visible && (
+        <View style={{ flex: 'none', padding: '8px 12px 0' }}>
+          <Button title={mainButton.text.slice(0, MAX_TITLE)} disabled={!mainButton.active} onPress={() => press('main_button_pressed')} />
+        </View>
+      )}
+      <View style={{ flex: 'none', alignItems: 'center', padding: 6 }}>
+        <TextButton onPress={navigation.goBack}>{t('tg_webapp_close')}</TextButton>
+      </View>
+    </View>
+  );
+}
+
+function TextButton({ onPress, children }: { onPress: () => void; children: string }) {
+  const { accent, accentText } = useTheme();
+  return (
+    <Pressable
+      onPress={onPress}
+      style={({ focused }) => ({
+        ...focusRing(focused, accent),
+        padding: '8px 12px',
+        borderRadius: 8,
+        fontSize: 14,
+        fontWeight: 600,
+        color: accentText,
+      })}
+    >
+      {children}
+    </Pressable>
+  );
+}
+
+/** The app's address; null until Telegram has told it. */
+function useAddress({ route, navigation, account }: MiniAppProps): string | null {
+  const palette = useTheme();
+  const [url, setUrl] = useState<string | null>(null);
+  useEffect(() => {
+    const { client } = account;
+    let open = true;
+    let launch: string | undefined;
+    const end = () => {
+      if (launch) client.invoke({ '@type': 'closeWebApp', web_app_launch_id: launch }).catch(() => {});
+    };
+    webAppAddress(client, route.params, palette).then(
+      (opened) => {
+        launch = opened.launch;
+        if (open) setUrl(opened.url);
+        else end();
+      },
+      (failure: unknown) => {
+        if (!open) return;
+        const text = errorText(failure);
+        if (text) Alert.alert(text);
+        navigation.goBack();
+      },
+    );
+    return () => {
+      open = false;
+      end();
+    };
+  }, [account]);
+  return url;
+}
+
+/** What the mini app may ask of this screen. */
+function useHost(
+  { route, navigation, account }: MiniAppProps,
+  frame: RefObject<MiniAppFrameHandle | null>,
+  setMainButton: WebAppHost['setMainButton'],
+  setBackButton: WebAppHost['setBackButton'],
+): WebAppHost {
+  const palette = useTheme();
+  const { bot, buttonText = '' } = route.params;
+  const [dialogs] = useState(() => new Dialogs());
+  const show = async <T,>(dialog: () => Promise<T>) => (frame.current?.isSeen() ? dialogs.show(dialog) : null);
+  const leave = (url: string) => void show(() => leaveFor(url, (link) => openTelegramUrl(account, navigation, link)));
+  return {
+    openLink: leave,
+    openTelegramLink: leave,
+    close: navigation.goBack,
+    async sendData(data) {
+      await account.client.invoke({ '@type': 'sendWebAppData', bot_user_id: bot, button_text: buttonText, data });
+      navigation.goBack();
+    },
+    popup: (popup) => show(() => askPopup(popup)),
+    setMainButton,
+    setBackButton,
+    theme: () => webAppTheme(palette),
+    viewport: () => ({ height: innerHeight - AROUND_PX, stable: true }),
+  };
+}

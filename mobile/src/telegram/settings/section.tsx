@@ -1,0 +1,56 @@
+import { useEffect, useState } from 'react';
+import { createStore } from '../../core/store';
+import { t } from '../../i18n';
+import type { TdClient } from '../../tg-core';
+import { ErrorLine, type useAction } from '../../ui/screen-kit';
+import { useStore } from '../../ui/use-store';
+
+export interface SectionProps {
+  client: TdClient;
+  /** The page's own: it shows what goes wrong. */
+  run: ReturnType<typeof useAction>['run'];
+}
+
+interface Read<T> {
+  /** Null until it was read. */
+  value: T | null;
+  failed: boolean;
+}
+
+/** A part of a page that is read by itself: no other one waits for it or fails with it. */
+class Section<T> {
+  readonly state = createStore<Read<T>>({ value: null, failed: false });
+  readonly #read: () => Promise<T>;
+  #turn = 0;
+
+  constructor(read: () => Promise<T>) {
+    this.#read = read;
+  }
+
+  load = async (): Promise<void> => {
+    const turn = ++this.#turn;
+    try {
+      const value = await this.#read();
+      if (turn === this.#turn) this.set(value);
+    } catch {
+      if (turn === this.#turn) this.state.set((old) => ({ ...old, failed: true }));
+    }
+  };
+
+  /** Takes over what was just written: what is still being read is older. */
+  set = (value: T): void => {
+    this.#turn++;
+    this.state.set({ value, failed: false });
+  };
+}
+
+export function useSection<T>(read: () => Promise<T>) {
+  const [section] = useState(() => new Section(read));
+  const state = useStore(section.state, (value) => value);
+  useEffect(() => void section.load(), [section]);
+  return { ...state, load: section.load, set: section.set };
+}
+
+export const SectionFailure = ({ failed }: Pick<Read<unknown>, 'failed'>) => (
+  <ErrorLine text={failed ? t('tg_privacy_section_failed') : null} />
+);

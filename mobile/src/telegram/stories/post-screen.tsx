@@ -1,0 +1,131 @@
+import { useEffect, useRef, useState } from 'react';
+import { Alert } from '../../desktop/alert';
+import { chooseFiles } from '../../desktop/files-chooser';
+import { DropTooLargeError } from '../../desktop/files-drop';
+import { discardUpload } from '../../desktop/files-picker';
+import { errorText, t } from '../../i18n';
+import { useLocale } from '../../i18n/use-locale';
+import type { StoryAudience, StoryFile, TgAccount } from '../../tg-core';
+import { Column } from '../../ui/column';
+import { View } from '../../ui/kit';
+import { Button, Form, Field, Hint, Screen } from '../../ui/screen-kit';
+import type { Navigation, ScreenProps } from '../../ui/stack';
+import { useAccount } from '../hooks';
+import { phoneStories } from './phone-stories';
+import { AUDIENCES } from './story-bars';
+import { NoStoryError, storyFile, StoryTooLongError } from './story-file';
+
+function failureText(failure: unknown): string {
+  if (failure instanceof NoStoryError) return t('media_unshown');
+  if (failure instanceof StoryTooLongError) return t('ig_publish_story_length');
+  if (failure instanceof DropTooLargeError) return t('shell_drop_too_large', { name: failure.fileName });
+  return errorText(failure);
+}
+
+const drop = (file: StoryFile | null) => void (file && discardUpload(file.path).catch(() => {}));
+
+/** Posts a picture or a video as a story. */
+export function TgStoryPostScreen({ route, navigation }: ScreenProps<{ account: string }>) {
+  useLocale();
+  const account = useAccount(route.params.account);
+  return account ? <Post key={account.key} account={account} navigation={navigation} /> : null;
+}
+
+function Post({ account, navigation }: { account: TgAccount; navigation: Navigation }) {
+  const [file, setFile] = useState<StoryFile | null>(null);
+  const [caption, setCaption] = useState('');
+  const [audience, setAudience] = useState<StoryAudience>('contacts');
+  const [busy, setBusy] = useState<'picking' | 'posting' | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  /** The file that nobody else would remove. */
+  const held = useRef<StoryFile | null>(null);
+  const here = useRef(true);
+  useEffect(() => {
+    here.current = true;
+    return () => {
+      here.current = false;
+      drop(held.current);
+    };
+  }, []);
+  const hold = (next: StoryFile | null) => {
+    held.current = next;
+    setFile(next);
+  };
+
+  const run = async (what: 'picking' | 'posting', task: () => Promise<void>) => {
+    setBusy(what);
+    setError(null);
+    try {
+      await task();
+    } catch (failure) {
+      const text = failureText(failure);
+      // Whoever went on with something else would never learn of it.
+      if (!here.current && what === 'posting' && text) Alert.alert(t('tg_story_post'), text);
+      setError(text);
+    } finally {
+      setBusy(null);
+    }
+  };
+  const pick = async () => {
+    const [chosen] = await chooseFiles({ accept: 'image/*,video/*' });
+    if (!chosen || !here.current) return;
+    await run('picking', async () => {
+      const next = await storyFile(chosen);
+      if (!here.current) return drop(next);
+      drop(held.current);
+      hold(next);
+    });
+  };
+  const post = () =>
+    run('posting', async () => {
+      // From here on the store removes it, whatever happens.
+      hold(null);
+      await phoneStories(account).post(file!, caption, audience);
+      navigation.goBack();
+    });
+  const longest = Number(account.core.option('story_caption_length_max'));
+
+  return (
+    <Screen top>
+      <Column>
+        <Form
+          title={t('tg_story_publish')}
+          ready={busy === 'posting' || (file !== null && busy === null)}
+          busy={busy === 'posting'}
+          error={error}
+          onSubmit={() => void post()}
+        >
+          <Button
+            kind="secondary"
+            title={t('tg_story_pick')}
+            busy={busy === 'picking'}
+            disabled={busy === 'posting'}
+            onPress={() => void pick()}
+          />
+          {file && <Hint>{file.path.split(/[\\/]/).at(-1)}</Hint>}
+          <Field
+            label={t('tg_story_caption')}
+            rows={3}
+            value={caption}
+            maxLength={longest || undefined}
+            readOnly={busy === 'posting'}
+            onText={setCaption}
+          />
+          <Hint>{t('tg_story_audience')}</Hint>
+          <View role="group" aria-label={t('tg_story_audience')} style={{ flexDirection: 'row', gap: 8 }}>
+            {AUDIENCES.map((each) => (
+              <Button
+                key={each}
+                compact
+                kind={each === audience ? 'primary' : 'secondary'}
+                chosen={each === audience}
+                title={t(`tg_story_${each}`)}
+                onPress={() => setAudience(each)}
+              />
+            ))}
+          </View>
+        </Form>
+      </Column>
+    </Screen>
+  );
+}

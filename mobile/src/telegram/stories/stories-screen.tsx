@@ -1,0 +1,158 @@
+import { useEffect, useRef, useState } from 'react';
+import { windowShown } from '../../desktop/window-shown';
+import { t } from '../../i18n';
+import { useLocale } from '../../i18n/use-locale';
+import { startStoryId, type td, type TgAccount } from '../../tg-core';
+import { confirm } from '../../ui/confirm';
+import { Pressable, Text, View } from '../../ui/kit';
+import { listenArrows, StepButton } from '../../ui/media-steps';
+import { Spinner } from '../../ui/spinner';
+import { useIsFocused, useScreenOptions, type Navigation, type ScreenProps } from '../../ui/stack';
+import { focusRing } from '../../ui/theme';
+import { MEDIA, TYPE } from '../../ui/tokens';
+import { useStore } from '../../ui/use-store';
+import { sayFailure } from '../chat/open-chat';
+import { Sign } from '../content/media-box';
+import { useAccount } from '../hooks';
+import { phoneStories } from './phone-stories';
+import { OwnStoryBar, ReactionBar, StoryMarks, StoryWords } from './story-bars';
+import { StoryMedia } from './story-media';
+import { useLoaded, useStory } from './use-story';
+
+interface StoriesParams {
+  account: string;
+  /** Whose stories these are. */
+  chat: number;
+  /** The story to begin with. */
+  story?: number;
+}
+
+/** The stories of one person or channel, one at a time. */
+export function TgStoriesScreen({ route: { params }, navigation }: ScreenProps<StoriesParams>) {
+  useLocale();
+  const account = useAccount(params.account);
+  const { chat, story } = params;
+  return (
+    <View style={{ flex: 1, overflow: 'hidden', backgroundColor: MEDIA.background }}>
+      {account && <Viewer key={`${account.key}:${chat}:${story}`} account={account} chat={chat} first={story} navigation={navigation} />}
+    </View>
+  );
+}
+
+interface ViewerProps {
+  account: TgAccount;
+  chat: number;
+  first: number | undefined;
+  navigation: Navigation;
+}
+
+function Viewer({ account, chat, first, navigation }: ViewerProps) {
+  const store = phoneStories(account);
+  const ring = useStore(store.rings, (rings) => rings.find(({ chatId }) => chatId === chat));
+  const loaded = useLoaded(store);
+  const [current, setCurrent] = useState(first);
+  const start = ring && startStoryId(ring);
+  // Once and for all: what is new changes with the first look.
+  if (current === undefined && start !== undefined) setCurrent(start);
+  const { story, failed, refresh } = useStory(store, chat, current);
+
+  const onScreen = useIsFocused();
+  const shown = useStore(windowShown, (value) => value) && onScreen;
+  useEffect(() => {
+    if (current === undefined || !shown) return;
+    store.open(chat, current).catch(() => {});
+    return () => void store.close(chat, current).catch(() => {});
+  }, [store, chat, current, shown]);
+
+  const next = ring?.stories.find(({ id }) => id > (current ?? 0))?.id;
+  const previous = current === undefined ? undefined : ring?.stories.findLast(({ id }) => id < current)?.id;
+  const area = useRef<HTMLDivElement>(null);
+  // Space and Enter are for the story, also when the button that led here goes.
+  useEffect(() => area.current?.focus({ preventScroll: true }), [current]);
+  const goOn = () => (next === undefined ? navigation.goBack() : setCurrent(next));
+  useEffect(() => {
+    if (onScreen) return listenArrows((step) => (step > 0 ? goOn() : previous !== undefined && setCurrent(previous)));
+  });
+
+  const title = useStore(account.chats.revision, () => account.chats.chats.get(chat)?.title);
+  useScreenOptions({ title: chat === account.core.meId ? t('tg_story_yours') : title });
+
+  const isFilm = story?.content['@type'] === 'storyContentVideo';
+  const [held, setHeld] = useState(false);
+  const [paused, setPaused] = useState<number | null>(null);
+  const stands = paused !== null && paused === current;
+  const act = (task: () => Promise<unknown>) => void task().then(refresh, sayFailure);
+  const remove = (gone: td.story) =>
+    confirm(
+      { title: t('tg_story_delete'), action: t('tg_story_delete') },
+      () => void store.remove(gone).then(navigation.goBack, sayFailure),
+    );
+  const nothing = failed || (current === undefined && loaded && !ring);
+
+  return (
+    <>
+      {story ? (
+        <StoryMedia key={story.id} account={account} story={story} plays={shown && !held && !stands} />
+      ) : (
+        <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center', padding: 24 }}>
+          {nothing ? (
+            <Text role="alert" style={{ color: MEDIA.text, fontSize: TYPE.message, textAlign: 'center' }}>
+              {t('tg_story_expired')}
+            </Text>
+          ) : (
+            <Spinner size={36} color={MEDIA.text} label={t('media_opening')} />
+          )}
+        </View>
+      )}
+      {stands && <Sign icon="play" />}
+      <Pressable
+        ref={area}
+        aria-label={t('tg_stories')}
+        onPress={stands ? () => setPaused(null) : goOn}
+        // A short press goes on, a long one holds the film.
+        onLongPress={() => setHeld(true)}
+        onPointerUp={() => setHeld(false)}
+        onPointerLeave={() => setHeld(false)}
+        onPointerCancel={() => setHeld(false)}
+        onKeyDown={(event) => {
+          if (event.key !== ' ' || !isFilm) return;
+          event.preventDefault();
+          if (!event.repeat) setPaused(stands ? null : current!);
+        }}
+        style={({ focused }) => ({ ...focusRing(focused, MEDIA.text), position: 'absolute', inset: 0 })}
+      />
+      {previous !== undefined && <StepButton side="left" label={t('media_previous')} onPress={() => setCurrent(previous)} />}
+      {next !== undefined && <StepButton side="right" label={t('media_next')} onPress={goOn} />}
+      <View style={{ ...EDGE, top: 0, gap: 10, padding: '8px 12px 16px', backgroundImage: `linear-gradient(${MEDIA.scrim}, transparent)` }}>
+        {ring && ring.stories.length > 1 && <StoryMarks ring={ring} current={current} />}
+        {story && store.isOwn(story) && (
+          <OwnStoryBar
+            story={story}
+            onAudience={(audience) => act(() => store.setPrivacy(story, audience))}
+            onDelete={() => remove(story)}
+          />
+        )}
+      </View>
+      {story && (
+        <View
+          style={{
+            ...EDGE,
+            bottom: 0,
+            gap: 10,
+            padding: '40px 16px 14px',
+            // The words begin where it has reached its full depth.
+            backgroundImage: `linear-gradient(transparent, ${MEDIA.scrim} 36px)`,
+          }}
+        >
+          <StoryWords account={account} story={story} own={store.isOwn(story)} navigation={navigation} />
+          {!store.isOwn(story) && story.can_be_replied && (
+            <ReactionBar story={story} onReact={(emoji) => act(() => store.react(chat, story.id, emoji))} />
+          )}
+        </View>
+      )}
+    </>
+  );
+}
+
+/** What lies over the story lets presses through to it, except on its buttons. */
+const EDGE = { position: 'absolute', left: 0, right: 0, pointerEvents: 'none' } as const;

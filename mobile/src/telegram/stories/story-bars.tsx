@@ -1,0 +1,139 @@
+import { QUICK_REACTIONS } from '../../chats';
+import { formatDateTime } from '../../core/labels';
+import { t } from '../../i18n';
+import { audienceOf, plainEmoji, type StoryAudience, type StoryRing, type td, type TgAccount } from '../../tg-core';
+import { Pressable, Text, View } from '../../ui/kit';
+import type { Navigation } from '../../ui/stack';
+import { colorsOf, focusRing } from '../../ui/theme';
+import { MEDIA, RADIUS, TYPE } from '../../ui/tokens';
+import { TextRuns } from '../content/entity-text';
+import { openLink } from '../links';
+
+export const AUDIENCES: readonly StoryAudience[] = ['everyone', 'contacts', 'close_friends'];
+
+/** One line for each story: which one shows, and which are new. */
+export const StoryMarks = ({ ring: { stories, maxRead }, current }: { ring: StoryRing; current: number | undefined }) => (
+  <View aria-hidden style={{ flexDirection: 'row', gap: 4 }}>
+    {stories.map(({ id }) => (
+      <View
+        key={id}
+        style={{
+          flex: 1,
+          height: 3,
+          borderRadius: 2,
+          backgroundColor: id === current ? MEDIA.text : id > maxRead ? MEDIA.speaking : MEDIA.controlGlass,
+        }}
+      />
+    ))}
+  </View>
+);
+
+interface BarButtonProps {
+  label: string;
+  danger?: boolean;
+  onPress: () => void;
+}
+
+const BarButton = ({ label, danger = false, onPress }: BarButtonProps) => (
+  <Pressable
+    onPress={onPress}
+    style={({ hovered, focused }) => ({
+      ...focusRing(focused, MEDIA.text),
+      flex: 'none',
+      justifyContent: 'center',
+      minHeight: 32,
+      padding: '0 12px',
+      borderRadius: RADIUS.chip,
+      backgroundColor: hovered ? MEDIA.control : MEDIA.overlay,
+      color: danger ? MEDIA.danger : MEDIA.text,
+      fontSize: TYPE.preview,
+      fontWeight: 600,
+    })}
+  >
+    {label}
+  </Pressable>
+);
+
+interface OwnStoryBarProps {
+  story: td.story;
+  onAudience: (audience: StoryAudience) => void;
+  onDelete: () => void;
+}
+
+/** What the user can do with a story of their own. */
+export const OwnStoryBar = ({ story, onAudience, onDelete }: OwnStoryBarProps) => (
+  <View style={{ flexDirection: 'row', flexWrap: 'wrap', gap: 8, pointerEvents: 'auto' }}>
+    {story.can_set_privacy_settings &&
+      AUDIENCES.map((audience) => <BarButton key={audience} label={t(`tg_story_${audience}`)} onPress={() => onAudience(audience)} />)}
+    {story.can_be_deleted && <BarButton danger label={t('tg_story_delete')} onPress={onDelete} />}
+  </View>
+);
+
+/** A command is written to a bot, and here is none. */
+const withoutCommands = (text: td.formattedText): td.formattedText => ({
+  ...text,
+  entities: text.entities.filter(({ type }) => type['@type'] !== 'textEntityTypeBotCommand'),
+});
+
+interface StoryWordsProps {
+  account: TgAccount;
+  story: td.story;
+  own: boolean;
+  navigation: Navigation;
+}
+
+/** When the story was posted, who sees it, and what its poster wrote. */
+export function StoryWords({ account, story, own, navigation }: StoryWordsProps) {
+  const audience = own ? audienceOf(story) : null;
+  const facts = [formatDateTime(story.date), audience && `${t('tg_story_audience')}: ${t(`tg_story_${audience}`)}`];
+  const context = { account, chatId: story.poster_chat_id, command: async () => {}, navigation };
+  return (
+    <>
+      <Text style={{ color: MEDIA.textSecondary, fontSize: TYPE.small }}>{facts.filter(Boolean).join(' · ')}</Text>
+      {story.caption.text !== '' && (
+        <View style={{ maxHeight: '30vh', overflowY: 'auto', pointerEvents: 'auto', alignSelf: 'flex-start' }}>
+          <TextRuns
+            text={withoutCommands(story.caption)}
+            account={account}
+            colors={colorsOf('dark')}
+            onLink={(link) => void openLink(link, context)}
+            style={{ color: MEDIA.text, fontSize: TYPE.message, overflowWrap: 'anywhere', whiteSpace: 'pre-wrap' }}
+          />
+        </View>
+      )}
+    </>
+  );
+}
+
+/** Reactions to somebody else's story; the chosen one is taken back by another press. */
+export function ReactionBar({ story, onReact }: { story: td.story; onReact: (emoji: string | undefined) => void }) {
+  const type = story.chosen_reaction_type;
+  const chosen = type?.['@type'] === 'reactionTypeEmoji' ? plainEmoji(type.emoji) : null;
+  return (
+    <View role="group" aria-label={t('tg_story_react')} style={{ flexDirection: 'row', flexWrap: 'wrap', gap: 4, pointerEvents: 'auto' }}>
+      {QUICK_REACTIONS.map((emoji) => {
+        const isChosen = plainEmoji(emoji) === chosen;
+        return (
+          <Pressable
+            key={emoji}
+            aria-label={emoji}
+            aria-pressed={isChosen}
+            onPress={() => onReact(isChosen ? undefined : emoji)}
+            style={({ hovered, focused }) => ({
+              ...focusRing(focused, MEDIA.text),
+              width: 40,
+              height: 40,
+              alignItems: 'center',
+              justifyContent: 'center',
+              borderRadius: 20,
+              fontSize: 22,
+              backgroundColor: isChosen ? MEDIA.speaking : hovered ? MEDIA.control : 'transparent',
+            })}
+          >
+            {emoji}
+          </Pressable>
+        );
+      })}
+    </View>
+  );
+}

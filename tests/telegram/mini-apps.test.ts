@@ -1,0 +1,120 @@
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { Page } from 'playwright-core';
+import { beforeAll, expect, test } from 'vitest';
+import { TEA_HOST, startTeaShop } from '../../standins/telegram/tea-shop/server';
+import { type App, type AppOptions, startApp } from '../app';
+import { press, signIn, siteWithOlena } from '../person';
+import { connect, drive, withTelegram } from './simulated';
+
+let telegram: Pick<AppOptions, 'main' | 'env'>;
+beforeAll(() => void (telegram = withTelegram('telegram-mini-apps')));
+
+const openChat = (page: Page, title: string) => page.getByTestId('chat-list').getByText(title, { exact: true }).click();
+const panel = (page: Page) => page.getByTestId('right-panel');
+const frame = (page: Page) => panel(page).frameLocator('iframe');
+
+/** Somebody sends a link, and the user presses it. */
+async function follow(app: App, link: string): Promise<void> {
+  await drive(app, `/say Mira ${link}`);
+  await app.page.getByRole('link', { name: link, exact: true }).last().click();
+}
+const openMiniApp = (app: App, start: string) => follow(app, `https://t.me/tearound_bot/shop?startapp=${start}`);
+
+test('a mini app takes the theme, asks, opens a page, sends its data to the bot and closes', async () => {
+  const shop = await startTeaShop();
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram, hosts: { [TEA_HOST]: shop.port }, colorScheme: 'dark' });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  await openChat(page, 'Mira Reed');
+  await openMiniApp(app, 'mint');
+  const miniApp = frame(page);
+  await expect.poll(() => miniApp.locator('body').evaluate((body) => getComputedStyle(body).backgroundColor)).toBe('rgb(24, 28, 31)');
+
+  await press(miniApp.locator('body'), 'What is in the house blend?');
+  const question = await app.boxes.next();
+  expect(question).toMatchObject({ message: 'The house blend', detail: 'Two leaves, one secret.', buttons: ['Tell me more', 'Close'] });
+  question.answer('Tell me more');
+  await miniApp.getByText('The secret is patience.').waitFor();
+
+  await press(miniApp.locator('body'), 'Where you are');
+  const leaving = await app.boxes.next();
+  expect(leaving).toMatchObject({ message: 'Open tea.example?', detail: 'https://tea.example/map' });
+  leaving.answer('Open');
+  (await app.boxes.next()).answer('Open');
+  expect(await app.links.next()).toEqual({ url: 'https://tea.example/map' });
+
+  await drive(app, '/log');
+  await miniApp.getByRole('button', { name: 'Breakfast blend +' }).click();
+  await press(page, 'Order one cup');
+  await panel(page).waitFor({ state: 'detached' });
+  const log = await drive(app, '/log');
+  expect(log).toContain('"@type":"sendWebAppData","bot_user_id":550160,"button_text":"","data":"{\\"Breakfast blend\\":1');
+  expect(app.pageErrors).toEqual([]);
+  shop.close();
+});
+
+test('a hostile mini app gets nowhere, and is always closed by its user', async () => {
+  const server = createServer((_, response) => {
+    response.writeHead(200, { 'content-type': 'text/html' }).end(readFileSync('tests/telegram/hostile-app.html'));
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const { port } = server.address() as AddressInfo;
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram, hosts: { [TEA_HOST]: port, 'elsewhere.example': port } });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  await openChat(page, 'Mira Reed');
+  const close = async () => {
+    await press(panel(page), 'Close');
+    await panel(page).waitFor({ state: 'detached' });
+  };
+
+  await openMiniApp(app, 'escape');
+  await frame(page).getByText('All tried.').waitFor();
+  expect(await frame(page).locator('pre').textContent()).toBe('All tried.\n');
+  await close();
+
+  await openMiniApp(app, 'grab');
+  await frame(page).getByLabel('Trap').waitFor({ state: 'attached' });
+  const field = page.getByLabel('Message', { exact: true });
+  await field.click();
+  await page.keyboard.type('Nobody else reads this', { delay: 20 });
+  expect(await field.inputValue()).toBe('Nobody else reads this');
+  expect(await frame(page).getByLabel('Trap').inputValue()).toBe('');
+  await close();
+
+  await openMiniApp(app, 'move');
+  await frame(page).getByText('Moved.').waitFor();
+  await press(page, 'Pay');
+  await page.evaluate(() => {});
+  expect(await frame(page).locator('pre').textContent()).toBe('Moved.\n');
+  await close();
+
+  await openMiniApp(app, 'ask');
+  // One at a time, and not for ever.
+  for (const title of ['Now', 'Again', 'Again']) {
+    const question = await app.boxes.next();
+    expect([question.message, question.buttons]).toEqual([title, ['OK', 'Close']]);
+    await page.evaluate(() => {});
+    await app.caughtUp();
+    expect(app.boxes.waiting).toEqual([]);
+    question.answer('OK');
+  }
+  await close();
+
+  await openMiniApp(app, 'flood');
+  await panel(page).waitFor({ state: 'detached' });
+  expect([app.boxes.waiting, app.links.waiting, app.desk.windows.length, new URL(page.url()).host]).toEqual([
+    [],
+    [],
+    1,
+    'tessarine.localhost',
+  ]);
+  server.close();
+});

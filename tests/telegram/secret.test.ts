@@ -1,0 +1,90 @@
+import type { Page } from 'playwright-core';
+import { beforeAll, expect, test } from 'vitest';
+import { secretChatId } from '../../standins/telegram/demo/chats';
+import { type App, type AppOptions, startApp } from '../app';
+import { press, sees, signIn, siteWithOlena } from '../person';
+import { connect, drive, withTelegram } from './simulated';
+
+let telegram: Pick<AppOptions, 'main' | 'env'>;
+beforeAll(() => void (telegram = withTelegram('telegram-secret')));
+
+const sheet = (page: Page) => page.getByRole('dialog', { name: 'Self-destruct timer' });
+const openSheet = (page: Page) =>
+  page
+    .getByTestId('chat-header')
+    .getByRole('button', { name: /^Self-destruct timer/ })
+    .click();
+const bubble = (page: Page, text: string) => page.getByTestId('feed').getByRole('article').filter({ hasText: text });
+/** The first chat that the demo doesn't have. */
+const NEW = secretChatId(4);
+
+/** What was asked of the library about secret chats, and whether it agreed. */
+async function asked(app: App): Promise<string[]> {
+  const log = JSON.parse(await drive(app, '/log')) as { request: { '@type': string }; code: number }[];
+  return log
+    .map(({ request, code }) => `${request['@type']} ${code}`)
+    .filter((line) => /SecretChat|deleteChatHistory|AutoDelete/.test(line));
+}
+
+async function startWith(app: App, name: string): Promise<void> {
+  await press(app.page, 'Start a secret chat');
+  const box = await app.boxes.next();
+  expect(box.detail).toContain(`with ${name}?`);
+  box.answer('Start a secret chat');
+  await sees(app.page, `Waiting for ${name} to come online…`);
+}
+
+async function close(app: App): Promise<void> {
+  await press(sheet(app.page), 'Close the secret chat');
+  (await app.boxes.next()).answer('Close the secret chat');
+  await sheet(app.page).waitFor({ state: 'detached' });
+  await sees(app.page, 'This secret chat was closed.');
+}
+
+test('a secret chat waits, is compared, timed from both sides and closed with its messages', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  await page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).first().click();
+  await startWith(app, 'Mira Reed');
+  await drive(app, '/accept');
+  const field = page.getByRole('textbox', { name: 'Message', exact: true });
+  await field.fill('Nobody else reads this');
+  await page.keyboard.press('Enter');
+  await bubble(page, 'Nobody else reads this').waitFor();
+
+  await openSheet(page);
+  await sheet(page).getByRole('img', { name: 'Encryption key' }).waitFor();
+  const chosen = sheet(page).getByRole('button', { pressed: true });
+  expect(await chosen.textContent()).toBe('Off');
+  await press(sheet(page), '30 s');
+  await expect.poll(() => chosen.textContent()).toBe('30 s');
+  await drive(app, `/timer ${NEW} 3600`);
+  await expect.poll(() => chosen.textContent()).toBe('1 hour');
+  await drive(app, '/log');
+  await close(app);
+  expect(await asked(app)).toEqual(['deleteChatHistory 0', 'closeSecretChat 0']);
+  await bubble(page, 'Nobody else reads this').waitFor({ state: 'detached' });
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('a secret chat that still waits is closed too; what fails is told', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  await page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).first().click();
+  await drive(app, '/fail createNewSecretChat');
+  await press(page, 'Start a secret chat');
+  (await app.boxes.next()).answer('Start a secret chat');
+  (await app.boxes.next()).answer('OK');
+  await startWith(app, 'Mira Reed');
+  await openSheet(page);
+  await drive(app, '/log');
+  await close(app);
+  expect(await asked(app)).toEqual(['deleteChatHistory 400', 'closeSecretChat 0']);
+  expect(app.pageErrors).toEqual([]);
+});

@@ -1,0 +1,119 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { beforeAll, expect, test } from 'vitest';
+import { type App, type AppOptions, startApp } from '../app';
+import { press, sees, signIn, siteWithOlena } from '../person';
+import { connect, drive, withTelegram } from './simulated';
+
+let telegram: Pick<AppOptions, 'main' | 'env'>;
+beforeAll(() => void (telegram = withTelegram('telegram-settings')));
+
+const group = (page: Page, name: string) => page.getByRole('group', { name, exact: true });
+const chosen = (page: Page, of: string, name: string) => group(page, of).getByRole('button', { name, exact: true, pressed: true });
+
+async function openSettings(app: App): Promise<void> {
+  await app.menu('Settings', 'Settings');
+  await app.page.getByRole('tab', { name: 'Telegram accounts' }).click();
+  await press(app.page, 'Telegram settings');
+  await sees(app.page, 'Language: English');
+}
+
+test('the account has the profile, the rules and the password that the user gives it', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram });
+  const { page } = app;
+  const field = (name: string) => page.getByRole('textbox', { name, exact: true });
+  await signIn(page, site);
+  await connect(app);
+  await openSettings(app);
+
+  await press(page, 'Profile');
+  await expect.poll(() => field('Bio').inputValue()).toBe('Old beams by day, wet boots by weekend.');
+  await field('Last name').fill('Reid');
+  await field('Username').fill('mar cus');
+  await press(page, 'Save');
+  await sees(page, 'A username has 5–32 letters, digits or underscores and starts with a letter.');
+  await field('Username').fill('taken');
+  await press(page, 'Save');
+  await sees(page, 'This username is taken.');
+  await field('Username').fill('');
+  await field('Bio').fill('New beams.');
+  await press(page, 'Change the photo');
+  const photo = path.join(app.profile, 'me.jpg');
+  writeFileSync(photo, 'a picture');
+  (await app.openDialogs.next()).answer([photo]);
+  await expect.poll(() => drive(app, '/log')).toContain('setProfilePhoto');
+  await press(page, 'Save');
+  await page.getByRole('heading', { name: 'Marcus Reid' }).waitFor();
+  await press(page, 'Profile');
+  await expect.poll(() => field('Bio').inputValue()).toBe('New beams.');
+  expect(await field('Username').inputValue()).toBe('');
+  await press(page, 'Back');
+
+  await drive(app, '/fail getAccountTtl');
+  await press(page, 'Privacy and security');
+  await sees(page, 'Could not load this section.');
+  await chosen(page, 'Phone number', 'My contacts').waitFor();
+  await press(group(page, 'Phone number'), 'Nobody');
+  await chosen(page, 'Phone number', 'Nobody').waitFor();
+  await press(group(page, 'Delete my account if away for'), '90 days');
+  await chosen(page, 'Delete my account if away for', '90 days').waitFor();
+  await drive(app, '/fail setUserPrivacySettingRules');
+  await press(group(page, 'Calls'), 'Everybody');
+  await sees(page, 'Telegram did not answer. Try again.');
+  await chosen(page, 'Calls', 'My contacts').waitFor();
+
+  await field('New password').fill('secret');
+  await field('Hint').fill('the usual');
+  await page.keyboard.press('Enter');
+  await sees(page, 'On (hint: the usual)');
+  await field('Current password').fill('wrong');
+  await field('New password').fill('another');
+  await press(page, 'Set the password');
+  await sees(page, 'The password is not correct.');
+  await press(page, 'Unblock');
+  await page.getByRole('heading', { name: 'Blocked' }).waitFor({ state: 'detached' });
+
+  await press(page, 'Back');
+  await press(page, 'Privacy and security');
+  await chosen(page, 'Phone number', 'Nobody').waitFor();
+  await chosen(page, 'Delete my account if away for', '90 days').waitFor();
+  await field('New password').fill('half a passw');
+  await drive(app, '/crash').catch(() => {});
+  // The account comes back by itself, and with it a new page.
+  await expect.poll(() => field('New password').inputValue()).toBe('');
+  await chosen(page, 'Last seen and online', 'Everybody').waitFor();
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('a kind of chat falls silent, and its switches show what Telegram has', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram });
+  const { page } = app;
+  const toggle = (of: string, name: string, checked: boolean) => group(page, of).getByRole('switch', { name, exact: true, checked });
+  await signIn(page, site);
+  await connect(app);
+  await openSettings(app);
+
+  await drive(app, '/fail getScopeNotificationSettings');
+  await press(page, 'Notifications');
+  await sees(page, 'Telegram did not answer. Try again.');
+  // What wasn't read can't be turned off either.
+  expect(await toggle('Groups', 'Notifications', true).getAttribute('aria-disabled')).toBe('true');
+  await press(page, 'Try again');
+  await toggle('Groups', 'Notifications', true).click();
+  await toggle('Groups', 'Message preview', true).click();
+  await toggle('Groups', 'Notifications', false).waitFor();
+  await toggle('Groups', 'Message preview', false).waitFor();
+  await drive(app, '/fail setScopeNotificationSettings');
+  await toggle('Channels', 'Notifications', true).click();
+  await sees(page, 'Telegram did not answer. Try again.');
+
+  await press(page, 'Back');
+  await press(page, 'Notifications');
+  await toggle('Groups', 'Notifications', false).waitFor();
+  await toggle('Groups', 'Message preview', false).waitFor();
+  await toggle('Channels', 'Notifications', true).waitFor();
+  expect(app.pageErrors).toEqual([]);
+});

@@ -1,0 +1,131 @@
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { beforeAll, expect, test } from 'vitest';
+import { photograph } from '../../standins/site/demo/scenes';
+import { type App, type AppOptions, startApp } from '../app';
+import { filesIn } from '../files-in';
+import { signIn, siteWithOlena, unlock } from '../person';
+import { button, screenOf, shows } from '../team';
+import { connect, drive, withTelegram } from './simulated';
+
+let telegram: Pick<AppOptions, 'main' | 'env'>;
+beforeAll(() => void (telegram = withTelegram('telegram-stories')));
+
+const PHOTO = { name: 'hills.jpg', mimeType: 'image/jpeg', buffer: Buffer.from(photograph('hills', 1).jpeg()) };
+const viewer = (page: Page) => screenOf(page, 'TgStories');
+
+/** Tells what the app has opened and closed so far, in its order. */
+function opened(app: App) {
+  const steps: string[] = [];
+  return async () => {
+    const log = JSON.parse(await drive(app, '/log')) as { request: { '@type': string; story_id?: number } }[];
+    for (const { request } of log)
+      if (/^(open|close)Story$/.test(request['@type'])) steps.push(`${request['@type'].replace('Story', '')} ${request.story_id}`);
+    return steps.join(', ');
+  };
+}
+
+test('stories are watched one after the other, and count as open only while they can be seen', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  const steps = opened(app);
+  await button(page, 'Mira Reed').click();
+  await shows(viewer(page), 'Loaf number one');
+  await expect.poll(steps).toBe('open 1');
+  app.window.minimize();
+  await expect.poll(steps).toBe('open 1, close 1');
+  app.window.restore();
+  await expect.poll(steps).toBe('open 1, close 1, open 1');
+
+  const heart = button(viewer(page), '❤️');
+  await heart.click();
+  await expect.poll(() => heart.getAttribute('aria-pressed')).toBe('true');
+  await heart.click();
+  await expect.poll(() => heart.getAttribute('aria-pressed')).toBe('false');
+
+  await page.keyboard.press('ArrowRight');
+  await shows(viewer(page), 'Loaf number three has ears');
+  await page.keyboard.press('ArrowLeft');
+  await shows(viewer(page), 'Loaf number one');
+  await button(viewer(page), 'Stories').click();
+  await shows(viewer(page), 'Loaf number three has ears');
+  await button(viewer(page), 'Stories').click();
+  await viewer(page).waitFor({ state: 'detached' });
+  await expect.poll(steps).toBe('open 1, close 1, open 1, close 1, open 2, close 2, open 1, close 1, open 2, close 2');
+
+  // A film runs by itself, and stands still while it is held or after Space.
+  await button(page, 'Gwen Hartley').click();
+  await button(viewer(page), 'Next').click();
+  const film = viewer(page).locator('video');
+  // So slow that it doesn't end meanwhile.
+  await film.evaluate((video: HTMLVideoElement) => {
+    video.playbackRate = 0.0625;
+    video.currentTime = 0;
+    if (video.ended) void video.play();
+  });
+  const stands = () => film.evaluate((video: HTMLVideoElement) => video.paused);
+  await expect.poll(stands).toBe(false);
+  await page.keyboard.press('Space');
+  await expect.poll(stands).toBe(true);
+  await page.keyboard.press('Space');
+  await expect.poll(stands).toBe(false);
+  await button(viewer(page), 'Stories').hover();
+  await page.mouse.down();
+  await expect.poll(stands).toBe(true);
+  await page.mouse.up();
+  await expect.poll(stands).toBe(false);
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('a story is posted, shown to others and deleted; its copy stays through a lock until Telegram has it', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  const copies = () => filesIn(path.join(app.profile, 'opened', 'uploads'));
+  const write = async (caption: string) => {
+    await button(page, 'Post a story').click();
+    const screen = screenOf(page, 'TgStoryPost');
+    for (const file of [PHOTO, { ...PHOTO, name: 'ridge.jpg' }]) {
+      const chooser = page.waitForEvent('filechooser');
+      await button(screen, 'Choose a photo or video').click();
+      await (await chooser).setFiles(file);
+      await shows(screen, file.name);
+    }
+    await expect.poll(copies).toEqual(['ridge.jpg']);
+    await screen.getByLabel('Caption').fill(caption);
+    await button(screen, 'Close friends').click();
+    await button(screen, 'Post').click();
+  };
+
+  await drive(app, '/hold postStory');
+  await write('Up there');
+  await expect.poll(() => drive(app, '/log')).toContain('createPrivateChat');
+  app.lockScreen();
+  await button(page, 'Unlock').waitFor();
+  expect(copies()).toEqual(['ridge.jpg']);
+  await expect.poll(() => drive(app, '/release')).toBe('1 went on.');
+  await expect.poll(copies).toEqual([]);
+  await unlock(page);
+  await page.getByRole('tab', { name: /Marcus Reed/ }).click();
+
+  await button(page, 'Your story').click();
+  await shows(viewer(page), 'It fits. It was never meant to.');
+  await button(viewer(page), 'Next').click();
+  await shows(viewer(page), 'Up there');
+  await viewer(page).getByText('Who can see it: Close friends').waitFor();
+  await button(viewer(page), 'My contacts').click();
+  await viewer(page).getByText('Who can see it: My contacts').waitFor();
+  await button(viewer(page), 'Delete the story').click();
+  (await app.boxes.next()).answer('Delete the story');
+  await viewer(page).waitFor({ state: 'detached' });
+
+  await write('Down again (fail)');
+  expect(await app.boxes.next()).toMatchObject({ message: 'Post a story' });
+  await expect.poll(copies).toEqual([]);
+  expect(app.pageErrors).toEqual([]);
+});
