@@ -132,6 +132,14 @@ test('the user’s own settings', async () => {
   expect(olena.locale).toBe('uk');
   await press(page, 'English');
   await sees(page, 'Signed in as Olena');
+  for (const [way, title] of [
+    ['Telegram accounts', 'Telegram'],
+    ['Instagram accounts', 'Instagram accounts'],
+  ] as const) {
+    await press(page, way);
+    await card(page).getByRole('heading', { name: title, exact: true }).waitFor();
+    await press(card(page), 'Back');
+  }
 
   // All of it holds after a restart, and the new password opens the messages.
   await app.restart();

@@ -8,6 +8,9 @@ import { type World, numberIn, text } from './world';
 type Format = 'tgs' | 'webm' | 'webp';
 const FORMATS = { tgs: 'stickerFormatTgs', webm: 'stickerFormatWebm', webp: 'stickerFormatWebp' } as const;
 
+/** It takes the colour of what stands around it. */
+const ONE_COLOR = '⛰️';
+
 function stickerOf(world: World, set_id: string, emoji: string, file: string, source: Source, isEmoji = false): td.sticker {
   const id = String(9_100_000_000_000_000n + BigInt(numberIn(world)));
   const [name = '', format = 'webp'] = file.split('.');
@@ -18,7 +21,9 @@ function stickerOf(world: World, set_id: string, emoji: string, file: string, so
     height: 512,
     emoji,
     format: make(FORMATS[format as Format]),
-    full_type: isEmoji ? make('stickerFullTypeCustomEmoji', { custom_emoji_id: id }) : make('stickerFullTypeRegular'),
+    full_type: isEmoji
+      ? make('stickerFullTypeCustomEmoji', { custom_emoji_id: id, needs_repainting: emoji === ONE_COLOR })
+      : make('stickerFullTypeRegular'),
     sticker: fileFrom(world, 'stickers', `${name}_${id}.${format}`, source),
   });
 }

@@ -1,7 +1,17 @@
 import { threadId } from 'node:worker_threads';
 import { t, type TextKey } from '../../mobile/src/i18n';
 import { drive, withTelegram } from '../telegram/simulated';
-import { chats, enter, press, shown, source, type, type Screen, type Step } from './steps';
+import { chats, enter, press, shown, source, type, type Home, type Screen, type Step } from './steps';
+
+/** One build for each thread that draws. */
+let built: ReturnType<typeof withTelegram> | undefined;
+const telegram = () => (built ??= withTelegram(`look-telegram-${threadId}`));
+const look = (steps: readonly Step[]): Screen => ({
+  get app() {
+    return telegram();
+  },
+  steps,
+});
 
 const openAccounts: Step = async (app) => {
   await app.menu(t('settings_title'), t('settings_title'));
@@ -14,18 +24,27 @@ const answer = (digits: string): Step[] => [...number(digits), shown('tg_sign_in
 const typed = (text: string): Step[] => [({ page }) => page.getByLabel(t('tg_sign_in_code'), { exact: true }).fill(text), enter];
 const listed: Step = ({ page }) => page.getByText('+447', { exact: false }).first().waitFor();
 const signedIn: readonly Step[] = [...phone, ...answer('+44 7700 900123'), ...typed('11111'), listed];
+/** What is read and written in the account is undone for the next screen. */
+export const telegramHome: Home = {
+  app: telegram,
+  way: signedIn,
+  back: [openAccounts, listed],
+  keep: (app) => drive(app, '/keep'),
+  restore: (app) => drive(app, '/restore'),
+};
 
 const listOf: readonly Step[] = [...signedIn, ({ page }) => page.keyboard.press('Escape'), source('Telegram')];
 const chatWith = (title: string, ...more: readonly Step[]): Screen =>
   look([
     ...listOf,
-    ({ page }) => page.getByTestId('chat-list').getByText(title, { exact: true }).click(),
+    ({ page }) => page.getByTestId('chat-list').getByText(title, { exact: true }).first().click(),
     ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
     ...more,
   ]);
 
-const ring = (title: string): Step[] => [
-  ({ page }) => page.getByRole('button', { name: title, exact: true }).click(),
+/** The title is asked for late, in the language that is drawn. */
+const ring = (title: () => string): Step[] => [
+  ({ page }) => page.getByRole('button', { name: title(), exact: true }).click(),
   ({ page }) => page.locator('[data-route=TgStories]').locator('img, video').first().waitFor(),
 ];
 
@@ -43,16 +62,6 @@ const storage: readonly Step[] = [
 ];
 
 const ownSettings: readonly Step[] = [...signedIn, press('tg_settings_title'), shown('tg_settings_language_hint')];
-
-/** Several of these are drawn at once. */
-let built: ReturnType<typeof withTelegram> | undefined;
-const look = (steps: readonly Step[]): Screen => ({
-  get app() {
-    // Several threads draw at once.
-    return (built ??= withTelegram(`look-telegram-${threadId}`));
-  },
-  steps,
-});
 
 /** With the bot that has every kind of button. Its chat is an old one, far down in the list. */
 const bot = (...steps: readonly Step[]): Screen =>
@@ -122,14 +131,17 @@ export const telegramScreens: Record<string, Screen> = {
   'telegram-everything': chatWith('One of everything'),
   'telegram-channel': chatWith('Leeds in pictures'),
   'telegram-bot': bot(),
+  'telegram-keys': bot(type('tg_chat_message', '/keys'), enter, ({ page }) =>
+    page.getByTestId('bot-panel').getByText('Make a bot').waitFor(),
+  ),
   'telegram-commands': bot(type('tg_chat_message', '/'), ({ page }) => page.getByTestId('bot-panel').getByText('/start').waitFor()),
   'telegram-inline': chatWith('Mira Reed', type('tg_chat_message', '@tearound_bot oolong'), ({ page }) =>
     page.getByTestId('bot-panel').getByText('One oolong, please').waitFor(),
   ),
   'telegram-info': chatWith('Hill walkers', press('chat_info'), shown('tg_info_leave')),
   'telegram-find': chatWith('Hill walkers', press('tg_chat_search'), find('tg_chat_search', 'the')),
-  'telegram-story': look([...listOf, ...ring('Mira Reed')]),
-  'telegram-story-own': look([...listOf, ({ page }) => page.getByRole('button', { name: t('tg_story_yours'), exact: true }).click()]),
+  'telegram-story': look([...listOf, ...ring(() => 'Mira Reed')]),
+  'telegram-story-own': look([...listOf, ...ring(() => t('tg_story_yours'))]),
   'telegram-story-post': look([...listOf, press('tg_story_post'), shown('tg_story_publish')]),
   'telegram-search': look([...listOf, type('shell_search', 'hill'), press('shell_search_telegram'), find('tg_list_search', 'hill')]),
   'telegram-licences': look([

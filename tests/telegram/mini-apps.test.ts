@@ -26,14 +26,17 @@ const openMiniApp = (app: App, start: string) => follow(app, `https://t.me/tearo
 test('a mini app takes the theme, asks, opens a page, sends its data to the bot and closes', async () => {
   const shop = await startTeaShop();
   await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram, hosts: { [TEA_HOST]: shop.port }, colorScheme: 'dark' });
+  await using app = await startApp({ site, ...telegram, hosts: { [TEA_HOST]: shop.port } });
   const { page } = app;
   await signIn(page, site);
   await connect(app);
   await openChat(page, 'Mira Reed');
   await openMiniApp(app, 'mint');
   const miniApp = frame(page);
-  await expect.poll(() => miniApp.locator('body').evaluate((body) => getComputedStyle(body).backgroundColor)).toBe('rgb(24, 28, 31)');
+  const background = () => miniApp.locator('body').evaluate((body) => getComputedStyle(body).backgroundColor);
+  await expect.poll(background).toBe('rgb(255, 255, 255)');
+  await page.emulateMedia({ colorScheme: 'dark' });
+  await expect.poll(background).toBe('rgb(24, 28, 31)');
 
   await press(miniApp.locator('body'), 'What is in the house blend?');
   const question = await app.boxes.next();
@@ -59,7 +62,9 @@ test('a mini app takes the theme, asks, opens a page, sends its data to the bot 
 });
 
 test('a hostile mini app gets nowhere, and is always closed by its user', async () => {
-  const server = createServer((_, response) => {
+  let asked = '';
+  const server = createServer(({ url = '' }, response) => {
+    asked += url;
     response.writeHead(200, { 'content-type': 'text/html' }).end(readFileSync('tests/telegram/hostile-app.html'));
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
@@ -108,8 +113,13 @@ test('a hostile mini app gets nowhere, and is always closed by its user', async 
   }
   await close();
 
-  await openMiniApp(app, 'flood');
-  await panel(page).waitFor({ state: 'detached' });
+  // These two close by themselves.
+  for (const start of ['order', 'flood']) {
+    await openMiniApp(app, start);
+    await expect.poll(() => asked).toContain(start);
+    await panel(page).waitFor({ state: 'detached' });
+  }
+  expect((await drive(app, '/log')).match(/Order \d+/g)).toEqual(['Order 0']);
   expect([app.boxes.waiting, app.links.waiting, app.desk.windows.length, new URL(page.url()).host]).toEqual([
     [],
     [],
@@ -117,4 +127,90 @@ test('a hostile mini app gets nowhere, and is always closed by its user', async 
     'tessarine.localhost',
   ]);
   server.close();
+});
+
+test('a Telegram link opens its chat, message, topic or mini app here; any other says that it cannot', async () => {
+  const shop = await startTeaShop();
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram, hosts: { [TEA_HOST]: shop.port } });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  const message = (text: string) => page.getByTestId('feed').last().locator('[data-key]').filter({ hasText: text }).first();
+  const numberOf = async (text: string) => Number(await message(text).getAttribute('data-key')) / 2 ** 20;
+  /** Where the link leads; then the user is back at it. */
+  const leadsTo = async (link: string, title: string, look: () => Promise<unknown>) => {
+    await follow(app, link);
+    await page.getByRole('heading', { name: title, exact: true }).waitFor();
+    await look();
+    await press(page, 'Back');
+  };
+  let walk = 0;
+  let gate = 0;
+  await openChat(page, 'Mira Reed');
+  await leadsTo('https://t.me/hillwalkers_leeds', 'Hill walkers', async () => {
+    await message("Engineer's secret").waitFor();
+    await page.getByTestId('pinned-bar').click();
+    walk = await numberOf('Saturday: Ilkley Moor');
+  });
+  await leadsTo(`https://t.me/hillwalkers_leeds/${walk}`, 'Hill walkers', () => message('Saturday: Ilkley Moor').waitFor());
+  await leadsTo('https://t.me/c/1410004/2', 'Slugs · Allotments', async () => (gate = await numberOf('gate code')));
+  await leadsTo(`https://t.me/c/1410004/${gate}`, 'Slugs · Allotments', () => message('gate code').waitFor());
+
+  await follow(app, 'https://t.me/+AbCdEf12345');
+  expect(await app.boxes.next()).toMatchObject({ message: 'This link cannot be opened here.' });
+  await follow(app, 'https://t.me/tearound_bot/nothing');
+  expect(await app.boxes.next()).toMatchObject({ message: 'Telegram did not answer. Try again.' });
+  await panel(page).waitFor({ state: 'detached' });
+
+  // Whoever writes on while the line is down stays where they are.
+  await drive(app, '/hold searchPublicChat');
+  await follow(app, 'https://t.me/hillwalkers_leeds');
+  const field = page.getByLabel('Message', { exact: true });
+  await field.click();
+  await page.keyboard.type('To Mira alone');
+  await expect.poll(() => drive(app, '/release')).toBe('1 went on.');
+  await follow(app, 'https://t.me/+AbCdEf12345');
+  await app.boxes.next();
+  await page.getByRole('heading', { name: 'Mira Reed', exact: true }).waitFor();
+  expect(await field.inputValue()).toBe('To Mira alone');
+  expect(app.pageErrors).toEqual([]);
+  shop.close();
+});
+
+test('a sponsored message counts as seen once it is read, and as clicked once the user goes on', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  const card = page.getByRole('group', { name: 'Sponsored' });
+  const scroll = (by: number) => page.getByTestId('feed').evaluate((feed, step) => feed.scrollBy(0, step), by);
+  let told = '';
+  const log = async () => (told += await drive(app, '/log'));
+  const view = '"message_ids":[1],';
+  const click = '"clickChatSponsoredMessage"';
+
+  await drive(app, '/hold getChatSponsoredMessages');
+  await openChat(page, 'Leeds in pictures');
+  // Only a feed that has come to rest lets its messages count as seen.
+  await expect.poll(log).toContain('"viewMessages"');
+  await scroll(-300);
+  await expect.poll(() => drive(app, '/release')).toBe('1 went on.');
+  await card.waitFor({ state: 'attached' });
+  expect(await log()).not.toContain(view);
+  await scroll(1000);
+  await expect.poll(log).toContain(view);
+
+  await press(card, 'Look at the boots');
+  (await app.boxes.next()).answer('Cancel');
+  await app.caughtUp();
+  expect(await log()).not.toContain(click);
+  await press(card, 'Look at the boots');
+  const question = await app.boxes.next();
+  expect(question).toMatchObject({ message: 'Open boots.example?' });
+  question.answer('Open');
+  await expect.poll(log).toContain(click);
+  expect(told.split(view)).toHaveLength(2);
+  expect(app.pageErrors).toEqual([]);
 });

@@ -10,3 +10,6 @@ export const useWindowSize = (): { width: number; height: number } => ({
   width: useSyncExternalStore(watch, () => innerWidth),
   height: useSyncExternalStore(watch, () => innerHeight),
 });
+
+/** Whether the window has room for icons only where there would be words beside them. */
+export const useNarrowWindow = (): boolean => useWindowSize().width < 640;

@@ -32,9 +32,9 @@ export function tellPersons(world: World, now: number): void {
   person('luca', talk.LUCA);
   for (const { id, bio } of [MARCUS, ...FRIENDS]) if (bio) world.userInfo.set(id, { bio: text(bio) });
 
-  const cup = world.customEmoji.find(({ emoji }) => emoji === '☕')!;
+  const hill = world.customEmoji.find(({ emoji }) => emoji === '⛰️')!;
   world.users.get(idOf('mira'))!.emoji_status = make('emojiStatus', {
-    type: make('emojiStatusTypeCustomEmoji', { custom_emoji_id: cup.id }),
+    type: make('emojiStatusTypeCustomEmoji', { custom_emoji_id: hill.id }),
   });
 
   const secret = addSecret(

@@ -133,6 +133,7 @@ export const historyHandlers: Handlers = {
     const rules = isMine || supergroup?.status['@type'] === 'chatMemberStatusCreator';
     return make('messageProperties', {
       can_be_copied: canAct && !isProtected,
+      can_be_copied_to_secret_chat: canAct && !isProtected && !/Poll|Checklist|Game|Invoice|PaidMedia|Story|RichMessage/.test(type),
       can_be_deleted_only_for_self: !supergroup,
       can_be_deleted_for_all_users: rules || isPrivate || isSecret,
       can_be_edited:

@@ -87,9 +87,13 @@ export const linkHandlers: Handlers = {
     const chat = isPrivate ? client.world.chats.get(supergroupChatId(Number(rest[0]))) : publicChat(client, name);
     const message = findMessage(chat, Number(rest.at(-1)) * SERVER);
     if (chat) announceChat(client, chat.record.id);
+    // A link of a forum names the topic before the message, or alone.
+    const topic = chat?.topics?.find(({ info }) => info.forum_topic_id === Number(rest[isPrivate ? 1 : 0]));
+    const topic_id = topic ? make('messageTopicForum', { forum_topic_id: topic.info.forum_topic_id }) : message?.topic_id;
     return make('messageLinkInfo', {
       is_public: !isPrivate,
       chat_id: chat?.record.id ?? 0,
+      ...(topic_id && { topic_id }),
       ...(message && { message: wholeMessage(message) }),
     });
   },

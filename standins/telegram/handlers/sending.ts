@@ -118,7 +118,7 @@ export const sendingHandlers: Handlers = {
       const { content, media_album_id: album } = message;
       if (album && !albums.has(album)) albums.set(album, albumId(chat));
       const copied = send_copy && remove_caption && 'caption' in content ? { ...content, caption: text('') } : content;
-      const more = send_copy ? {} : { forward_info: originOf(message) };
+      const more = send_copy || chat.record.type['@type'] === 'chatTypeSecret' ? {} : { forward_info: originOf(message) };
       return begin(client, chat, copied, { topic: topic_id, options, ...(album && { album: albums.get(album)! }) }, more);
     });
     const answer = messages(sent);

@@ -71,7 +71,7 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
   const canWrite = access === 'write';
   const reacts = useStore(account.chats.revision, () => canReact(account, chatId));
   const draft = useMemo(() => draftOf(account, chatId, sourceOf(topic, thread)), [account, chatId, topic, thread]);
-  const [forwarded, setForwarded] = useState<td.message | null>(null);
+  const [forwarded, setForwarded] = useState<{ id: number; toSecret: boolean } | null>(null);
   const [menu, setMenu] = useState<readonly MenuEntry[] | null>(null);
   const [reactions, setReactions] = useState<readonly MenuEntry[] | null>(null);
   const commands = useMemo<MessageCommands>(() => {
@@ -91,7 +91,7 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
           navigation,
           draft: own,
           react: (one) => void pickReaction(one),
-          forward: setForwarded,
+          forward: ({ id }) => setForwarded({ id, toSecret: properties?.can_be_copied_to_secret_chat === true }),
         }),
       );
     };
@@ -134,7 +134,7 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
         <ChatPicker
           title={t('tg_forward_to')}
           onlyAccount={account.key}
-          can={(_, id) => writeAccess(account, id) === 'write'}
+          can={(_, id) => writeAccess(account, id) === 'write' && (forwarded.toSecret || account.chats.kind(id) !== 'secret')}
           onPick={(_, id) => {
             setForwarded(null);
             chat.run(() => forwardInsideTelegram(account.client, { chatId, ids: [forwarded.id] }, { chatId: id }));

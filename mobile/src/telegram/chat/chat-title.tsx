@@ -8,6 +8,7 @@ import { useTheme } from '../../ui/theme';
 import { SIZE, TYPE } from '../../ui/tokens';
 import { useMoment } from '../../ui/use-moment';
 import { useStore } from '../../ui/use-store';
+import { useNarrowWindow } from '../../ui/window-size';
 import type { TgAccount } from '../../tg-core';
 import { TgChatAvatar } from '../chat-avatar';
 import { ChatActions, openChatInfo } from '../info/chat-actions';
@@ -28,6 +29,7 @@ export interface TgChatTitleProps {
 export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
   useLocale();
   const { panel, text } = useTheme();
+  const narrow = useNarrowWindow();
   const chat = useStore(account.chats.revision, () => account.chats.chats.get(chatId));
   const secret = chat?.type['@type'] === 'chatTypeSecret';
   const status = useStore(
@@ -49,7 +51,7 @@ export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
         />
       }
       title={
-        <View role="heading" aria-level={1} aria-label={title} style={{ flexDirection: 'row', gap: 4 }}>
+        <View role="heading" aria-level={1} aria-label={title} style={{ flexDirection: 'row', alignItems: 'center', gap: 4 }}>
           <Text lines={1} style={{ fontSize: TYPE.header, fontWeight: 700, lineHeight: '20px', color: text }}>
             {title}
           </Text>
@@ -61,7 +63,8 @@ export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
       status={useHeaderStatus(account, chatId)}
       actions={
         <>
-          <CallButtons account={account} chatId={chatId} />
+          {/* It only tells where calls are made: the name needs the room more. */}
+          {!narrow && <CallButtons account={account} chatId={chatId} />}
           <SecretChatAction account={account} chatId={chatId} />
           <ChatActions />
         </>

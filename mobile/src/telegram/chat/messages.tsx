@@ -11,10 +11,13 @@ import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { Wallpaper } from '../../ui/wallpaper';
+import { Sponsored, useSponsored, type SponsoredMessage } from '../sponsored/sponsored';
 import { tgGroupable, tgRows, type TgFeedRow } from './entries';
 import { MessageView, type MessageViewProps } from './message-view';
 import { lineOf, senderName } from './names';
 import type { OpenTgChat } from './open-chat';
+
+type ShownRow = TgFeedRow | { kind: 'sponsored'; key: string; content: SponsoredMessage };
 
 const rowOf = (rows: readonly TgFeedRow[], messageId: number) =>
   rows.find((row) => row.kind === 'item' && entryMessages(row.item).some(({ id }) => id === messageId));
@@ -33,6 +36,13 @@ export function Messages({ chat, commands, onLink }: MessagesProps) {
   const lastRead = useStore(chats.revision, () => chats.chats.get(chatId)?.last_read_outbox_message_id ?? 0);
   const kind = useStore(chats.revision, () => chats.kind(chatId));
   const group = kind === 'group' || kind === 'supergroup';
+  const sponsored = useSponsored(account, chatId, kind === 'channel');
+  const shownRows = useMemo<readonly ShownRow[]>(() => {
+    const last = rows.at(-1);
+    if (!sponsored || hasNewer || !last) return rows;
+    // With each new post another row: only a new last one is followed by a reader at the end.
+    return [...rows, { kind: 'sponsored', key: `sponsored-${last.key}`, content: sponsored }];
+  }, [rows, sponsored, hasNewer]);
   const [day] = useState(() => createStore<number | null>(null));
   const list = useRef<FeedHandle>(null);
   const target = useStore(chat.target, (state) => state);
@@ -43,7 +53,8 @@ export function Messages({ chat, commands, onLink }: MessagesProps) {
   useToEnd(messages, hasNewer, list);
 
   const draw = useCallback(
-    (row: TgFeedRow) => {
+    (row: ShownRow) => {
+      if (row.kind === 'sponsored') return <Sponsored {...row.content} onLink={onLink} />;
       if (row.kind === 'day') return <DateChip at={row.at} />;
       const items = entryMessages(row.item);
       const { reply_to: to } = items[0]!;
@@ -64,7 +75,8 @@ export function Messages({ chat, commands, onLink }: MessagesProps) {
     },
     [account, chatId, group, commands, onLink, loaded, lastRead, target],
   );
-  const onVisible = (shown: readonly TgFeedRow[]) => {
+  const onVisible = (visible: readonly ShownRow[]) => {
+    const shown = visible.filter((row) => row.kind !== 'sponsored');
     chat.setVisible(shown.flatMap((row) => (row.kind === 'item' ? entryMessages(row.item).map(({ id }) => id) : [])));
     day.set(
       topDay(
@@ -79,7 +91,7 @@ export function Messages({ chat, commands, onLink }: MessagesProps) {
         // A window opened elsewhere is another list: nothing of the old one's place holds there.
         key={opened.number}
         ref={list}
-        rows={rows}
+        rows={shownRows}
         older={hasOlder}
         newest={!hasNewer}
         openAt={opened.around === null ? undefined : rowOf(rows, opened.around)?.key}

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { td, TgAccount } from '../../tg-core';
+import { useScheme } from '../../ui/theme';
 import { customEmojiCache } from './custom-emoji-cache';
 import { StickerView } from '../stickers/sticker-view';
 
@@ -25,9 +26,18 @@ export function CustomEmoji({ account, id, fallback, size = 20 }: CustomEmojiPro
       gone = true;
     };
   }, [cache, id]);
+  const scheme = useScheme();
   if (found.id !== id || !found.sticker) return fallback;
+  const { full_type: type } = found.sticker;
+  // Some are mere shapes, to be seen in the colour of the text.
+  const isShape = type['@type'] === 'stickerFullTypeCustomEmoji' && type.needs_repainting;
+  const filter = isShape ? `brightness(0) invert(${scheme === 'dark' ? 1 : 0})` : undefined;
   return (
-    <span role="img" aria-label={fallback} style={{ display: 'inline-block', width: size, height: size, verticalAlign: 'text-bottom' }}>
+    <span
+      role="img"
+      aria-label={fallback}
+      style={{ display: 'inline-block', width: size, height: size, verticalAlign: 'text-bottom', filter }}
+    >
       <StickerView account={account} sticker={found.sticker} size={size} />
     </span>
   );

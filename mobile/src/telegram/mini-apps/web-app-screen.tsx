@@ -44,7 +44,8 @@ type MiniAppProps = ScreenProps<WebAppParams> & { account: TgAccount };
 function MiniApp(props: MiniAppProps) {
   useLocale();
   const { navigation } = props;
-  const { muted, panel } = useTheme();
+  const palette = useTheme();
+  const { muted, panel } = palette;
   const url = useAddress(props);
   const origin = url === null ? null : webAppOrigin(url);
   const frame = useRef<MiniAppFrameHandle>(null);
@@ -53,6 +54,8 @@ function MiniApp(props: MiniAppProps) {
   const host = useHost(props, frame, setMainButton, setBackButton);
   const press = (event: string) => frame.current?.send(event, {});
   useScreenOptions({ right: backShown && <TextButton onPress={() => press('back_button_pressed')}>{t('back')}</TextButton> });
+  // An evening that darkens the app darkens this page, too.
+  useEffect(() => frame.current?.send('theme_changed', { theme_params: webAppTheme(palette) }), [palette]);
   if (url === null) return <Waiting />;
 
   const onMessage = async ({ eventType, eventData }: WebAppMessage) => {
@@ -147,6 +150,7 @@ function useHost(
   const palette = useTheme();
   const { bot, buttonText = '' } = route.params;
   const [dialogs] = useState(() => new Dialogs());
+  const isSending = useRef(false);
   const show = async <T,>(dialog: () => Promise<T>) => (frame.current?.isSeen() ? dialogs.show(dialog) : null);
   const leave = (url: string) => void show(() => leaveFor(url, (link) => openTelegramUrl(account, navigation, link)));
   return {
@@ -154,8 +158,15 @@ function useHost(
     openTelegramLink: leave,
     close: navigation.goBack,
     async sendData(data) {
-      await account.client.invoke({ '@type': 'sendWebAppData', bot_user_id: bot, button_text: buttonText, data });
-      navigation.goBack();
+      // Each one is a message in the user's name, and the first closes the app.
+      if (isSending.current) return;
+      isSending.current = true;
+      try {
+        await account.client.invoke({ '@type': 'sendWebAppData', bot_user_id: bot, button_text: buttonText, data });
+        navigation.goBack();
+      } finally {
+        isSending.current = false;
+      }
     },
     popup: (popup) => show(() => askPopup(popup)),
     setMainButton,

@@ -10,14 +10,11 @@ import { HeaderButton } from '../../ui/stack-header';
 import { focusRing, useTheme } from '../../ui/theme';
 import { ICON_SIZE, RADIUS, TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
-import { useWindowSize } from '../../ui/window-size';
+import { useNarrowWindow } from '../../ui/window-size';
 import { sayFailure } from '../chat/open-chat';
 import { partnerOf, startSecretChat, timerLabel } from './secret-chat';
 import { SecretChatSheet } from './secret-chat-sheet';
 import { useScreenshotNotice } from './use-screenshot-notice';
-
-/** Below this width of the window the timer shows as an icon only. */
-const NARROW = 640;
 
 interface Props {
   account: TgAccount;
@@ -103,8 +100,7 @@ function Timer({ account, chatId }: Props) {
         })}
       >
         <Icon name="timer" size={ICON_SIZE.header} color={muted} />
-        {/* The name of who it is needs the room more. */}
-        {useWindowSize().width >= NARROW && label}
+        {!useNarrowWindow() && label}
       </Pressable>
       {anchor && <SecretChatSheet account={account} chatId={chatId} anchor={anchor} onClose={() => setAnchor(null)} />}
     </>

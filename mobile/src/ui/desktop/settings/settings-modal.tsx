@@ -10,15 +10,12 @@ import { closeMenus } from '../../menus';
 import { rowStyle, useTheme } from '../../theme';
 import { ICON_SIZE, RADIUS, SIZE, TYPE } from '../../tokens';
 import { useStore } from '../../use-store';
-import { useWindowSize } from '../../window-size';
+import { useNarrowWindow } from '../../window-size';
 import type { RouteRef } from '../../nav';
 import { addTelegram } from '../sidebar/sidebar-add-account';
 import { sectionOf, settingsSections } from './settings-sections';
 import { closeSettings, openSettings, shell } from '../shell-store';
 import { TreeHost } from '../tree-host';
-
-/** Below this width of the window the sections show as icons only. */
-const NARROW = 640;
 
 /** All settings in one card over the window, while a settings route is open. */
 export function SettingsHost() {
@@ -76,7 +73,7 @@ function SettingsModal({ route }: { route: RouteRef }) {
 function Sections({ selected }: { selected: string | null }) {
   const { panel2, line, text, muted, accent, accentFill, onAccent, hover } = useTheme();
   const biometric = useStore(services().session.state, (state) => state.biometric.available);
-  const narrow = useWindowSize().width < NARROW;
+  const narrow = useNarrowWindow();
   return (
     <View
       role="tablist"

@@ -2,6 +2,7 @@ import { services } from '../../../../core/services';
 import { APP_VERSION } from '../../../../desktop/constants';
 import { locale, t, type Locale, type TextKey } from '../../../../i18n';
 import { useLocale } from '../../../../i18n/use-locale';
+import { introSeen } from '../../../../telegram';
 import { confirm } from '../../../confirm';
 import { View } from '../../../kit';
 import { Button, ErrorLine, Hint, Screen, useAction } from '../../../screen-kit';
@@ -27,6 +28,10 @@ export function SettingsScreen({ navigation }: ScreenProps) {
   const { busy, error, run } = useAction();
   const leave = () =>
     confirm({ title: t('sign_out'), message: t('sign_out_confirm'), action: t('sign_out') }, () => void run(() => session.signOut()));
+  const openTelegram = async () => {
+    const seen = await introSeen(session.user()?.id ?? 0);
+    navigation.navigate(seen ? 'TgAccounts' : 'TgIntro');
+  };
   return (
     <Screen top>
       <Hint>{t('settings_signed_in_as', { name })}</Hint>
@@ -48,6 +53,8 @@ export function SettingsScreen({ navigation }: ScreenProps) {
         ))}
       </View>
       <ErrorLine text={error} />
+      <Button kind="secondary" title={t('tg_accounts_title')} onPress={() => void openTelegram()} />
+      <Button kind="secondary" title={t('ig_accounts_title')} onPress={() => navigation.navigate('IgAccounts')} />
       <Button kind="link" title={t('tg_licences_title')} onPress={() => navigation.navigate('TgLicences')} />
       <Hint>{t('settings_version', { version: APP_VERSION })}</Hint>
       <Button kind="danger" title={t('sign_out')} onPress={leave} />
