@@ -25,6 +25,12 @@ export function useAccount(key: string): TgAccount | undefined {
   return useTelegram().accounts?.get(key);
 }
 
+/** The account once Telegram answers for it: after the library was lost, it comes back before that. */
+export function useReadyAccount(key: string): TgAccount | undefined {
+  const account = useAccount(key);
+  return account?.isReady ? account : undefined;
+}
+
 /** The chats of one list of these accounts, one account after the other. */
 export function useTelegramRows(list: TgList, keys: readonly string[]): readonly TgChatRow[] {
   useAccountViews();

@@ -14,7 +14,7 @@ import { useTheme } from '../../ui/theme';
 import { MEDIA, TYPE } from '../../ui/tokens';
 import { percentOf } from '../content/media-box';
 import { useFile } from '../files/use-file';
-import { useAccount, useMaybe } from '../hooks';
+import { useReadyAccount } from '../hooks';
 
 const WIDTH = 2000;
 
@@ -29,7 +29,7 @@ interface Params {
 /** One picture or video of a message, as large as the pane. */
 export function TgMediaViewerScreen({ route: { params } }: ScreenProps<Params>) {
   useLocale();
-  const account = useAccount(params.account);
+  const account = useReadyAccount(params.account);
   const message = useMessage(account, params.chat, params.message);
   return (
     <View style={{ flex: 1, backgroundColor: MEDIA.background }}>
@@ -48,11 +48,9 @@ async function wholeMessage({ client }: TgAccount, chat_id: number, message_id: 
 
 function useMessage(account: TgAccount | undefined, chat: number, id: number): td.message | null {
   const [found, setFound] = useState<{ by: TgAccount; message: td.message } | null>(null);
-  // After the library was lost, the account comes back before it answers.
-  const isReady = useMaybe(account?.auth, ({ step }) => step === 'ready', false);
   useEffect(() => {
     let gone = false;
-    if (account && isReady)
+    if (account)
       wholeMessage(account, chat, id).then(
         (message) => !gone && setFound({ by: account, message }),
         () => {},
@@ -60,7 +58,7 @@ function useMessage(account: TgAccount | undefined, chat: number, id: number): t
     return () => {
       gone = true;
     };
-  }, [account, isReady, chat, id]);
+  }, [account, chat, id]);
   if (!found) return null;
   const { by, message } = found;
   // Of another place until the answer for this one is there. The files of a lost library have other numbers in the next.

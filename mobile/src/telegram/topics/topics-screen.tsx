@@ -9,7 +9,7 @@ import { useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { focusRing, useTheme } from '../../ui/theme';
 import { useMoment } from '../../ui/use-moment';
 import { useStore } from '../../ui/use-store';
-import { useAccount } from '../hooks';
+import { useReadyAccount } from '../hooks';
 import { SourceMark } from '../source-mark';
 import { forumCatchUp, ForumTopics } from './forum-topics';
 
@@ -20,7 +20,7 @@ interface TopicsParams {
 
 /** The topics of a Telegram forum. */
 export function TgTopicsScreen(props: ScreenProps<TopicsParams>) {
-  const account = useAccount(props.route.params.account);
+  const account = useReadyAccount(props.route.params.account);
   return account && <Topics {...props} account={account} />;
 }
 
@@ -38,11 +38,7 @@ function Topics({ route, navigation, account }: ScreenProps<TopicsParams> & { ac
     forum.load().catch((failed: unknown) => setFailure(errorText(failed)));
   }, [forum]);
   useEffect(() => forum.follow(), [forum]);
-  // After the library was lost, the account comes back before it answers.
-  const isReady = useStore(account.auth, ({ step }) => step === 'ready');
-  useEffect(() => {
-    if (isReady) forum.load().catch((failed: unknown) => setFailure(errorText(failed)));
-  }, [forum, isReady]);
+  useEffect(() => void forum.load().catch((failed: unknown) => setFailure(errorText(failed))), [forum]);
   useCatchUp(account, chatId, forumCatchUp(chat, state));
 
   const open = useCallback(
