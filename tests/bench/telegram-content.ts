@@ -145,7 +145,7 @@ async function scrolling(): Promise<Measured> {
   try {
     await signIn(app.page, site);
     await connect(app);
-    await app.page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).waitFor();
+    await app.page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).first().waitFor();
     for (let at = 0; at < MIXED; at++) await drive(app, `/${KINDS[at % KINDS.length]} Mira`);
     await drive(app, `/flood Hill ${MIXED}`);
     const limit = await scrolled(app.page, 'Hill walkers', `text=Message ${MIXED}`);
