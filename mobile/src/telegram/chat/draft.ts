@@ -94,6 +94,15 @@ const filled = ({ text, entities, context }: Kept): TgDraftState => ({
   failure: null,
 });
 
+/** By place, what a lost library could not save, for the one that comes after it. Nobody's words stay longer than that takes. */
+const unsaved = new Map<string, TgDraftState>();
+const UNSAVED_MS = 120_000;
+
+function keepUnsaved(place: string, state: TgDraftState): void {
+  unsaved.set(place, state);
+  setTimeout(() => unsaved.get(place) === state && unsaved.delete(place), UNSAVED_MS);
+}
+
 /** What is being written into one Telegram chat, topic or thread. It outlives the screen that shows it. */
 export class TgDraft {
   readonly state: Store<TgDraftState> = createStore(filled(NOTHING));
@@ -103,6 +112,7 @@ export class TgDraft {
   readonly unsent: Store<readonly TgRecording[]> = createStore<readonly TgRecording[]>([]);
   readonly #account: TgAccount;
   readonly #chat: ChatHistory;
+  readonly #place: string;
   /** What was being written when an edit began. */
   #aside: Kept = NOTHING;
   /** Changed here, so that it replaces what Telegram keeps for the user's other devices. */
@@ -113,6 +123,7 @@ export class TgDraft {
   constructor(account: TgAccount, chatId: number, source: HistorySource) {
     this.#account = account;
     this.#chat = new ChatHistory(account.client, chatId, source);
+    this.#place = `${account.key} ${placeKey(chatId, source)}`;
   }
 
   /** Its screen is there until the returned function is called. */
@@ -320,8 +331,14 @@ export class TgDraft {
     if (typeof max === 'number' && max > 0 && [...text].length > max) throw new TextTooLongError(max);
   }
 
-  /** Takes over what the user left here on another device. */
+  /** Takes over what the user left here, on another device or when the library was lost. */
   async #load(): Promise<void> {
+    const left = unsaved.get(this.#place);
+    unsaved.delete(this.#place);
+    if (left && !this.#changed) {
+      this.state.set(filled(left));
+      return this.#touch();
+    }
     const draft = await this.#chat.draft().catch(() => undefined);
     const { context } = this.state.get();
     if (draft === undefined || this.#changed || context) return;
@@ -338,11 +355,14 @@ export class TgDraft {
 
   #save(): void {
     clearTimeout(this.#timer);
-    const { context, ...written } = this.state.get();
+    const state = this.state.get();
+    const { context, ...written } = state;
     if (!this.#changed || context?.kind === 'edit') return;
     this.#changed = false;
-    // The next change saves it again.
-    this.#chat.saveDraft(written, context?.message.id ?? null).catch(() => {});
+    this.#chat.saveDraft(written, context?.message.id ?? null).then(
+      () => unsaved.delete(this.#place),
+      () => keepUnsaved(this.#place, state),
+    );
   }
 }
 
