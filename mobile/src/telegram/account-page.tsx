@@ -4,7 +4,7 @@ import { useLocale } from '../i18n/use-locale';
 import type { TgAccount } from '../tg-core';
 import { Hint, Screen } from '../ui/screen-kit';
 import type { ScreenProps } from '../ui/stack';
-import { useAccount } from './hooks';
+import { useOpenAccount } from './hooks';
 
 export type AccountPageProps = ScreenProps & { account: TgAccount };
 
@@ -12,7 +12,7 @@ export type AccountPageProps = ScreenProps & { account: TgAccount };
 export const accountPage = (Page: ComponentType<AccountPageProps>) =>
   function AccountPage(props: ScreenProps<{ account: string }>) {
     useLocale();
-    const account = useAccount(props.route.params.account);
+    const account = useOpenAccount(props.route.params.account);
     if (!account) return null;
     if (account.isReady) return <Page key={account.key} {...props} account={account} />;
     return (

@@ -1,4 +1,4 @@
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
 import { services } from '../core/services';
 import { createStore, type Store } from '../core/store';
 import type { TgAccount, TgAccountView, TgChatRow, TgList } from '../tg-core';
@@ -20,9 +20,21 @@ const itself = <T>(value: T) => value;
 /** The accounts in the order in which they were added. */
 export const useAccountViews = (): readonly TgAccountView[] => useMaybe(useTelegram().accounts?.views, itself, NO_VIEWS);
 
-export function useAccount(key: string): TgAccount | undefined {
+/** An account as it is, signed in or not. */
+export function useOpenAccount(key: string): TgAccount | undefined {
   useAccountViews();
   return useTelegram().accounts?.get(key);
+}
+
+/** An account that is signed in. While a lost library is being brought back it is the one from before: what is on screen stays. */
+export function useAccount(key: string): TgAccount | undefined {
+  const step = useAccountViews().find((view) => view.key === key)?.step;
+  const now = useTelegram().accounts?.get(key);
+  const [last, setLast] = useState<TgAccount>();
+  const comesBack = (step === 'starting' || step === 'closed') && last?.key === key;
+  const account = now?.isReady ? now : comesBack ? last : undefined;
+  if (account !== last) setLast(account);
+  return account;
 }
 
 /** The chats of one list of these accounts, one account after the other. */

@@ -88,7 +88,7 @@ export class AuthFlow {
 
   async phone(typed: string): Promise<void> {
     const number = typed.replace(/[^\d+]/g, '');
-    if (!/\d/.test(number)) throw new Error('phone number is empty');
+    if (!/\d/.test(number)) throw new TdError(400, 'PHONE_NUMBER_INVALID: phone number is empty', 'setAuthenticationPhoneNumber');
     await this.#client.invoke({
       '@type': 'setAuthenticationPhoneNumber',
       phone_number: number.startsWith('+') ? number : `+${number}`,
