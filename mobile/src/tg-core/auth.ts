@@ -1,5 +1,6 @@
 import type * as td from './td';
 import type { TdClient } from './td-client';
+import { TdError } from './td-error';
 
 export type CodeKind = 'telegram' | 'sms' | 'sms_word' | 'sms_phrase' | 'call' | 'flash_call' | 'missed_call' | 'fragment' | 'firebase';
 
