@@ -31,7 +31,7 @@ vi.mock('electron', () => {
     webRequest: { onBeforeRequest: () => {}, onBeforeSendHeaders: () => {} },
   };
   return {
-    app: { getVersion: () => '1.2.3' },
+    app: { getVersion: () => '1.2.3', on: (name: string, listener: Handler) => take(name)(listener) },
     session: { fromPartition: () => site },
     systemPreferences: {
       getMediaAccessStatus: (kind: string) => (system.granted.includes(kind) ? 'granted' : 'denied'),
@@ -146,6 +146,17 @@ test('the share menu offers screens and other windows, never ours', async () => 
   system.choose = '';
   const refused = [{}, { videoRequested: false }, { frame: null }, { frame: { url: APP } }];
   for (const given of refused) expect(await share(given)).toBeNull();
+});
+
+test('only the organisation learns by a certificate who the user is', () => {
+  const isKept = (address: string, from: unknown = contents) => {
+    let kept = false;
+    let answers = 0;
+    system.handlers['select-client-certificate']!({ preventDefault: () => (kept = true) }, from, address, [{}], () => answers++);
+    return kept && answers === 1;
+  };
+  expect(['https://tea.example/', 'tea.example:443', ''].map((address) => isKept(address))).toEqual([true, true, true]);
+  expect([isKept('wss://chat.example/app'), isKept('chat.example:443'), isKept('tea.example:443', null)]).toEqual([false, false, false]);
 });
 
 test('a page stays where it is, and only ours may ask to leave', async () => {

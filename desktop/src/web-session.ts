@@ -19,8 +19,20 @@ async function allowedBySystem(permission: string, mediaTypes: readonly string[]
   return true;
 }
 
+/** Unasked, the runtime identifies the user with their first certificate to any server that a mini app or a picture names. */
+function keepCertificates(baseUrl: string): void {
+  app.on('select-client-certificate', (event, contents, address, _certificates, answer) => {
+    // It comes with or without a scheme.
+    const url = address.includes('://') ? address : `https://${address}`;
+    if (!contents || (URL.canParse(url) && new URL(url).host === new URL(baseUrl).host)) return;
+    event.preventDefault();
+    answer();
+  });
+}
+
 /** The one persistent session of the page, with the shell's answers to all it could ask of the system. */
 export function configureSession(baseUrl: string): Session {
+  keepCertificates(baseUrl);
   const site = session.fromPartition(PARTITION);
   site.setUserAgent(`${site.getUserAgent()} ${USER_AGENT_TOKEN}/${app.getVersion()}`);
 

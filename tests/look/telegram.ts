@@ -24,8 +24,9 @@ const chatWith = (title: string, ...more: readonly Step[]): Screen =>
     ...more,
   ]);
 
-const ring = (title: string): Step[] => [
-  ({ page }) => page.getByRole('button', { name: title, exact: true }).click(),
+/** The title is asked for late, in the language that is drawn. */
+const ring = (title: () => string): Step[] => [
+  ({ page }) => page.getByRole('button', { name: title(), exact: true }).click(),
   ({ page }) => page.locator('[data-route=TgStories]').locator('img, video').first().waitFor(),
 ];
 
@@ -128,8 +129,8 @@ export const telegramScreens: Record<string, Screen> = {
   ),
   'telegram-info': chatWith('Hill walkers', press('chat_info'), shown('tg_info_leave')),
   'telegram-find': chatWith('Hill walkers', press('tg_chat_search'), find('tg_chat_search', 'the')),
-  'telegram-story': look([...listOf, ...ring('Mira Reed')]),
-  'telegram-story-own': look([...listOf, ({ page }) => page.getByRole('button', { name: t('tg_story_yours'), exact: true }).click()]),
+  'telegram-story': look([...listOf, ...ring(() => 'Mira Reed')]),
+  'telegram-story-own': look([...listOf, ...ring(() => t('tg_story_yours'))]),
   'telegram-story-post': look([...listOf, press('tg_story_post'), shown('tg_story_publish')]),
   'telegram-search': look([...listOf, type('shell_search', 'hill'), press('shell_search_telegram'), find('tg_list_search', 'hill')]),
   'telegram-licences': look([

@@ -26,14 +26,17 @@ const openMiniApp = (app: App, start: string) => follow(app, `https://t.me/tearo
 test('a mini app takes the theme, asks, opens a page, sends its data to the bot and closes', async () => {
   const shop = await startTeaShop();
   await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram, hosts: { [TEA_HOST]: shop.port }, colorScheme: 'dark' });
+  await using app = await startApp({ site, ...telegram, hosts: { [TEA_HOST]: shop.port } });
   const { page } = app;
   await signIn(page, site);
   await connect(app);
   await openChat(page, 'Mira Reed');
   await openMiniApp(app, 'mint');
   const miniApp = frame(page);
-  await expect.poll(() => miniApp.locator('body').evaluate((body) => getComputedStyle(body).backgroundColor)).toBe('rgb(24, 28, 31)');
+  const background = () => miniApp.locator('body').evaluate((body) => getComputedStyle(body).backgroundColor);
+  await expect.poll(background).toBe('rgb(255, 255, 255)');
+  await page.emulateMedia({ colorScheme: 'dark' });
+  await expect.poll(background).toBe('rgb(24, 28, 31)');
 
   await press(miniApp.locator('body'), 'What is in the house blend?');
   const question = await app.boxes.next();
@@ -149,6 +152,21 @@ test('a Telegram link opens its chat, message, topic or mini app here; any other
 
   await follow(app, 'https://t.me/+AbCdEf12345');
   expect(await app.boxes.next()).toMatchObject({ message: 'This link cannot be opened here.' });
+  await follow(app, 'https://t.me/tearound_bot/nothing');
+  expect(await app.boxes.next()).toMatchObject({ message: 'Telegram did not answer. Try again.' });
+  await panel(page).waitFor({ state: 'detached' });
+
+  // Whoever writes on while the line is down stays where they are.
+  await drive(app, '/hold searchPublicChat');
+  await follow(app, 'https://t.me/hillwalkers_leeds');
+  const field = page.getByLabel('Message', { exact: true });
+  await field.click();
+  await page.keyboard.type('To Mira alone');
+  await expect.poll(() => drive(app, '/release')).toBe('1 went on.');
+  await follow(app, 'https://t.me/+AbCdEf12345');
+  await app.boxes.next();
+  await page.getByRole('heading', { name: 'Mira Reed', exact: true }).waitFor();
+  expect(await field.inputValue()).toBe('To Mira alone');
   expect(app.pageErrors).toEqual([]);
   shop.close();
 });
@@ -168,7 +186,8 @@ test('a sponsored message counts as seen once it is read, and as clicked once th
 
   await drive(app, '/hold getChatSponsoredMessages');
   await openChat(page, 'Leeds in pictures');
-  await page.getByTestId('feed').getByText('Nobody asked for this much pink.').waitFor();
+  // Only a feed that has come to rest lets its messages count as seen.
+  await expect.poll(log).toContain('"viewMessages"');
   await scroll(-300);
   await expect.poll(() => drive(app, '/release')).toBe('1 went on.');
   await card.waitFor({ state: 'attached' });

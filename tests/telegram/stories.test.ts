@@ -77,6 +77,9 @@ test('stories are watched one after the other, and count as open only while they
   await expect.poll(stands).toBe(true);
   await page.mouse.up();
   await expect.poll(stands).toBe(false);
+  // All of them seen, the ring leads to the first again.
+  await button(page, 'Gwen Hartley').click();
+  await shows(viewer(page), 'Everybody back, all gloves paired');
   expect(app.pageErrors).toEqual([]);
 });
 
@@ -126,6 +129,15 @@ test('a story is posted, shown to others and deleted; its copy stays through a l
 
   await write('Down again (fail)');
   expect(await app.boxes.next()).toMatchObject({ message: 'Post a story' });
+  await expect.poll(copies).toEqual([]);
+
+  // The library ends in the middle of a post: the words are still there for another try.
+  await drive(app, '/hold postStory');
+  await write('Up once more');
+  await drive(app, '/crash').catch(() => {});
+  const screen = screenOf(page, 'TgStoryPost');
+  await shows(screen, 'Something went wrong. Try again.');
+  expect(await screen.getByLabel('Caption').inputValue()).toBe('Up once more');
   await expect.poll(copies).toEqual([]);
   expect(app.pageErrors).toEqual([]);
 });

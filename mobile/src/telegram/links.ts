@@ -2,6 +2,8 @@ import type { LinkRef } from '../core/link-targets';
 import { Alert } from '../desktop/alert';
 import { errorText, t } from '../i18n';
 import type { td, TdClient, TgAccount } from '../tg-core';
+import { navigationRef } from '../ui/navigation-ref';
+import { pressedByKey } from '../ui/pointer';
 import type { Navigation } from '../ui/stack';
 import { openWebApp } from './mini-apps/open';
 
@@ -53,6 +55,13 @@ async function targetOf(client: TdClient, link: string): Promise<TgLinkTarget | 
 export const resolveTelegramLink = (client: TdClient, link: string): Promise<TgLinkTarget | null> =>
   targetOf(client, link).catch(() => null);
 
+/** Tells later whether the user has gone on meanwhile: a chat that opened under their hands would get what they write. */
+function watchUser(): () => boolean {
+  const route = navigationRef.getCurrentRoute()?.key;
+  const byKey = pressedByKey();
+  return () => navigationRef.getCurrentRoute()?.key !== route || (!byKey && pressedByKey());
+}
+
 type Place = Omit<Extract<TgLinkTarget, { kind: 'chat' }>, 'kind'>;
 
 function openPlace({ key }: TgAccount, navigation: Navigation, place: Place, from: number): void {
@@ -63,7 +72,9 @@ function openPlace({ key }: TgAccount, navigation: Navigation, place: Place, fro
 
 /** Opens an address of Telegram in this window; `chat` is the one in which it stands. Ends once the user knows what came of it. */
 export async function openTelegramUrl(account: TgAccount, navigation: Navigation, url: string, chat = 0): Promise<void> {
+  const hasGoneOn = watchUser();
   const target = await resolveTelegramLink(account.client, url);
+  if (hasGoneOn()) return;
   if (!target) return new Promise((onClosed) => Alert.alert(t('tg_chat_link_unsupported'), undefined, [], { onClosed }));
   if (target.kind === 'chat') {
     const { kind: _, ...place } = target;
@@ -85,7 +96,10 @@ export interface LinkContext {
 /** Opens a link of a message that leads to a place in Telegram. */
 export async function openLink(link: LinkRef, { account, chatId, command, navigation }: LinkContext): Promise<void> {
   const { client } = account;
-  const go = ({ id }: td.chat) => openPlace(account, navigation, { chat: id }, chatId);
+  const hasGoneOn = watchUser();
+  const go = ({ id }: td.chat) => {
+    if (!hasGoneOn()) openPlace(account, navigation, { chat: id }, chatId);
+  };
   try {
     switch (link.kind) {
       case 'mention':

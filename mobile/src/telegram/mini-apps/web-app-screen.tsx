@@ -44,7 +44,8 @@ type MiniAppProps = ScreenProps<WebAppParams> & { account: TgAccount };
 function MiniApp(props: MiniAppProps) {
   useLocale();
   const { navigation } = props;
-  const { muted, panel } = useTheme();
+  const palette = useTheme();
+  const { muted, panel } = palette;
   const url = useAddress(props);
   const origin = url === null ? null : webAppOrigin(url);
   const frame = useRef<MiniAppFrameHandle>(null);
@@ -53,6 +54,8 @@ function MiniApp(props: MiniAppProps) {
   const host = useHost(props, frame, setMainButton, setBackButton);
   const press = (event: string) => frame.current?.send(event, {});
   useScreenOptions({ right: backShown && <TextButton onPress={() => press('back_button_pressed')}>{t('back')}</TextButton> });
+  // An evening that darkens the app darkens this page, too.
+  useEffect(() => frame.current?.send('theme_changed', { theme_params: webAppTheme(palette) }), [palette]);
   if (url === null) return <Waiting />;
 
   const onMessage = async ({ eventType, eventData }: WebAppMessage) => {

@@ -5,12 +5,12 @@ import { DropTooLargeError } from '../../desktop/files-drop';
 import { discardUpload } from '../../desktop/files-picker';
 import { errorText, t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
-import type { StoryAudience, StoryFile, TgAccount } from '../../tg-core';
+import type { StoryAudience, StoryFile } from '../../tg-core';
 import { Column } from '../../ui/column';
 import { View } from '../../ui/kit';
 import { Button, Form, Field, Hint, Screen } from '../../ui/screen-kit';
 import type { Navigation, ScreenProps } from '../../ui/stack';
-import { useAccount } from '../hooks';
+import { useAccount, useAccountViews } from '../hooks';
 import { phoneStories } from './phone-stories';
 import { AUDIENCES } from './story-bars';
 import { NoStoryError, storyFile, StoryTooLongError } from './story-file';
@@ -27,11 +27,14 @@ const drop = (file: StoryFile | null) => void (file && discardUpload(file.path).
 /** Posts a picture or a video as a story. */
 export function TgStoryPostScreen({ route, navigation }: ScreenProps<{ account: string }>) {
   useLocale();
-  const account = useAccount(route.params.account);
-  return account ? <Post key={account.key} account={account} navigation={navigation} /> : null;
+  const { account } = route.params;
+  // It stays listed while its library starts again, and with it what was written here.
+  const isListed = useAccountViews().some(({ key }) => key === account);
+  return isListed ? <Post key={account} accountKey={account} navigation={navigation} /> : null;
 }
 
-function Post({ account, navigation }: { account: TgAccount; navigation: Navigation }) {
+function Post({ accountKey, navigation }: { accountKey: string; navigation: Navigation }) {
+  const account = useAccount(accountKey);
   const [file, setFile] = useState<StoryFile | null>(null);
   const [caption, setCaption] = useState('');
   const [audience, setAudience] = useState<StoryAudience>('contacts');
@@ -80,17 +83,17 @@ function Post({ account, navigation }: { account: TgAccount; navigation: Navigat
     run('posting', async () => {
       // From here on the store removes it, whatever happens.
       hold(null);
-      await phoneStories(account).post(file!, caption, audience);
+      await phoneStories(account!).post(file!, caption, audience);
       navigation.goBack();
     });
-  const longest = Number(account.core.option('story_caption_length_max'));
+  const longest = Number(account?.core.option('story_caption_length_max'));
 
   return (
     <Screen top>
       <Column>
         <Form
           title={t('tg_story_publish')}
-          ready={busy === 'posting' || (file !== null && busy === null)}
+          ready={busy === 'posting' || (account !== undefined && file !== null && busy === null)}
           busy={busy === 'posting'}
           error={error}
           onSubmit={() => void post()}

@@ -31,26 +31,31 @@ interface StoriesParams {
 export function TgStoriesScreen({ route: { params }, navigation }: ScreenProps<StoriesParams>) {
   useLocale();
   const account = useAccount(params.account);
-  const { chat, story } = params;
   return (
     <View style={{ flex: 1, overflow: 'hidden', backgroundColor: MEDIA.background }}>
-      {account && <Viewer key={`${account.key}:${chat}:${story}`} account={account} chat={chat} first={story} navigation={navigation} />}
+      {account && <Viewer key={`${account.key}:${params.chat}`} account={account} params={params} navigation={navigation} />}
     </View>
   );
 }
 
 interface ViewerProps {
   account: TgAccount;
-  chat: number;
-  first: number | undefined;
+  params: StoriesParams;
   navigation: Navigation;
 }
 
-function Viewer({ account, chat, first, navigation }: ViewerProps) {
+function Viewer({ account, params, navigation }: ViewerProps) {
+  const { chat } = params;
   const store = phoneStories(account);
   const ring = useStore(store.rings, (rings) => rings.find(({ chatId }) => chatId === chat));
   const loaded = useLoaded(store);
-  const [current, setCurrent] = useState(first);
+  const [current, setCurrent] = useState(params.story);
+  const [asked, setAsked] = useState(params);
+  if (asked !== params) {
+    // Pressed once more, the ring leads to what is new by now.
+    setAsked(params);
+    setCurrent(params.story);
+  }
   const start = ring && startStoryId(ring);
   // Once and for all: what is new changes with the first look.
   if (current === undefined && start !== undefined) setCurrent(start);

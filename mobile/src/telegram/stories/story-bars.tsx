@@ -89,7 +89,7 @@ export function StoryWords({ account, story, own, navigation }: StoryWordsProps)
   const context = { account, chatId: story.poster_chat_id, command: async () => {}, navigation };
   return (
     <>
-      <Text style={{ color: MEDIA.textSecondary, fontSize: TYPE.small }}>{facts.filter(Boolean).join(' · ')}</Text>
+      <Text style={{ color: MEDIA.text, fontSize: TYPE.small }}>{facts.filter(Boolean).join(' · ')}</Text>
       {story.caption.text !== '' && (
         <View style={{ maxHeight: '30vh', overflowY: 'auto', pointerEvents: 'auto', alignSelf: 'flex-start' }}>
           <TextRuns
@@ -110,7 +110,7 @@ export function ReactionBar({ story, onReact }: { story: td.story; onReact: (emo
   const type = story.chosen_reaction_type;
   const chosen = type?.['@type'] === 'reactionTypeEmoji' ? plainEmoji(type.emoji) : null;
   return (
-    <View role="group" aria-label={t('tg_story_react')} style={{ flexDirection: 'row', flexWrap: 'wrap', gap: 4, pointerEvents: 'auto' }}>
+    <View role="group" aria-label={t('tg_story_react')} style={{ flexDirection: 'row', gap: 4, pointerEvents: 'auto' }}>
       {QUICK_REACTIONS.map((emoji) => {
         const isChosen = plainEmoji(emoji) === chosen;
         return (
@@ -121,7 +121,7 @@ export function ReactionBar({ story, onReact }: { story: td.story; onReact: (emo
             onPress={() => onReact(isChosen ? undefined : emoji)}
             style={({ hovered, focused }) => ({
               ...focusRing(focused, MEDIA.text),
-              width: 40,
+              flex: '0 1 40px',
               height: 40,
               alignItems: 'center',
               justifyContent: 'center',

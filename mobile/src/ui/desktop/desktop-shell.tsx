@@ -12,7 +12,7 @@ import { useWindowSize } from '../window-size';
 import { CallAbove, PaneCall, useRingsAbove, useWayForCalls } from './call-layer';
 import { handleHotkey } from './hotkey-commands';
 import { listenHotkeys } from './hotkeys';
-import { shellLayout, usePanelShown } from './layout';
+import { isPanelInSight, shellLayout, usePanelShown } from './layout';
 import { bindNav, nav } from '../nav';
 import { desktopNav, dispatchUnhandled } from './pane';
 import { PanelHost } from './panel';
@@ -48,7 +48,7 @@ function wireWindow(onNavigationReady: () => void): () => void {
       const top = routes.at(-1);
       if (top && wantsWholePane(top.name)) stepAside(top.key);
     }),
-    shell.subscribe(() => infoShown.set(shell.get().panel !== null)),
+    shell.subscribe(() => infoShown.set(isPanelInSight())),
     bindNav(desktopNav(navigationRef)),
     // The rows' last lines were put into words when the list was read.
     currentLocale.subscribe(() => void services().chats.refreshList(true)),

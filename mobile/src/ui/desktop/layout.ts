@@ -22,6 +22,12 @@ export function shellLayout(width: number, panelShown: boolean): ShellLayout {
   return { rail: false, sidebar: Math.min(Math.max(free, sidebar.min), sidebar.max), panelBeside };
 }
 
+/** False too for a panel that has stepped aside for a screen of the pane. */
+export function isPanelInSight(): boolean {
+  const { panel: route, aside } = shell.get();
+  return route !== null && (aside === null || shellLayout(innerWidth, true).panelBeside);
+}
+
 /** The largest width of a picture or video in a message: what the bubble leaves beside its padding and the avatar. */
 export function mediaMaxWidth(width: number, panelShown: boolean): number {
   const layout = shellLayout(width, panelShown);

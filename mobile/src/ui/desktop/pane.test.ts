@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { desktopNav, dispatchUnhandled } from './pane';
 import { setScreens, shell } from './shell-store';
 import { StackRef } from '../stack-ref';
@@ -19,4 +19,28 @@ test('a route without a screen opens nothing and closes nothing', () => {
   dispatchUnhandled({ type: 'NAVIGATE', payload: { name: 'TgSearch' } }, 'settings', pane);
   expect(pane.routes().map(({ name }) => name)).toEqual(['Chats', 'Chat']);
   expect(shell.get()).toMatchObject({ settings: { name: 'Profile' }, panel: null });
+});
+
+test('a panel that has stepped aside comes back at the first press', () => {
+  const regions = { Chats: 'pane', Chat: 'pane', Topics: 'pane', ChatInfo: 'panel' } as const;
+  setScreens((name) => regions[name as keyof typeof regions]);
+  const pane = new StackRef();
+  pane.open([{ name: 'Chats' }, { name: 'Chat' }, { name: 'Topics' }], { name: 'Chats' }, () => false);
+  const nav = desktopNav(pane);
+  const toggled = (width: number) => {
+    vi.stubGlobal('innerWidth', width);
+    nav.openInfo({ kind: 'tsn', id: 'a' });
+    return [shell.get().panel !== null, shell.get().aside];
+  };
+  try {
+    expect(toggled(420)).toEqual([true, null]);
+    dispatchUnhandled({ type: 'NAVIGATE', payload: { name: 'Topics' } }, 'panel', pane);
+    expect(shell.get().aside).toBe(pane.getCurrentRoute()!.key);
+    expect(toggled(420)).toEqual([true, null]);
+    dispatchUnhandled({ type: 'NAVIGATE', payload: { name: 'Topics' } }, 'panel', pane);
+    // Beside the pane it was in sight all along.
+    expect(toggled(1400)[0]).toBe(false);
+  } finally {
+    vi.unstubAllGlobals();
+  }
 });

@@ -1,4 +1,5 @@
 import type { Nav, RouteRef } from '../nav';
+import { isPanelInSight } from './layout';
 import { focusPanelAfterKey } from './panel-focus';
 import { railExpanded } from './sidebar-state';
 import type { ShellRegion } from '../stack';
@@ -61,7 +62,8 @@ export const desktopNav = (pane: StackRef): Nav => ({
     if (!makeWay(route)) return;
     if (targetOf(route.name) === 'settings') openSettings(route);
     else {
-      togglePanel(route);
+      if (isPanelInSight()) togglePanel(route);
+      else openPanel(route);
       focusPanelAfterKey();
     }
   },
