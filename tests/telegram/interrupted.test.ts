@@ -11,7 +11,7 @@ const open = (page: Page, title: string) => page.getByTestId('chat-list').getByT
 const bubble = (page: Page, text: string) => page.getByTestId('feed').getByRole('article').filter({ hasText: text });
 const field = (page: Page) => page.getByLabel('Message', { exact: true });
 
-test('neither a lost worker nor a quit takes what is being written', async () => {
+test('neither a lost worker nor a quit takes what is being written; a sign-out elsewhere closes the chat', async () => {
   await using site = await siteWithOlena();
   await using app = await startApp({ site, ...telegram });
   await signIn(app.page, site);
@@ -45,5 +45,9 @@ test('neither a lost worker nor a quit takes what is being written', async () =>
   await app.page.getByRole('tab', { name: /Marcus Reed/ }).click();
   await open(app.page, 'Mira Reed');
   await expect.poll(() => field(app.page).inputValue()).toBe('Half a wo');
+
+  // Signed out from another device, the account takes its screens along.
+  await drive(app, '/logout').catch(() => {});
+  await app.page.getByText('Select a chat', { exact: true }).waitFor();
   expect(app.pageErrors).toEqual([]);
 });
