@@ -1,7 +1,7 @@
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { services } from '../core/services';
 import { createStore, type Store } from '../core/store';
-import type { TgAccount, TgAccountView, TgChatRow, TgList } from '../tg-core';
+import { TdClosedError, type TgAccount, type TgAccountView, type TgChatRow, type TgList } from '../tg-core';
 import { useStore } from '../ui/use-store';
 import { useSteady, useValues } from '../ui/use-values';
 import type { TelegramServices } from './services';
@@ -35,6 +35,22 @@ export function useAccount(key: string): TgAccount | undefined {
   const account = now?.isReady ? now : comesBack ? last : undefined;
   if (account !== last) setLast(account);
   return account;
+}
+
+/** `useAccount` for the screen of a chat. After a start the library knows a chat only once it was asked about it. */
+export function useAccountOfChat(key: string, chatId: number): TgAccount | undefined {
+  const account = useAccount(key);
+  const [asked, setAsked] = useState<TgAccount>();
+  const [last, setLast] = useState<TgAccount>();
+  const knows = useMaybe(account?.chats.revision, () => account!.chats.chats.has(chatId), false);
+  useEffect(() => {
+    if (!account || knows) return;
+    const goOn = () => setAsked(account);
+    account.client.invoke({ '@type': 'getChat', chat_id: chatId }).then(goOn, (failure) => failure instanceof TdClosedError || goOn());
+  }, [account, knows, chatId]);
+  const shown = knows || asked === account ? account : account && last;
+  if (shown !== last) setLast(shown);
+  return shown;
 }
 
 /** The chats of one list of these accounts, one account after the other. */
