@@ -3,11 +3,7 @@ import { mkdirSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { isMainThread, Worker, workerData } from 'node:worker_threads';
 import { type Locale, setLocale } from '../mobile/src/i18n';
-import { demoInstagram } from '../standins/instagram/demo';
-import { startInstagram } from '../standins/instagram/server';
 import { demoState } from '../standins/site/demo';
-import { startSite } from '../standins/site/server';
-import { SITE, startApp } from './app';
 import { callScreens } from './look/calls';
 import { signInScreens } from './look/sign-in';
 import { frameScreens } from './look/frame';
@@ -18,6 +14,7 @@ import { instagramScreens } from './look/instagram';
 import { voiceScreens } from './look/voice';
 import { secretsScreens } from './look/secrets';
 import { telegramScreens } from './look/telegram';
+import { atHome, homeOf, onStage, type Stage } from './look/stage';
 import type { Screen } from './look/steps';
 
 /** Every screen that `npm run look` can draw, by name. */
@@ -42,52 +39,72 @@ interface Wish {
   languages: readonly Locale[];
 }
 
-async function draw(name: string, locale: Locale, { widths, height, themes }: Wish, folder: string) {
-  const { site: prepare, app: options, build, instagram: withInstagram, steps = [], resized = [] } = screens[name]!;
-  const state = await demoState();
-  // The site tells the page its user's language.
-  for (const user of state.users.values()) user.locale = locale;
-  const site = await startSite({ state, publicOrigin: `https://${SITE}` });
-  prepare?.(site.control);
-  const instagram = withInstagram ? await startInstagram({ state: await demoInstagram(site.now()), site }) : null;
-  const hosts = instagram?.hosts ?? {};
-  const app = await startApp({ site, hosts, locale, platform: 'darwin', ...options, ...(build && { main: await build() }) });
-  try {
-    for (const step of steps) await step(app, site.control);
+/** Takes the screen that a stage shows, in every size and colour. */
+const taker =
+  (name: string, locale: Locale, { widths, height, themes }: Wish, folder: string) =>
+  async ({ app, site }: Stage): Promise<void> => {
     for (const width of widths)
       for (const colorScheme of themes) {
         await app.resize(width, height);
-        for (const step of resized) await step(app, site.control);
+        for (const step of screens[name]!.resized ?? []) await step(app, site.control);
         await app.page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
         await app.page.screenshot({ path: `${folder}/${name}-${width}-${colorScheme}-${locale}.png`, animations: 'disabled' });
       }
-  } finally {
-    await app[Symbol.asyncDispose]();
-    await instagram?.close();
-    await site.close();
-  }
+  };
+
+/** Screens that one drawer draws one after the other, in one app if they have a home. */
+interface Walk {
+  locale: Locale;
+  names: readonly string[];
+}
+/** Enough that signing in doesn't count, and few enough that all drawers end at about the same time. */
+const WALK = 8;
+
+/** The longest come first: at the end nobody waits for them. */
+function walks({ names, languages }: Wish): readonly Walk[] {
+  const homes = new Set(names.map((name) => homeOf(screens[name]!)));
+  const parts = [...homes].flatMap((home) => {
+    const all = names.filter((name) => homeOf(screens[name]!) === home);
+    const length = home ? WALK : 1;
+    return Array.from({ length: Math.ceil(all.length / length) }, (_, at) => all.slice(at * length, (at + 1) * length));
+  });
+  return parts
+    .flatMap((part) => languages.map((locale) => ({ locale, names: part })))
+    .sort((one, other) => other.names.length - one.names.length);
 }
 
 interface Share {
   wish: Wish;
   folder: string;
-  /** How many screens have been taken by now, by all drawers together. */
+  /** How many walks have been taken by now, by all drawers together. */
   taken: Int32Array<SharedArrayBuffer>;
 }
 
-async function drawShare({ wish, folder, taken }: Share): Promise<void> {
-  const all = wish.languages.flatMap((locale) => wish.names.map((name) => ({ name, locale })));
-  for (let next; (next = all[Atomics.add(taken, 0, 1)]);) {
-    setLocale(next.locale);
+async function drawWalk({ locale, names }: Walk, { wish, folder }: Share): Promise<void> {
+  setLocale(locale);
+  let home: Awaited<ReturnType<typeof atHome>> | null = null;
+  for (const name of names) {
+    const screen = screens[name]!;
+    const take = taker(name, locale, wish, folder);
+    const place = homeOf(screen);
     try {
-      await draw(next.name, next.locale, wish, folder);
-      console.log(`${next.name} (${next.locale})`);
+      if (place) await (home ??= await atHome(locale, place)).show(screen, take);
+      else await onStage(locale, screen, take);
+      console.log(`${name} (${locale})`);
     } catch (failure) {
       // The others are drawn all the same.
-      console.error(`${next.name} (${next.locale}) failed:`, failure);
+      console.error(`${name} (${locale}) failed:`, failure);
       process.exitCode = 1;
+      await home?.close().catch(() => {});
+      home = null;
     }
   }
+  await home?.close();
+}
+
+async function drawShare(share: Share): Promise<void> {
+  const all = walks(share.wish);
+  for (let next; (next = all[Atomics.add(share.taken, 0, 1)]);) await drawWalk(next, share);
 }
 
 /** Draws screens into the folder, each as "name-width-theme-language.png". Yields whether all of them came about. */

@@ -61,6 +61,23 @@ const keys = (one_time: boolean, ...rows: string[][]): td.ReplyMarkup =>
     is_personal: true,
   });
 
+const key = (text: string, type: td.KeyboardButtonType) => make('keyboardButton', { text, type });
+
+/** Every kind of key once, each as high as they come. */
+const allKeys = (): td.ReplyMarkup =>
+  make('replyMarkupShowKeyboard', {
+    is_personal: true,
+    rows: [
+      [key('Milk, please', make('keyboardButtonTypeText')), key('Open the tea shop', make('keyboardButtonTypeWebApp', { url: TEA_APP }))],
+      [
+        key('Share my number', make('keyboardButtonTypeRequestPhoneNumber')),
+        key('Share where I am', make('keyboardButtonTypeRequestLocation')),
+      ],
+      [key('Ask everybody', make('keyboardButtonTypeRequestPoll')), key('Choose a friend', make('keyboardButtonTypeRequestUsers'))],
+      [key('Choose a chat', make('keyboardButtonTypeRequestChat')), key('Make a bot', make('keyboardButtonTypeRequestManagedBot'))],
+    ],
+  });
+
 /** The tea bot's commands, and what each says. */
 export const TEA_COMMANDS: readonly (readonly [
   command: string,
@@ -81,6 +98,7 @@ export const TEA_COMMANDS: readonly (readonly [
   ],
   ['buttons', 'Every kind of button', 'All my buttons, on one tray:', ({ me }) => allButtons(me)],
   ['size', 'Choose a cup, once', 'How big?', () => keys(true, ['Small', 'Large'], ['A bucket'])],
+  ['keys', 'Every kind of key', 'All my keys, on one board:', allKeys],
   ['quiet', 'Put the keyboard away', 'Shh. Tea is for listening.', () => make('replyMarkupRemoveKeyboard')],
 ];
 

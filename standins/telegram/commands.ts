@@ -3,11 +3,13 @@ import { arrive, secondsNow, setUnread, speakerOf, tellUnread } from './chats';
 import { endCall, ring } from './calls';
 import type { Client } from './client';
 import { DRAWINGS } from './drawings';
+import { keptPicture } from './files';
 import { animationOf, documentOf, photoContent, roundContent, textContent, videoOf, voiceContent } from './contents';
 import { react, setPinned, tellContent } from './handlers/acting';
 import { deleteFrom } from './handlers/sending';
 import { tellTimer } from './handlers/secret';
 import { leave } from './handlers/sign-in';
+import { keepWorld, returnWorld } from './keeping';
 import { make } from './records';
 import { Refusal } from './refusal';
 import { readByOthers, resumeSending } from './sending';
@@ -30,6 +32,17 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     act: brings((_, text) => textContent(text || 'Hello!')),
   },
   photo: { takes: 'CHAT [TEXT]', about: 'a photo', act: brings(({ world }, text) => photoContent(world, 'hills', seed(), text)) },
+  picture: {
+    takes: 'CHAT FILE',
+    about: 'a photo that lies on this computer, downloaded already',
+    act: brings((client, file) => {
+      const content = photoContent(client.world, 'hills', seed());
+      // Wide enough for the chat, which then leaves the large one to the viewer.
+      content.photo.sizes.at(-1)!.width = 800;
+      content.photo.sizes.push(make('photoSize', { type: 'w', width: 2560, height: 1920, photo: keptPicture(client, file) }));
+      return content;
+    }),
+  },
   album: {
     takes: 'CHAT [TEXT]',
     about: 'three photos together',
@@ -206,6 +219,8 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     },
   },
   logout: { takes: '', about: 'signed out from another device', act: (client) => void leave(client) },
+  keep: { takes: '', about: 'remembers how everything is', act: keepWorld },
+  restore: { takes: '', about: 'everything is as it was at /keep, once the page is loaded again', act: returnWorld },
   crash: { takes: '', about: 'the process that runs Telegram dies', act: () => void process.kill(process.pid, 'SIGKILL') },
 
   fail: {

@@ -59,6 +59,19 @@ export function stopDownload(client: Client, file: StoredFile): void {
   tellFile(client, file);
 }
 
+/** A picture from this computer, as if it had been downloaded long ago. */
+export function keptPicture(client: Client, from: string): td.file {
+  const file = addFile(client.world, {
+    size: statSync(from).size,
+    place: path.join('photos', path.basename(from)),
+    source: { kind: 'copy', from },
+  });
+  const stored = fileOf(client, file.id);
+  stored.path = placeIn(client, stored);
+  copyFileSync(from, stored.path, constants.COPYFILE_FICLONE);
+  return file;
+}
+
 /** The file of something that is to be sent. */
 export function inputFile(client: Client, input: td.InputFile | null | undefined, folder: string): td.file {
   if (input?.['@type'] === 'inputFileId') return fileStub(fileOf(client, input.id).id);

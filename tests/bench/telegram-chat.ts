@@ -35,7 +35,7 @@ async function open(): Promise<Measured> {
   try {
     await signIn(app.page, site);
     await connect(app);
-    await app.page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).waitFor();
+    await app.page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).first().waitFor();
     const times: number[] = [];
     for (let run = 0; run < RUNS; run++) {
       await drive(app, '/log');

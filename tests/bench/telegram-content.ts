@@ -74,21 +74,22 @@ function largestSticker(): number[] {
 }
 
 const plain = (text: string) => make('richTextPlain', { text });
-/** Paragraphs with a bold word and a link each. */
+/** Paragraphs, headings and list items with a bold word and a link each. */
 const longPost = () => {
-  const blocks = Array.from({ length: PARAGRAPHS }, (_, at) =>
-    make('pageBlockParagraph', {
-      text: make('richTexts', {
-        texts: [
-          plain('Follow the wall until it gives up, then '),
-          make('richTextBold', { text: plain('turn left') }),
-          plain(' by the tree that '),
-          make('richTextUrl', { text: plain('everybody photographs'), url: 'https://tree.example/' }),
-          plain(`. Stile ${at}.`),
-        ],
-      }),
-    }),
-  );
+  const blocks = Array.from({ length: PARAGRAPHS }, (_, at) => {
+    const text = make('richTexts', {
+      texts: [
+        plain('Follow the wall until it gives up, then '),
+        make('richTextBold', { text: plain('turn left') }),
+        plain(' by the tree that '),
+        make('richTextUrl', { text: plain('everybody photographs'), url: 'https://tree.example/' }),
+        plain(`. Stile ${at}.`),
+      ],
+    });
+    const paragraph = make('pageBlockParagraph', { text });
+    if (at % 10 === 0) return make('pageBlockSectionHeading', { text, size: 2 });
+    return at % 3 ? paragraph : make('pageBlockList', { items: [make('pageBlockListItem', { blocks: [paragraph] })] });
+  });
   return make('message', { content: make('messageRichMessage', { message: make('richMessage', { blocks, is_full: true }) }) });
 };
 
@@ -144,7 +145,7 @@ async function scrolling(): Promise<Measured> {
   try {
     await signIn(app.page, site);
     await connect(app);
-    await app.page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).waitFor();
+    await app.page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).first().waitFor();
     for (let at = 0; at < MIXED; at++) await drive(app, `/${KINDS[at % KINDS.length]} Mira`);
     await drive(app, `/flood Hill ${MIXED}`);
     const limit = await scrolled(app.page, 'Hill walkers', `text=Message ${MIXED}`);

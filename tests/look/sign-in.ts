@@ -22,7 +22,7 @@ export const signInScreens: Record<string, Screen> = {
   'sign-in-busy': { site: (site) => site.rule({ path: '/api/auth/login', hold: 'for ever' }), steps: login(MARCUS) },
   'sign-in-error': { steps: [type('sign_in_login', MARCUS), type('sign_in_password', 'wrong'), enter, shown('error_invalid_credentials')] },
   'sign-in-idle': { steps: [...signedIn, endSession, shown('signed_out_idle')] },
-  'sign-in-touch-id': { ...touchId, steps: [...withTouchId, endSession, shown('signed_out_idle')] },
+  'sign-in-touch-id': { ...touchId, alone: true, steps: [...withTouchId, endSession, shown('signed_out_idle')] },
   code: { steps: [...login(MARCUS), shown('code_title')] },
   'code-recovery': { steps: [...login(MARCUS), press('code_use_recovery')] },
   'code-error': { steps: [...login(MARCUS), type('code_label', '123 456'), enter, shown('error_invalid_code')] },
@@ -32,5 +32,5 @@ export const signInScreens: Record<string, Screen> = {
   'password-mismatch': { steps: [...login('vira'), ...code('vira'), type('password_new', 'one'), enter, shown('password_mismatch')] },
   'touch-id-offer': { ...touchId, steps: [...login(MARCUS), ...code(MARCUS), shown('desktop_offer_touch_id')] },
   locked: { steps: [...signedIn, restart, shown('unlock_title')] },
-  'locked-touch-id': { ...touchId, steps: [...withTouchId, restart, shown('desktop_unlock_touch_id')] },
+  'locked-touch-id': { ...touchId, alone: true, steps: [...withTouchId, restart, shown('desktop_unlock_touch_id')] },
 };

@@ -16,6 +16,19 @@ export interface Screen {
   steps?: readonly Step[];
   /** For what another width takes away. */
   resized?: readonly Step[];
+  /** Signs out or starts the app again: nobody goes on from there. */
+  alone?: boolean;
+}
+
+/** Where many screens begin: the app goes there once, and back by loading its page again. */
+export interface Home {
+  app?: () => AppOptions;
+  way: readonly Step[];
+  /** The rest of the way, once the page is unlocked. */
+  back: readonly Step[];
+  /** Notes down what the page and the site don't hold. */
+  keep?: (app: App) => Promise<unknown>;
+  restore?: (app: App) => Promise<unknown>;
 }
 
 /** Signs in for the first time. */
@@ -97,3 +110,12 @@ export const settings = (section: TextKey, ...then: Step[]): Screen => ({
 export const endSession: Step = async (_app, site) => site.changeUser(MARCUS, { end_sessions: true });
 export const touchId = { app: { touchId: true } };
 export const withTouchId = [...login(MARCUS), ...code(MARCUS), press('biometric_offer_yes'), inside];
+
+export const listHome: Home = { way: chats, back: chats.slice(-1) };
+export const touchIdHome: Home = { app: () => touchId.app, way: withTouchId, back: [] };
+export const unlocked: readonly Step[] = [
+  shown('unlock_title'),
+  type('sign_in_password', passwordOf(MARCUS)),
+  press('unlock_button'),
+  inside,
+];

@@ -1,7 +1,17 @@
 import { threadId } from 'node:worker_threads';
 import { t, type TextKey } from '../../mobile/src/i18n';
 import { drive, withTelegram } from '../telegram/simulated';
-import { chats, enter, press, shown, source, type, type Screen, type Step } from './steps';
+import { chats, enter, press, shown, source, type, type Home, type Screen, type Step } from './steps';
+
+/** One build for each thread that draws. */
+let built: ReturnType<typeof withTelegram> | undefined;
+const telegram = () => (built ??= withTelegram(`look-telegram-${threadId}`));
+const look = (steps: readonly Step[]): Screen => ({
+  get app() {
+    return telegram();
+  },
+  steps,
+});
 
 const openAccounts: Step = async (app) => {
   await app.menu(t('settings_title'), t('settings_title'));
@@ -14,12 +24,20 @@ const answer = (digits: string): Step[] => [...number(digits), shown('tg_sign_in
 const typed = (text: string): Step[] => [({ page }) => page.getByLabel(t('tg_sign_in_code'), { exact: true }).fill(text), enter];
 const listed: Step = ({ page }) => page.getByText('+447', { exact: false }).first().waitFor();
 const signedIn: readonly Step[] = [...phone, ...answer('+44 7700 900123'), ...typed('11111'), listed];
+/** What is read and written in the account is undone for the next screen. */
+export const telegramHome: Home = {
+  app: telegram,
+  way: signedIn,
+  back: [openAccounts, listed],
+  keep: (app) => drive(app, '/keep'),
+  restore: (app) => drive(app, '/restore'),
+};
 
 const listOf: readonly Step[] = [...signedIn, ({ page }) => page.keyboard.press('Escape'), source('Telegram')];
 const chatWith = (title: string, ...more: readonly Step[]): Screen =>
   look([
     ...listOf,
-    ({ page }) => page.getByTestId('chat-list').getByText(title, { exact: true }).click(),
+    ({ page }) => page.getByTestId('chat-list').getByText(title, { exact: true }).first().click(),
     ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
     ...more,
   ]);
@@ -44,16 +62,6 @@ const storage: readonly Step[] = [
 ];
 
 const ownSettings: readonly Step[] = [...signedIn, press('tg_settings_title'), shown('tg_settings_language_hint')];
-
-/** Several of these are drawn at once. */
-let built: ReturnType<typeof withTelegram> | undefined;
-const look = (steps: readonly Step[]): Screen => ({
-  get app() {
-    // Several threads draw at once.
-    return (built ??= withTelegram(`look-telegram-${threadId}`));
-  },
-  steps,
-});
 
 /** With the bot that has every kind of button. Its chat is an old one, far down in the list. */
 const bot = (...steps: readonly Step[]): Screen =>
@@ -123,6 +131,9 @@ export const telegramScreens: Record<string, Screen> = {
   'telegram-everything': chatWith('One of everything'),
   'telegram-channel': chatWith('Leeds in pictures'),
   'telegram-bot': bot(),
+  'telegram-keys': bot(type('tg_chat_message', '/keys'), enter, ({ page }) =>
+    page.getByTestId('bot-panel').getByText('Make a bot').waitFor(),
+  ),
   'telegram-commands': bot(type('tg_chat_message', '/'), ({ page }) => page.getByTestId('bot-panel').getByText('/start').waitFor()),
   'telegram-inline': chatWith('Mira Reed', type('tg_chat_message', '@tearound_bot oolong'), ({ page }) =>
     page.getByTestId('bot-panel').getByText('One oolong, please').waitFor(),

@@ -144,11 +144,52 @@ test('each button under a message does what it is for', async () => {
     await bubble(page, 'The shop says:').last().waitFor();
   }
 
+  await field(page).fill('/keys');
+  await page.keyboard.press('Enter');
+  for (const name of ['Share my number', 'Share where I am', 'Ask everybody', 'Choose a friend', 'Choose a chat', 'Make a bot']) {
+    await key(page, name).click();
+    const box = await app.boxes.next();
+    expect([name, box.message]).toEqual([name, notHere]);
+    box.answer(box.buttons[0]!);
+  }
+
   await press(page, 'Offer a biscuit');
   await expect.poll(() => field(page).inputValue()).toBe('@tearound_bot biscuit');
-  await key(page, 'One biscuit, please').waitFor();
+  await page.keyboard.type(' tin');
+  await key(page, 'One biscuit tin, please').waitFor();
   await press(page, 'Who pays?');
   await bubble(page, 'ring size').first().waitFor();
   expect(app.pageErrors).toEqual([]);
   shop.close();
+});
+
+test('a picture in a long post opens at its place, and the buttons of the post work', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  await open(page, 'Leeds in pictures');
+  const post = bubble(page, 'Before you go');
+  const copy = post.getByRole('button', { name: 'Copy the place' });
+  // A row that is only near the screen may go again.
+  const isOnScreen = () => copy.evaluateAll(([button]) => (button?.getBoundingClientRect().top ?? 0) > 100);
+  await expect
+    .poll(async () => {
+      if (await isOnScreen()) return true;
+      await page.getByTestId('feed').evaluate((feed) => (feed.scrollTop -= feed.clientHeight / 3));
+      return false;
+    })
+    .toBe(true);
+  await copy.click();
+  (await app.boxes.next()).answer('OK');
+  expect(app.desk.clipboard).toBe('53.7931, -1.5494');
+  // The fourth of the post, inside a collage.
+  const picture = post.locator('img[src*="mill"]');
+  await picture.scrollIntoViewIfNeeded();
+  await picture.click();
+  // Alone in the viewer.
+  expect(await page.locator('img[alt="Photo"]').getAttribute('src')).toContain('mill');
+  await press(page, 'Back');
+  expect(app.pageErrors).toEqual([]);
 });

@@ -62,7 +62,9 @@ test('a mini app takes the theme, asks, opens a page, sends its data to the bot 
 });
 
 test('a hostile mini app gets nowhere, and is always closed by its user', async () => {
-  const server = createServer((_, response) => {
+  let asked = '';
+  const server = createServer(({ url = '' }, response) => {
+    asked += url;
     response.writeHead(200, { 'content-type': 'text/html' }).end(readFileSync('tests/telegram/hostile-app.html'));
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
@@ -111,8 +113,13 @@ test('a hostile mini app gets nowhere, and is always closed by its user', async 
   }
   await close();
 
-  await openMiniApp(app, 'flood');
-  await panel(page).waitFor({ state: 'detached' });
+  // These two close by themselves.
+  for (const start of ['order', 'flood']) {
+    await openMiniApp(app, start);
+    await expect.poll(() => asked).toContain(start);
+    await panel(page).waitFor({ state: 'detached' });
+  }
+  expect((await drive(app, '/log')).match(/Order \d+/g)).toEqual(['Order 0']);
   expect([app.boxes.waiting, app.links.waiting, app.desk.windows.length, new URL(page.url()).host]).toEqual([
     [],
     [],

@@ -10,8 +10,12 @@ const caption = (text: string, credit?: string) =>
   make('pageBlockCaption', { text: plain(text), ...(credit && { credit: plain(credit) }) });
 const paragraph = (...texts: (string | td.RichText)[]): td.PageBlock =>
   make('pageBlockParagraph', { text: mixed(...texts.map((text) => (typeof text === 'string' ? plain(text) : text))) });
-const item = (label: string, text: string, box?: boolean) =>
-  make('pageBlockListItem', { label, blocks: [paragraph(text)], ...(box !== undefined && { has_checkbox: true, is_checked: box }) });
+const item = (label: string, text: string, box?: boolean, ...inside: td.PageBlock[]) =>
+  make('pageBlockListItem', {
+    label,
+    blocks: [paragraph(text), ...inside],
+    ...(box !== undefined && { has_checkbox: true, is_checked: box }),
+  });
 const cell = (text: string, more: Partial<td.pageBlockTableCell> = {}) =>
   make('pageBlockTableCell', { text: plain(text), colspan: 1, rowspan: 1, align: make('pageBlockHorizontalAlignmentLeft'), ...more });
 const photo = (world: World, ...[scene, seed, words]: [Parameters<typeof photoOf>[1], number, string]) =>
@@ -43,7 +47,18 @@ export function everyBlock(world: World): td.PageBlock[] {
   return [
     ...canalWalk(world),
     make('pageBlockHeader', { header: plain('Before you go') }),
-    make('pageBlockList', { items: [item('1.', 'Look at the sky'), item('2.', 'Don’t believe it'), item('3.', 'Take the jacket')] }),
+    make('pageBlockList', {
+      items: [
+        item('1.', 'Look at the sky'),
+        item('2.', 'Don’t believe it'),
+        item(
+          '3.',
+          'Take the jacket',
+          undefined,
+          make('pageBlockList', { items: [item('a.', 'and its hood'), item('', 'which is in the other jacket')] }),
+        ),
+      ],
+    }),
     make('pageBlockList', { items: [item('', 'Sandwiches', true), item('', 'Map', true), item('', 'The other glove', false)] }),
     make('pageBlockSubheader', { subheader: plain('What the heron said') }),
     make('pageBlockPullQuote', { text: plain('You are standing in my kitchen.'), credit: plain('The heron, lock 4') }),
@@ -71,6 +86,16 @@ export function everyBlock(world: World): td.PageBlock[] {
         [cell('Office'), cell('2.9 m', { align: make('pageBlockHorizontalAlignmentRight') }), cell('1777')],
         [cell('Oddy'), cell('3.1 m', { align: make('pageBlockHorizontalAlignmentRight') }), cell('1774')],
         [cell('Closed for tea from three to four', { colspan: 3, align: make('pageBlockHorizontalAlignmentCenter') })],
+      ],
+    }),
+    make('pageBlockTable', {
+      caption: plain('Who is where, and when'),
+      is_bordered: true,
+      is_compact: true,
+      cells: [
+        ['Day', 'Bird', '8:00', '10:00', '12:00', '14:00', '16:00', '18:00'].map((text) => cell(text, { is_header: true })),
+        [cell('Sunday', { rowspan: 2 }), ...['Heron', 'lock 4', 'lock 4', 'lock 4', 'lock 5', 'lock 4', 'gone'].map((text) => cell(text))],
+        ['Ducks', 'café', 'café', 'café', 'café', 'café', 'café'].map((text) => cell(text)),
       ],
     }),
     make('pageBlockMathematicalExpression', { expression: 't = 9 km / (4 km/h) + 2 × tea' }),

@@ -79,7 +79,7 @@ function Panel({ account, chatId, draft, onLink }: PanelPlace) {
   return (
     (shown || menu) && (
       <Frame>
-        {menu && <PanelButton text={menu.text} compact onPress={() => actions.menu(menu)} />}
+        {menu && <PanelButton text={menu.text} compact accented onPress={() => actions.menu(menu)} />}
         {shown && <ReplyKeyboard keyboard={shown.keyboard} onPress={(button) => void press(() => actions.key(button, shown.message))} />}
       </Frame>
     )

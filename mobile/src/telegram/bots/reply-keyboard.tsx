@@ -35,11 +35,13 @@ export function useReplyKeyboard({ client, chats }: TgAccount, chatId: number) {
 export interface PanelButtonProps {
   text: string;
   compact: boolean;
+  /** Opens something, where the others write. */
+  accented?: boolean;
   onPress: () => void;
 }
 
-export function PanelButton({ text, compact, onPress }: PanelButtonProps) {
-  const { accent, border, hover, panel, text: colour } = useTheme();
+export function PanelButton({ text, compact, accented = false, onPress }: PanelButtonProps) {
+  const { accent, accentText, border, hover, panel, text: colour } = useTheme();
   return (
     <Pressable
       onPress={onPress}
@@ -56,7 +58,7 @@ export function PanelButton({ text, compact, onPress }: PanelButtonProps) {
         backgroundColor: hovered ? hover : panel,
       })}
     >
-      <Text lines={1} style={{ maxWidth: '100%', fontSize: TYPE.message, color: colour }}>
+      <Text lines={1} style={{ maxWidth: '100%', fontSize: TYPE.message, color: accented ? accentText : colour }}>
         {text}
       </Text>
     </Pressable>

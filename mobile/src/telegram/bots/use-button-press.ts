@@ -1,6 +1,6 @@
 import { use, useMemo } from 'react';
 import type { td } from '../../tg-core';
-import { useNavigation } from '../../ui/stack';
+import { nav } from '../../ui/nav';
 import type { ContentProps } from '../content/props';
 import { openWebApp } from '../mini-apps/open';
 import { OpenDraft } from './open-draft';
@@ -8,7 +8,6 @@ import { type ButtonContext, pressButton } from './press-button';
 
 /** Does what a button of the message is there for. */
 export function useButtonPress({ account, message, onLink }: ContentProps): (type: td.InlineKeyboardButtonType, label: string) => void {
-  const navigation = useNavigation();
   const draft = use(OpenDraft);
   return useMemo(() => {
     const context: ButtonContext = {
@@ -16,8 +15,8 @@ export function useButtonPress({ account, message, onLink }: ContentProps): (typ
       message,
       onLink,
       write: draft && ((text) => draft.suggest(text)),
-      openApp: (app) => openWebApp(navigation, account, { chat: message.chat_id, kind: 'button', ...app }),
+      openApp: (app) => openWebApp(nav, account, { chat: message.chat_id, kind: 'button', ...app }),
     };
     return (type, label) => void pressButton(context, type, label);
-  }, [account, message, onLink, draft, navigation]);
+  }, [account, message, onLink, draft]);
 }

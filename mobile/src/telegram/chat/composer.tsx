@@ -46,10 +46,11 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
   const recording = useStore(recorder.seconds, (seconds) => seconds !== null);
   useEscapeLayer(context !== null, () => draft.clearContext());
   const topic = context?.message.id;
+  const suggested = useStore(draft.suggested, (state) => state);
   // Whoever opens a chat, answers or edits is about to write.
   useEffect(() => {
     if (topic !== undefined || !document.activeElement?.matches('input')) field.current!.focus({ preventScroll: true });
-  }, [topic, draft]);
+  }, [topic, draft, suggested]);
 
   const editing = context?.kind === 'edit' ? context : null;
   // Without its caption a picture is still a picture.

@@ -90,6 +90,8 @@ const filled = ({ text, entities, context }: Kept): TgDraftState => ({
 /** What is being written into one Telegram chat, topic or thread. It outlives the screen that shows it. */
 export class TgDraft {
   readonly state: Store<TgDraftState> = createStore(filled(NOTHING));
+  /** What was last begun for the user. */
+  readonly suggested: Store<{ text: string } | null> = createStore<{ text: string } | null>(null);
   /** Recordings that Telegram refused, the oldest first. */
   readonly unsent: Store<readonly TgRecording[]> = createStore<readonly TgRecording[]>([]);
   #account: TgAccount;
@@ -140,10 +142,12 @@ export class TgDraft {
     if (text !== '') void this.#account.typing.send(this.#chat.client, this.#chat.chatId, this.#chat.topic());
   }
 
-  /** Begins a text for the user, unless they are writing themselves. */
+  /** Begins a text for the user to go on with, unless they are writing themselves. */
   suggest(text: string): void {
     const { text: written, context } = this.state.get();
-    if (written === '' && context?.kind !== 'edit') this.change(text, { start: text.length, end: text.length });
+    if (context?.kind === 'edit' || (written !== '' && written !== this.suggested.get()?.text)) return;
+    this.change(text, { start: text.length, end: text.length });
+    this.suggested.set({ text });
   }
 
   select({ start, end }: TgDraftState['selection']): void {

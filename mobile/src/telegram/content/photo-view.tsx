@@ -9,6 +9,8 @@ import { boxOf, COVER, MEDIA_WIDTH, MediaBox, Miniature, Progress, Sign } from '
 
 const UNKNOWN = { width: 240, height: 240 };
 const SHARPEST = 800;
+/** Telegram takes no photo with more pixels. The user's own is shown from its file until it is sent. */
+const LARGEST = 5000 ** 2;
 
 export interface PhotoViewProps {
   account: TgAccount;
@@ -27,7 +29,7 @@ export function PhotoView({ account, photo, spoiler, onOpen, box }: PhotoViewPro
   return (
     <MediaBox label={t('tg_preview_photo')} box={box ?? boxOf(size ?? UNKNOWN)} onPress={onOpen}>
       <Miniature picture={photo.minithumbnail} blur={spoiler ? 30 : 4} />
-      {file.path !== null && !spoiler && <SentPicture src={localUri(file.path)} style={COVER} />}
+      {file.path !== null && !spoiler && <SentPicture src={localUri(file.path)} style={COVER} most={LARGEST} />}
       {spoiler && <Sign icon="image" />}
       <Progress file={file} />
     </MediaBox>

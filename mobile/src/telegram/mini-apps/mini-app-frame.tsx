@@ -1,6 +1,7 @@
 import { useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, type Ref } from 'react';
 import { windowShown } from '../../desktop/window-shown';
 import { t } from '../../i18n';
+import { holdsFocus } from '../../ui/focus-layer';
 import { View } from '../../ui/kit';
 import { guardKeyboard } from './keyboard-guard';
 import { parseWebAppMessage, replyMessage, SpeakingTime, type WebAppMessage } from './messages';
@@ -46,7 +47,7 @@ export function MiniAppFrame({ url, origin, ref, onMessage, onFlood }: MiniAppFr
   }, [origin]);
   useLayoutEffect(() => guardKeyboard(frame.current!), []);
   useImperativeHandle(ref, () => ({
-    isSeen: () => windowShown.get() && frame.current!.checkVisibility(),
+    isSeen: () => windowShown.get() && holdsFocus(frame.current),
     send: (event, data) => frame.current?.contentWindow?.postMessage(replyMessage(event, data), origin),
   }));
   return (

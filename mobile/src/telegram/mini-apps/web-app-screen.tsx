@@ -150,6 +150,7 @@ function useHost(
   const palette = useTheme();
   const { bot, buttonText = '' } = route.params;
   const [dialogs] = useState(() => new Dialogs());
+  const isSending = useRef(false);
   const show = async <T,>(dialog: () => Promise<T>) => (frame.current?.isSeen() ? dialogs.show(dialog) : null);
   const leave = (url: string) => void show(() => leaveFor(url, (link) => openTelegramUrl(account, navigation, link)));
   return {
@@ -157,8 +158,15 @@ function useHost(
     openTelegramLink: leave,
     close: navigation.goBack,
     async sendData(data) {
-      await account.client.invoke({ '@type': 'sendWebAppData', bot_user_id: bot, button_text: buttonText, data });
-      navigation.goBack();
+      // Each one is a message in the user's name, and the first closes the app.
+      if (isSending.current) return;
+      isSending.current = true;
+      try {
+        await account.client.invoke({ '@type': 'sendWebAppData', bot_user_id: bot, button_text: buttonText, data });
+        navigation.goBack();
+      } finally {
+        isSending.current = false;
+      }
     },
     popup: (popup) => show(() => askPopup(popup)),
     setMainButton,

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { CSSProperties, ReactNode } from 'react';
 import { formatDateTime } from '../../../core/labels';
 import { t } from '../../../i18n';
 import { richPlain, type td } from '../../../tg-core';
@@ -25,6 +25,11 @@ const dated = (seconds: number): string => (seconds > 0 ? formatDateTime(seconds
 const shapeOf = ({ width, height }: { width: number; height: number }) =>
   width && height ? { width, height } : { width: 1600, height: 900 };
 
+// Long posts have hundreds of list items, and each style of an element takes its time.
+const ROW: CSSProperties = { display: 'grid', gridTemplateColumns: 'minmax(18px, auto) minmax(0, 1fr)', gap: 8 };
+const ROW_RTL: CSSProperties = { ...ROW, direction: 'rtl' };
+const ITEM: CSSProperties = { display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 4 };
+
 interface BlocksProps {
   context: RichContext;
   /** How many blocks these stand in. */
@@ -42,7 +47,7 @@ function headingStyle(size: number) {
 function PageBlockView({ block, context, depth }: BlocksProps & { block: td.PageBlock }): ReactNode {
   const { account, message, colors } = context;
   const { muted, accentText, line } = colors;
-  const text = (rich: td.RichText | undefined, style?: React.CSSProperties) => (
+  const text = (rich: td.RichText | undefined, style?: CSSProperties) => (
     <RichTextView text={rich} context={context} {...(style && { style })} />
   );
   const inner = (blocks: readonly td.PageBlock[]) => <PageBlockList blocks={blocks} context={context} depth={depth + 1} />;
@@ -88,10 +93,14 @@ function PageBlockView({ block, context, depth }: BlocksProps & { block: td.Page
       return <View role="separator" style={{ height: 1, backgroundColor: line }} />;
     case 'pageBlockList':
       return block.items.map((item, at) => (
-        <View key={at} style={{ flexDirection: 'row', gap: 8, direction: context.rtl ? 'rtl' : undefined }}>
-          <Marker item={item} />
-          <View style={{ flex: 1, gap: 4 }}>{inner(item.blocks)}</View>
-        </View>
+        <div key={at} style={context.rtl ? ROW_RTL : ROW}>
+          {item.has_checkbox ? (
+            <CheckBox checked={item.is_checked} />
+          ) : (
+            <div style={{ color: muted, textAlign: 'end' }}>{item.label || '•'}</div>
+          )}
+          <div style={item.blocks.length > 1 ? ITEM : undefined}>{inner(item.blocks)}</div>
+        </div>
       ));
     case 'pageBlockBlockQuote':
       return (
@@ -195,29 +204,25 @@ function PageBlockView({ block, context, depth }: BlocksProps & { block: td.Page
   }
 }
 
-function Marker({ item: { has_checkbox, is_checked, label } }: { item: td.pageBlockListItem }) {
+function CheckBox({ checked }: { checked: boolean }) {
   const { accentFill, onAccent, muted } = useTheme();
-  if (!has_checkbox) {
-    return <Text style={{ ...sized(15, 20), flex: 'none', minWidth: 18, textAlign: 'end', color: muted }}>{label || '•'}</Text>;
-  }
   return (
     <View
       role="checkbox"
-      aria-checked={is_checked}
+      aria-checked={checked}
       aria-disabled
       style={{
-        flex: 'none',
         width: 18,
         height: 18,
         marginTop: 1,
         alignItems: 'center',
         justifyContent: 'center',
-        border: `1.5px solid ${is_checked ? accentFill : muted}`,
+        border: `1.5px solid ${checked ? accentFill : muted}`,
         borderRadius: 5,
-        backgroundColor: is_checked ? accentFill : undefined,
+        backgroundColor: checked ? accentFill : undefined,
       }}
     >
-      {is_checked && <Icon name="check" size={12} color={onAccent} />}
+      {checked && <Icon name="check" size={12} color={onAccent} />}
     </View>
   );
 }
