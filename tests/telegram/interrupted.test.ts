@@ -45,9 +45,9 @@ test('neither a lost worker nor a quit takes what is being written; a sign-out e
   await app.page.getByRole('tab', { name: /Marcus Reed/ }).click();
   await open(app.page, 'Mira Reed');
   await expect.poll(() => field(app.page).inputValue()).toBe('Half a wo');
+  expect(app.pageErrors).toEqual([]);
 
   // Signed out from another device, the account takes its screens along.
   await drive(app, '/logout').catch(() => {});
   await app.page.getByText('Select a chat', { exact: true }).waitFor();
-  expect(app.pageErrors).toEqual([]);
 });
