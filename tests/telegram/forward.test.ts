@@ -75,8 +75,9 @@ test('a text, a picture and a large file go from a team chat to Telegram, once e
   await marcus.say(group, 'The **gate** is ||4711||');
   await marcus.photo(group, 'mill', 'As it _was_');
   await marcus.file(group, bytes, { name: 'plans.bin', type: 'application/octet-stream', image: false });
+  await marcus.say(group, `Minutes${'.'.repeat(4100)}`);
   await drive(app, '/log');
-  for (const shown of ['The gate is', 'As it was', 'plans.bin']) {
+  for (const shown of ['Minutes', 'The gate is', 'As it was', 'plans.bin']) {
     await openFrom(page, /^Tessarine/, 'Works');
     const chat = screenOf(page, 'Chat');
     await choose(rowOf(chat, shown), 'Share to Telegram');
@@ -85,6 +86,12 @@ test('a text, a picture and a large file go from a team chat to Telegram, once e
       await button(share, 'Share to Telegram').click();
       await page.getByRole('dialog', { name: 'Choose a Telegram chat' }).getByText('Mira Reed', { exact: true }).first().click();
     };
+    if (shown === 'Minutes') {
+      await send();
+      await shows(share, 'The text is too long: Telegram takes 4096 characters at most.');
+      await button(share, 'Cancel').click();
+      continue;
+    }
     if (shown === 'The gate is') await drive(app, '/fail sendMessage');
     else site.control.rule({ path: '/files/', cut: true });
     await send();
@@ -92,7 +99,7 @@ test('a text, a picture and a large file go from a team chat to Telegram, once e
     await send();
     await telegramChat.waitFor();
   }
-  await expect.poll(() => telegramChat.getByLabel('Sending', { exact: true }).count()).toBe(0);
+  await expect.poll(() => telegramChat.locator('[aria-busy=true]').count()).toBe(0);
   await expect.poll(() => copies(app), { timeout: 60_000 }).toEqual([]);
   const log = JSON.parse(await drive(app, '/log')) as { request: td.sendMessage; code: number }[];
   const sent = log.filter(({ request, code }) => request['@type'] === 'sendMessage' && code === 0).map(({ request }) => request);

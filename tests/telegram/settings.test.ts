@@ -84,6 +84,9 @@ test('the account has the profile, the rules and the password that the user give
   // The account comes back by itself, and with it a new page.
   await expect.poll(() => field('New password').inputValue()).toBe('');
   await chosen(page, 'Last seen and online', 'Everybody').waitFor();
+  // Signed out elsewhere, it takes its pages along.
+  await drive(app, '/logout');
+  await sees(page, 'No Telegram account on this computer yet.');
   expect(app.pageErrors).toEqual([]);
 });
 

@@ -1,10 +1,10 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { make } from '../../../standins/telegram/records';
 import type { PickedMedia } from '../desktop/files-picker';
 import { MAX_TG_FILE_BYTES, sendMedia } from './media-send';
 import type * as td from './td';
 import { TdClient, type TdRecord } from './td-client';
-import { forgetUploads, Uploads, uploadingPaths } from './uploads';
+import { forgetUploads, LOST_MS, Uploads, uploadingPaths } from './uploads';
 import { decodeWaveform, encodeWaveform } from './waveform';
 
 const CHAT = 7;
@@ -87,6 +87,21 @@ test('a file stays until its message is sent or gone', async () => {
   expect(released).toEqual(['/a', '/c']);
   client.receive(make('updateDeleteMessages', { chat_id: CHAT, message_ids: [4], is_permanent: true }) as unknown as TdRecord);
   expect([released, uploadingPaths()]).toEqual([['/a', '/c', '/b'], []]);
+});
+
+test('files of a library that was lost stay while it may go on, and no longer', async () => {
+  vi.useFakeTimers();
+  try {
+    const { send, uploads, released } = sending();
+    await send([file('a'), file('b')]);
+    uploads.dispose();
+    vi.advanceTimersByTime(LOST_MS - 1);
+    expect([released, uploadingPaths()]).toEqual([[], ['/a', '/b']]);
+    vi.advanceTimersByTime(1);
+    expect([released, uploadingPaths()]).toEqual([['/a', '/b'], []]);
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test('an outcome that overtakes the answer counts; what is refused or too large lets go of its files', async () => {

@@ -2,7 +2,7 @@ import { createObservable } from '../core/store';
 import type { TgAccount } from './account';
 import { asTdError, type TdUpdate } from './td-client';
 import type * as td from './td';
-import { registerUpload, unregisterUpload } from './uploads';
+import { registerUpload, releaseLater, unregisterUpload } from './uploads';
 
 /** Everybody who shows stories now, as the strip above the chats tells it. */
 export interface StoryRing {
@@ -94,6 +94,7 @@ export class StoryStore {
 
   dispose(): void {
     for (const stop of this.#stops) stop();
+    releaseLater(this.#pending.values(), (path) => this.#release(path));
   }
 
   /** Asks for the rings, which then come as updates. */
@@ -197,6 +198,8 @@ export class StoryStore {
     const path = this.#pending.get(id);
     if (path === undefined) {
       if (this.#posting > 0) this.#early.set(id, failure);
+      // It was on its way when the app or the library ended.
+      else if (failure) this.#onFailure(failure);
       return;
     }
     this.#pending.delete(id);

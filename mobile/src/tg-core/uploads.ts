@@ -8,8 +8,24 @@ export const uploadingPaths = (): readonly string[] => [...held];
 export const isUploading = (path: string): boolean => held.has(path);
 export const registerUpload = (path: string): void => void held.add(path);
 export const unregisterUpload = (path: string): void => void held.delete(path);
+
+/** A library that ended while it was sending goes on when it is back, and nobody hears how that ends. */
+export const LOST_MS = 600_000;
+const lost = new Set<ReturnType<typeof setTimeout>>();
+
+/** Lets go of what a lost library was sending, once it has had its time. */
+export function releaseLater(paths: Iterable<string>, release: (path: string) => void): void {
+  const left = [...paths];
+  if (left.length > 0) lost.add(setTimeout(() => left.forEach(release), LOST_MS));
+}
+
 /** The user has signed out: nothing decrypted stays for anybody. */
-export const forgetUploads = (): void => held.clear();
+export function forgetUploads(): void {
+  held.clear();
+  // The next user's files may have the same names.
+  for (const timer of lost) clearTimeout(timer);
+  lost.clear();
+}
 
 const keyOf = (chat: number, message: number) => `${chat} ${message}`;
 
@@ -21,14 +37,18 @@ export class Uploads {
   readonly #files = new Map<string, string>();
   /** What became of messages whose request hasn't been answered yet. */
   readonly #early = new Map<string, string | null>();
+  readonly #stop: () => void;
   #asking = 0;
-  readonly dispose: () => void;
 
   constructor(client: TdClient, release: (path: string) => void) {
     this.#client = client;
     this.#release = release;
-    // A worker that is lost goes on sending when it is back, so its files stay.
-    this.dispose = client.onUpdate((update) => this.#apply(update));
+    this.#stop = client.onUpdate((update) => this.#apply(update));
+  }
+
+  dispose(): void {
+    this.#stop();
+    releaseLater(this.#files.values(), (path) => this.#finish(path));
   }
 
   /** Sends what these files are for. The answer names their messages in the same order. */

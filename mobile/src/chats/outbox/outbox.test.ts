@@ -85,6 +85,22 @@ it('looks first when a text is sent again whose fate nobody could tell, and fail
   expect([await read(), standing(anna)]).toEqual([['one', 'two', 'three'], []]);
 });
 
+it('sends once what a form gave up without knowing its fate, and what the next form sends again', async () => {
+  const { anna } = org.people;
+  const { hers, read } = await chat();
+  org.site.control.rule({ method: 'POST', path: '/messages$', cut: true, after: true });
+  org.site.control.rule({ path: '/messages', cut: true, times: 0 });
+  const { key, sent } = anna.outbox.send(hers, text('one'), { watched: true });
+  await expect(sent).rejects.toMatchObject({ code: 'network' });
+  anna.outbox.drop(key);
+  org.site.control.clearRules();
+  await anna.outbox.send(hers, text('one'), { watched: true }).sent;
+  expect(await read()).toEqual(['one']);
+  // Now that it is known to be there, another one is meant.
+  await anna.outbox.send(hers, text('one'), { watched: true }).sent;
+  expect(await read()).toEqual(['one', 'one']);
+});
+
 it('carries on behind a lock with what is sealed, and keeps the rest unreadable until the unlock', async () => {
   const { anna } = org.people;
   const { outbox } = anna;

@@ -73,6 +73,8 @@ export class Outbox {
   readonly #status = new Map<string, Store<string | null>>();
   /** Message id or nonce to the key of the entry that it was. */
   readonly #keys = new Map<string, string>();
+  /** Given up by a form that saw them fail, though they may have arrived. */
+  #doubts: { at: Spot; content: Content; delivery: Delivery }[] = [];
   #made = 0;
   #closed = false;
 
@@ -137,8 +139,10 @@ export class Outbox {
 
   /** Lets go of one that isn't on its way. */
   drop(key: string): void {
-    const { content, step } = this.entry(key) ?? {};
+    const { at, content, step, watched } = this.entry(key) ?? {};
     if (step === 'sending') return;
+    const delivery = this.#journeys.get(key)?.delivery;
+    if (watched && content && delivery?.unclear) this.#doubts.push({ at: at!, content, delivery });
     if (content?.kind === 'file') this.#discard(content);
     this.#remove(key);
   }
@@ -164,6 +168,7 @@ export class Outbox {
     this.entries.set((all) => all.map((entry) => ({ ...entry, content: null })));
     for (const status of this.#status.values()) status.set(null);
     this.#edits.clear();
+    this.#doubts = [];
   }
 
   /** The key is back. */
@@ -199,6 +204,7 @@ export class Outbox {
     for (const draft of this.#drafts.values()) draft.take();
     for (const status of this.#status.values()) status.set(null);
     for (const kept of [this.#listeners, this.#journeys, this.#drafts, this.#keys, this.#edits, this.#away]) kept.clear();
+    this.#doubts = [];
     this.entries.set([]);
   }
 
@@ -213,7 +219,11 @@ export class Outbox {
     const at = { id: place.id, topic: place.topic, rootId: place.rootId };
     const entry: Entry = { key, at, place: place.place(), content, step, writtenAt: Date.now() / 1000, watched };
     const old = instead === null ? undefined : this.entry(instead);
-    const replaced = old && { delivery: this.#journeys.get(old.key)!.delivery, same: sameWords(old, entry) };
+    const doubt = watched && !old ? this.#doubts.find((one) => sameWords(one, entry)) : undefined;
+    this.#doubts = this.#doubts.filter((one) => one !== doubt);
+    const replaced = old
+      ? { delivery: this.#journeys.get(old.key)!.delivery, same: sameWords(old, entry) }
+      : doubt && { delivery: doubt.delivery, same: true };
     if (old) this.#remove(old.key);
     this.entries.set((all) => [...all, entry]);
     const hooks = {

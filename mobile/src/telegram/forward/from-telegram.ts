@@ -1,12 +1,4 @@
-import {
-  type ForwardFile,
-  type ForwardItem,
-  ForwardRefused,
-  type OutgoingFile,
-  type TelegramSource,
-  telegramToOurs,
-  toTessarine,
-} from '../../chats';
+import { type ForwardItem, ForwardRefused, type OutgoingFile, type TelegramSource, telegramToOurs, toTessarine } from '../../chats';
 import { MAX_FILE_BYTES } from '../../core/limits';
 import { localUri } from '../../desktop/files';
 import { measure } from '../../desktop/files-pictures';
@@ -33,14 +25,24 @@ function refusalOf(message: td.message): string | null {
   return t(verdict.reason === 'protected' ? 'tg_fwd_refused_protected' : 'tg_fwd_refused_unsupported');
 }
 
+/** Which message a file is in. Its own number holds only until the library starts again. */
+interface FromMessage {
+  message: number;
+}
+
+async function itemOf(account: TgAccount, chat_id: number, message_id: number): Promise<ForwardItem<TelegramSource>[]> {
+  const message = await account.client.invoke({ '@type': 'getMessage', chat_id, message_id });
+  const refusal = refusalOf(message);
+  if (refusal !== null) throw new ForwardRefused(refusal);
+  return telegramToOurs(message, senderName(account, message.sender_id), t('tg_fwd_header'));
+}
+
 /** What a team chat gets of these messages, as they are now. */
-export async function itemsOf(account: TgAccount, chat_id: number, ids: readonly number[]): Promise<ForwardItem<TelegramSource>[]> {
-  const messages = await Promise.all(ids.map((message_id) => account.client.invoke({ '@type': 'getMessage', chat_id, message_id })));
-  return messages.flatMap((message) => {
-    const refusal = refusalOf(message);
-    if (refusal !== null) throw new ForwardRefused(refusal);
-    return telegramToOurs(message, senderName(account, message.sender_id), t('tg_fwd_header'));
-  });
+export async function itemsOf(account: TgAccount, chat: number, ids: readonly number[]): Promise<ForwardItem<FromMessage>[]> {
+  const items = await Promise.all(
+    ids.map(async (message) => (await itemOf(account, chat, message)).map((item) => Object.assign(item, { message }))),
+  );
+  return items.flat();
 }
 
 /** The path of a whole file on this computer, once it is here. */
@@ -51,29 +53,33 @@ export function pathOf({ client, core }: Pick<TgAccount, 'client' | 'core'>, id:
   return new Promise((resolve, reject) => {
     // What is told before the answer may still speak of an earlier download.
     let asked = false;
+    const stops: (() => void)[] = [];
+    const end = (settle: () => void) => {
+      for (const stop of stops) stop();
+      settle();
+    };
+    const fail = (failure: unknown) => end(() => reject(failure));
     const look = (file: td.file) => {
       const { path, downloading } = fileState(file);
-      if (path === null && (downloading || !asked)) return;
-      stop();
-      if (path !== null) resolve(path);
-      else reject(new Error('The download was stopped.'));
+      if (path !== null) end(() => resolve(path));
+      else if (!downloading && asked) fail(new Error('The download was stopped.'));
     };
-    const stop = core.watchFile(id, look);
-    download(client, id, PRIORITY).then(
-      (file) => {
-        asked = true;
-        look(file);
-      },
-      (failure: unknown) => {
-        stop();
-        reject(failure);
-      },
+    stops.push(
+      core.watchFile(id, look),
+      client.onClosed(() => fail(new Error('Telegram ended during the download.'))),
     );
+    download(client, id, PRIORITY).then((file) => {
+      asked = true;
+      look(file);
+    }, fail);
   });
 }
 
 /** The file goes out from where Telegram keeps it. */
-export async function fetched(account: TgAccount, { fileId, size, name, mime, image }: ForwardFile<TelegramSource>): Promise<OutgoingFile> {
+export async function fetched(account: TgAccount, chat: number, { message }: FromMessage): Promise<OutgoingFile> {
+  const [item] = await itemOf(account, chat, message);
+  if (item?.kind !== 'file') throw new Error('The message has changed.');
+  const { fileId, size, name, mime, image } = item;
   const uri = localUri(await pathOf(account, fileId));
   const sides = image ? await measure(uri) : null;
   return { uri, name, type: mime, size, image, ...sides };

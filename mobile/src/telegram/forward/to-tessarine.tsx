@@ -1,25 +1,30 @@
 import { useState } from 'react';
 import { ForwardParts, IntoTeamChat } from '../../chats';
 import { t } from '../../i18n';
-import type { TgAccount } from '../../tg-core';
 import type { ScreenProps } from '../../ui/stack';
-import { useAccount } from '../hooks';
+import { useAccountViews, useTelegram } from '../hooks';
 import { fetched, type ForwardParams, itemsOf } from './from-telegram';
 
 /** Chooses the team chat that gets copies of Telegram messages. */
 export function TgForwardToTessarineScreen(props: ScreenProps<ForwardParams>) {
-  const account = useAccount(props.route.params.account);
-  return account ? <Forward {...props} account={account} /> : null;
+  // It stays listed while its library starts again, and so does what went wrong by that.
+  const isListed = useAccountViews().some(({ key }) => key === props.route.params.account);
+  return isListed ? <Forward {...props} /> : null;
 }
 
-function Forward({ account, route, navigation }: ScreenProps<ForwardParams> & { account: TgAccount }) {
-  const { chat, messages } = route.params;
-  const [parts] = useState(
-    () =>
-      new ForwardParts(
-        () => itemsOf(account, chat, messages),
-        (file) => fetched(account, file),
-      ),
-  );
+function Forward({ route, navigation }: ScreenProps<ForwardParams>) {
+  const { account, chat, messages } = route.params;
+  const { accounts } = useTelegram();
+  const [parts] = useState(() => {
+    const current = () => {
+      const found = accounts?.get(account);
+      if (!found) throw new Error('Telegram is starting again.');
+      return found;
+    };
+    return new ForwardParts(
+      async () => itemsOf(current(), chat, messages),
+      async (file) => fetched(current(), chat, file),
+    );
+  });
   return <IntoTeamChat title={t('tg_fwd_to_ours')} sending={t('tg_fwd_sending')} parts={parts} navigation={navigation} />;
 }

@@ -23,8 +23,9 @@ import { TgDevicesScreen } from './devices-screen';
 import { TgIntroScreen } from './intro-screen';
 import { TgMediaViewerScreen } from './media-viewer-screen';
 import { TgSignInScreen } from './sign-in-screen';
+import { withAccount } from './with-account';
 
-export const telegramScreens: readonly ScreenDef[] = [
+const screens: readonly ScreenDef[] = [
   {
     name: 'TgChat',
     region: 'pane',
@@ -84,3 +85,6 @@ export const telegramScreens: readonly ScreenDef[] = [
   { name: 'TgDevices', region: 'settings', section: 'TgAccounts', component: TgDevicesScreen, title: () => t('tg_devices_title') },
   ...settingsScreens,
 ];
+
+// An account whose sign-in ends without one says so first.
+export const telegramScreens = screens.map((screen) => (screen.name === 'TgSignIn' ? screen : withAccount(screen)));

@@ -1,0 +1,21 @@
+import { type ComponentType, useEffect, useState } from 'react';
+import type { ScreenDef, ScreenProps } from '../../ui/stack';
+import { useAccountViews } from '../hooks';
+
+/** An account that goes, such as one that was signed out elsewhere, takes its screen along. */
+export function withAccount(screen: ScreenDef): ScreenDef {
+  const Component = screen.component as ComponentType<ScreenProps>;
+  function AccountScreen(props: ScreenProps<{ account?: string }>) {
+    const { route, navigation } = props;
+    const isListed = useAccountViews().some(({ key }) => key === route.params.account);
+    // A notice's chat may be opened before its account is there.
+    const [wasListed, setWasListed] = useState(isListed);
+    if (isListed && !wasListed) setWasListed(true);
+    const isGone = wasListed && !isListed;
+    useEffect(() => {
+      if (isGone) navigation.goBack();
+    }, [isGone, navigation]);
+    return <Component {...props} />;
+  }
+  return { ...screen, component: AccountScreen };
+}
