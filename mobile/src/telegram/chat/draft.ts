@@ -108,7 +108,7 @@ export class TgDraft {
   #aside: Kept = NOTHING;
   /** Changed here, so that it replaces what Telegram keeps for the user's other devices. */
   #changed = false;
-  /** What stands in the field was written here, and not on another device. */
+  /** What stands in the field was saved from here, and not on another device. */
   #own = false;
   /** Counts what happens to the field. */
   #steps = 0;
@@ -127,7 +127,7 @@ export class TgDraft {
     this.#account = account;
     this.#chat = new ChatHistory(account.client, chatId, source);
     // A library that is lost may not have written down the last that it was told.
-    if (this.#own) this.#touch();
+    if (this.#changed || (this.#own && this.state.get().text !== '')) this.#touch();
   }
 
   /** Its screen is there until the returned function is called. */
@@ -350,7 +350,6 @@ export class TgDraft {
 
   #touch(): void {
     this.#changed = true;
-    this.#own = true;
     this.#steps++;
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => this.#save(), SAVE_MS);
@@ -361,6 +360,7 @@ export class TgDraft {
     const { context, ...written } = this.state.get();
     if (!this.#changed || context?.kind === 'edit') return;
     this.#changed = false;
+    this.#own = true;
     // It is saved with the next change, or once the library is back.
     this.#chat.saveDraft(written, context?.message.id ?? null).catch(() => (this.#changed = true));
   }
