@@ -55,6 +55,16 @@ test('a draft is saved only where something was changed', async () => {
   expect(take()).toMatchObject([{ '@type': 'setChatDraftMessage', draft_message: { content: { text: { text: 'from the phone and' } } } }]);
 });
 
+test('a draft that comes late does not bring back what was sent meanwhile', async () => {
+  const { draft, type, rules, release, text } = writing('a thought');
+  rules['getChat'] = 'hold';
+  draft.open();
+  type('a thought');
+  await draft.send();
+  await release();
+  expect(text()).toBe('');
+});
+
 test('what is refused comes back above what was typed since, or into the draft of a chat that was left', async () => {
   const { draft, type, take, rules, text } = writing();
   const leave = draft.open();

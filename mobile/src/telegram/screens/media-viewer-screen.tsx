@@ -12,6 +12,7 @@ import { useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { HeaderButton } from '../../ui/stack-header';
 import { useTheme } from '../../ui/theme';
 import { MEDIA, TYPE } from '../../ui/tokens';
+import { sayFailure } from '../chat/open-chat';
 import { percentOf } from '../content/media-box';
 import { useFile } from '../files/use-file';
 import { useAccount, useMaybe } from '../hooks';
@@ -91,11 +92,7 @@ function Viewer({ account, message, index }: { account: TgAccount; message: td.m
           icon="share"
           label={t('tg_media_save')}
           color={accent}
-          onPress={() =>
-            void services()
-              .files.share(shared, type)
-              .catch(() => {})
-          }
+          onPress={() => void services().files.share(shared, type).catch(sayFailure)}
         />
       ),
     [shared, type, accent],
