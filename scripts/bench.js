@@ -22,10 +22,15 @@ for (const file of readdirSync('tests/bench').filter((name) => name.endsWith('.t
   });
   const { output } = await made.write({ dir: '.cache/bench', format: 'es', entryFileNames: '[name].js' });
   await made.close();
-  const { benches } = await import(pathToFileURL(`.cache/bench/${output[0].fileName}`).href);
+  const { benches = [] } = await import(pathToFileURL(`.cache/bench/${output[0].fileName}`).href);
   for (const bench of benches) {
     if (wanted.length > 0 && !wanted.some((name) => bench.name.includes(name))) continue;
-    const { figure, limit, unit } = await bench.run();
+    const measured = await bench.run().catch((error) => console.error(bench.name, error));
+    if (!measured) {
+      over = true;
+      continue;
+    }
+    const { figure, limit, unit } = measured;
     const misses = unit === 'MB/s' ? figure < limit : figure > limit;
     over ||= misses;
     const line = [

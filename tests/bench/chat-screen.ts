@@ -5,9 +5,9 @@ import { addUser, emptyState } from '../../standins/site/state';
 import { type App, SITE, startApp } from '../app';
 import { PASSWORD, signIn } from '../person';
 import { type Bench, type Measured, median } from './bench';
+import { sendLines, typeLine } from './writing';
 
 const RUNS = 15;
-const FRAME_MS = 1000 / 60;
 
 interface World {
   site: RunningSite;
@@ -92,29 +92,7 @@ async function typeAmongMany({ site, page, chats: [id] }: World): Promise<Measur
   await page.keyboard.press('Escape');
   const field = page.getByLabel('Message', { exact: true });
   await field.click();
-  await page.evaluate(() => {
-    const work: number[] = [];
-    const nextTask = (task: () => void) => {
-      const { port1, port2 } = new MessageChannel();
-      port1.onmessage = task;
-      port2.postMessage(null);
-    };
-    /** From the key to the end of its events, and from the frame's beginning to its end: the wait between them is no work. */
-    const measure = () => {
-      const pressed = performance.now();
-      let handled = Infinity;
-      nextTask(() => (handled = performance.now()));
-      requestAnimationFrame(() => {
-        const frame = performance.now();
-        nextTask(() => work.push(Math.min(handled, frame) - pressed + performance.now() - frame));
-      });
-    };
-    addEventListener('keydown', measure, true);
-    Object.assign(window, { work });
-  });
-  await page.keyboard.type('A line of some length, typed like any other', { delay: 40 });
-  const work = await page.evaluate(() => (window as unknown as { work: number[] }).work);
-  return { figure: median(work), limit: FRAME_MS, unit: 'ms' };
+  return typeLine(page);
 }
 
 async function deliver({ site, page }: World): Promise<Measured> {
@@ -142,32 +120,6 @@ async function deliver({ site, page }: World): Promise<Measured> {
   } finally {
     await other[Symbol.asyncDispose]();
   }
-}
-
-/** From Enter until a frame is drawn with the message in the feed. */
-async function showOwn({ page }: World): Promise<Measured> {
-  const field = page.getByLabel('Message', { exact: true });
-  const times = await page.evaluateHandle(() => {
-    const all: number[] = [];
-    const onKey = ({ key, target }: KeyboardEvent) => {
-      if (key !== 'Enter') return;
-      const text = (target as HTMLTextAreaElement).value;
-      const pressed = performance.now();
-      const look = () => {
-        if (document.querySelector('[data-testid="feed"]')?.textContent?.includes(text)) all.push(performance.now() - pressed);
-        else requestAnimationFrame(look);
-      };
-      requestAnimationFrame(look);
-    };
-    addEventListener('keydown', onKey, true);
-    return all;
-  });
-  for (let run = 0; run < RUNS; run++) {
-    await field.fill(`Here it is, ${run}`);
-    await page.keyboard.press('Enter');
-    await page.waitForFunction(([all, count]) => all.length > count, [times, run] as const);
-  }
-  return { figure: median(await times.jsonValue()), limit: 2 * FRAME_MS, unit: 'ms' };
 }
 
 async function writeOverSlowLine({ site, page, chats: [id] }: World): Promise<Measured> {
@@ -219,7 +171,7 @@ async function hostileTexts(world: World): Promise<Measured> {
 export const benches: Bench[] = [
   { name: 'chat: open one of 50 rows, without its requests', run: () => withChats(openChat) },
   { name: 'chat: a key typed with 5,000 messages loaded', run: () => withChats(typeAmongMany) },
-  { name: 'chat: from Enter to the own message', run: () => withChats(showOwn) },
+  { name: 'chat: from Enter to the own message', run: () => withChats(({ page }) => sendLines(page)) },
   { name: 'chat: ten texts over a line with 500 ms delay', run: () => withChats(writeOverSlowLine) },
   { name: 'chat: a message on the other screen', run: () => withChats(deliver) },
   { name: 'chat: standstill for 64,000 characters of markup', run: () => withChats(hostileTexts) },

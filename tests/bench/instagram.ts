@@ -5,6 +5,7 @@ import { barePage } from '../attachments/bare-page';
 import { onDisk } from '../attachments/desk';
 import { connect, startShop } from '../shop';
 import { type Bench, type Measured, median } from './bench';
+import { sendLines } from './writing';
 
 declare const tessarine: DesktopBridge;
 /** Holds the video that the user has on the disk. */
@@ -97,36 +98,12 @@ const refreshing = inShop(
   },
 );
 
-/** From Enter until a frame is drawn with the message in the feed. */
 const answering = inShop(
   'Instagram: from Enter to the own message',
   (shop) => write(shop, 1, 'Hello'),
   async ({ app: { page } }) => {
     await page.getByTestId('chat-list').getByText('customer1').click();
-    const field = page.getByLabel('Message', { exact: true });
-    const times: number[] = [];
-    for (let run = 0; run < RUNS; run++) {
-      const text = `Here it is, ${run}`;
-      await field.fill(text);
-      // The watch stands before the key is pressed.
-      const watch = await page.evaluateHandle((wanted) => {
-        const seen = { ms: 0 };
-        const onKey = () => {
-          const pressed = performance.now();
-          const look = () => {
-            if (document.querySelector('[data-testid="feed"]')?.textContent?.includes(wanted)) seen.ms = performance.now() - pressed;
-            else requestAnimationFrame(look);
-          };
-          requestAnimationFrame(look);
-        };
-        addEventListener('keydown', onKey, { capture: true, once: true });
-        return seen;
-      }, text);
-      await page.keyboard.press('Enter');
-      await page.waitForFunction((seen) => seen.ms > 0, watch);
-      times.push(await watch.evaluate((seen) => seen.ms));
-    }
-    return { figure: median(times), limit: 2 * FRAME_MS, unit: 'ms' };
+    return sendLines(page);
   },
 );
 

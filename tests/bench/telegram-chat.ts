@@ -3,10 +3,11 @@ import { tgRows } from '../../mobile/src/telegram/chat/entries';
 import { make } from '../../standins/telegram/records';
 import { startSite } from '../../standins/site/server';
 import { addUser, emptyState } from '../../standins/site/state';
-import { startApp } from '../app';
+import { type App, startApp } from '../app';
 import { PASSWORD, signIn } from '../person';
 import { connect, drive, withTelegram } from '../telegram/simulated';
 import { type Bench, type Measured, median, timed } from './bench';
+import { sendLines, typeLine } from './writing';
 
 const RUNS = 15;
 const CHATS = [
@@ -27,7 +28,8 @@ const opening = (page: Page, [title, newest]: (typeof CHATS)[number]): Promise<n
     [title, newest] as const,
   );
 
-async function open(): Promise<Measured> {
+/** Olena at the window, connected to the Telegram of Marcus. */
+async function withTelegramOpen(run: (app: App) => Promise<Measured>): Promise<Measured> {
   const state = emptyState();
   addUser(state, { login: 'olena', name: 'Olena', password: PASSWORD });
   const site = await startSite({ state });
@@ -36,18 +38,31 @@ async function open(): Promise<Measured> {
     await signIn(app.page, site);
     await connect(app);
     await app.page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).first().waitFor();
-    const times: number[] = [];
-    for (let run = 0; run < RUNS; run++) {
-      await drive(app, '/log');
-      times.push(await opening(app.page, CHATS[run % 2]!));
-      const pages = (await drive(app, '/log')).split('"getChatHistory"').length - 1;
-      if (pages > 5) throw new Error(`${pages} pages were asked for.`);
-    }
-    return { figure: median(times), limit: 200, unit: 'ms' };
+    return await run(app);
   } finally {
     await app[Symbol.asyncDispose]();
     await site.close();
   }
+}
+
+async function open(app: App): Promise<Measured> {
+  const times: number[] = [];
+  for (let run = 0; run < RUNS; run++) {
+    await drive(app, '/log');
+    times.push(await opening(app.page, CHATS[run % 2]!));
+    const pages = (await drive(app, '/log')).split('"getChatHistory"').length - 1;
+    if (pages > 5) throw new Error(`${pages} pages were asked for.`);
+  }
+  return { figure: median(times), limit: 200, unit: 'ms' };
+}
+
+async function write(app: App, text: string): Promise<Page> {
+  const { page } = app;
+  await opening(page, CHATS[0]);
+  const field = page.getByLabel('Message', { exact: true });
+  await field.fill(text);
+  await field.press('End');
+  return page;
 }
 
 async function addPage(): Promise<Measured> {
@@ -62,6 +77,11 @@ async function addPage(): Promise<Measured> {
 }
 
 export const benches: Bench[] = [
-  { name: 'open a Telegram chat', run: open },
+  { name: 'open a Telegram chat', run: () => withTelegramOpen(open) },
+  {
+    name: 'a key typed into 10,000 characters for Telegram',
+    run: () => withTelegramOpen(async (app) => typeLine(await write(app, 'A word or two. '.repeat(667)))),
+  },
+  { name: 'from Enter to the own Telegram message', run: () => withTelegramOpen(async (app) => sendLines(await write(app, ''))) },
   { name: '50 more Telegram messages in a window of 5,000', run: addPage },
 ];

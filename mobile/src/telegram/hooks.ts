@@ -1,7 +1,7 @@
-import { useMemo } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { services } from '../core/services';
 import { createStore, type Store } from '../core/store';
-import type { TgAccount, TgAccountView, TgChatRow, TgList } from '../tg-core';
+import { TdClosedError, type TgAccount, type TgAccountView, type TgChatRow, type TgList } from '../tg-core';
 import { useStore } from '../ui/use-store';
 import { useSteady, useValues } from '../ui/use-values';
 import type { TelegramServices } from './services';
@@ -20,15 +20,37 @@ const itself = <T>(value: T) => value;
 /** The accounts in the order in which they were added. */
 export const useAccountViews = (): readonly TgAccountView[] => useMaybe(useTelegram().accounts?.views, itself, NO_VIEWS);
 
-export function useAccount(key: string): TgAccount | undefined {
+/** An account as it is, signed in or not. */
+export function useOpenAccount(key: string): TgAccount | undefined {
   useAccountViews();
   return useTelegram().accounts?.get(key);
 }
 
-/** The account once Telegram answers for it: after the library was lost, it comes back before that. */
-export function useReadyAccount(key: string): TgAccount | undefined {
+/** An account that is signed in. While a lost library is being brought back it is the one from before: what is on screen stays. */
+export function useAccount(key: string): TgAccount | undefined {
+  const step = useAccountViews().find((view) => view.key === key)?.step;
+  const now = useTelegram().accounts?.get(key);
+  const [last, setLast] = useState<TgAccount>();
+  const comesBack = (step === 'starting' || step === 'closed') && last?.key === key;
+  const account = now?.isReady ? now : comesBack ? last : undefined;
+  if (account !== last) setLast(account);
+  return account;
+}
+
+/** `useAccount` for the screen of a chat. After a start the library knows a chat only once it was asked about it. */
+export function useAccountOfChat(key: string, chatId: number): TgAccount | undefined {
   const account = useAccount(key);
-  return account?.isReady ? account : undefined;
+  const [asked, setAsked] = useState<TgAccount>();
+  const [last, setLast] = useState<TgAccount>();
+  const knows = useMaybe(account?.chats.revision, () => account!.chats.chats.has(chatId), false);
+  useEffect(() => {
+    if (!account || knows) return;
+    const goOn = () => setAsked(account);
+    account.client.invoke({ '@type': 'getChat', chat_id: chatId }).then(goOn, (failure) => failure instanceof TdClosedError || goOn());
+  }, [account, knows, chatId]);
+  const shown = knows || asked === account ? account : account && last;
+  if (shown !== last) setLast(shown);
+  return shown;
 }
 
 /** The chats of one list of these accounts, one account after the other. */

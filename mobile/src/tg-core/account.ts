@@ -31,15 +31,20 @@ export class TgAccount {
   readonly typing = new Typing();
   readonly #parameters: () => Promise<td.setTdlibParameters>;
   readonly #features = new Map<string, Feature>();
+  readonly #begun: Map<string, unknown>;
   readonly #stop: () => void;
   #asking = false;
   #waitsForParameters = false;
 
-  /** `parameters` opens the account's database; it fails while the key can't be read. */
-  constructor(key: string, client: TdClient, parameters: () => Promise<td.setTdlibParameters>) {
+  /**
+   * `parameters` opens the account's database; it fails while the key can't be read. `begun` is what the user had begun
+   * in this account before the library was lost.
+   */
+  constructor(key: string, client: TdClient, parameters: () => Promise<td.setTdlibParameters>, begun = new Map<string, unknown>()) {
     this.key = key;
     this.client = client;
     this.#parameters = parameters;
+    this.#begun = begun;
     this.chats = new ChatStore(this);
     this.#stop = client.onUpdate((update) => this.#apply(update));
     startGifSearch(this);
@@ -64,6 +69,12 @@ export class TgAccount {
     const value = make(this);
     this.#features.set(name, { value, dispose: disposalOf(value) });
     return value;
+  }
+
+  /** Like `feature`, for what the user has begun: it outlives a loss of the library. */
+  begun<T>(name: string, make: () => T): T {
+    if (!this.#begun.has(name)) this.#begun.set(name, make());
+    return this.#begun.get(name) as T;
   }
 
   /** Opens the database, if that is still to be done. A failure leaves the account as it is: it may be tried again. */

@@ -250,13 +250,14 @@ test('a list that cannot be read is never written', async () => {
   await expect(accounts.add()).rejects.toThrow('No Tessarine user');
 });
 
-test('accounts whose list was lost are found again', async () => {
+test('accounts whose list was lost or damaged are found again', async () => {
   const { accounts, keep, plain, stored } = computer();
   keep(1, 'aa', 10);
   keep(1, 'ab', null);
   keep(2, 'ba', 20);
   plain.items.clear();
-  expect([await accounts.hasData(1), await accounts.hasData(3)]).toEqual([true, false]);
+  plain.items.set(listKey(1), '[{"key":"a');
+  expect(await Promise.all([1, 2, 3].map((owner) => accounts.hasData(owner)))).toEqual([true, true, false]);
   await accounts.start(1);
   await settle();
   expect([steps(accounts), stored(1)]).toEqual([

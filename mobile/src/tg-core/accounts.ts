@@ -39,6 +39,8 @@ export class TgAccounts {
   readonly #open = new Map<string, TgAccount>();
   readonly #openListeners = new Set<(account: TgAccount) => void>();
   readonly #leaving = new Set<string>();
+  /** What the user has begun in each account, such as a text. */
+  readonly #begun = new Map<string, Map<string, unknown>>();
   #stored: readonly StoredTgAccount[] = [];
   #owner: number | null = null;
   /** Who is to be the owner once the queue is done. */
@@ -205,6 +207,7 @@ export class TgAccounts {
   async #end(): Promise<void> {
     await this.#closeAll();
     this.#stored = [];
+    this.#begun.clear();
     this.#owner = null;
     this.active.set(null);
     this.#publish();
@@ -221,7 +224,10 @@ export class TgAccounts {
 
   async #openAccount(owner: number, key: string): Promise<TgAccount> {
     const client = await this.#hub.createClient();
-    const account = new TgAccount(key, client, async () => this.#data.parameters(owner, key, await this.#data.keyFor(owner, key)));
+    const begun = this.#begun.get(key) ?? new Map<string, unknown>();
+    this.#begun.set(key, begun);
+    const parameters = async () => this.#data.parameters(owner, key, await this.#data.keyFor(owner, key));
+    const account = new TgAccount(key, client, parameters, begun);
     this.#open.set(key, account);
     let leaving = false;
     account.auth.subscribe(() => {
@@ -269,6 +275,7 @@ export class TgAccounts {
 
   async #forget(owner: number, key: string, account: TgAccount | undefined): Promise<void> {
     account?.dispose();
+    this.#begun.delete(key);
     if (account && this.#isOpen(account)) this.#open.delete(key);
     await this.#data.remove(owner, key).catch(() => {});
     const list = await this.#lists.change(owner, (old) =>

@@ -1,5 +1,6 @@
 import type * as td from './td';
 import type { TdClient } from './td-client';
+import { TdError } from './td-error';
 
 export type CodeKind = 'telegram' | 'sms' | 'sms_word' | 'sms_phrase' | 'call' | 'flash_call' | 'missed_call' | 'fragment' | 'firebase';
 
@@ -88,7 +89,7 @@ export class AuthFlow {
 
   async phone(typed: string): Promise<void> {
     const number = typed.replace(/[^\d+]/g, '');
-    if (!/\d/.test(number)) throw new Error('phone number is empty');
+    if (!/\d/.test(number)) throw new TdError(400, 'PHONE_NUMBER_INVALID: phone number is empty', 'setAuthenticationPhoneNumber');
     await this.#client.invoke({
       '@type': 'setAuthenticationPhoneNumber',
       phone_number: number.startsWith('+') ? number : `+${number}`,

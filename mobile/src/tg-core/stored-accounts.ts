@@ -20,14 +20,15 @@ const text = (value: unknown): string => (typeof value === 'string' ? value : ''
 const SOMEBODY = 0;
 const ACCOUNT_KEY = /^[A-Za-z0-9]{2,32}$/;
 
-export function parseAccounts(stored: string | null): StoredTgAccount[] {
+/** Null for what is no list. */
+function parseAccounts(stored: string): StoredTgAccount[] | null {
   let raw: unknown;
   try {
-    raw = JSON.parse(stored ?? '[]');
+    raw = JSON.parse(stored);
   } catch {
-    return [];
+    return null;
   }
-  if (!Array.isArray(raw)) return [];
+  if (!Array.isArray(raw)) return null;
   return raw
     .filter((entry: unknown): entry is Record<string, unknown> => typeof entry === 'object' && entry !== null)
     .filter(({ key }) => typeof key === 'string' && ACCOUNT_KEY.test(key))
@@ -72,7 +73,8 @@ export class AccountLists {
 
   async #load(owner: number): Promise<readonly StoredTgAccount[]> {
     const stored = await this.#store.get(listKey(owner));
-    if (stored !== null) return parseAccounts(stored);
+    const list = stored === null ? null : parseAccounts(stored);
+    if (list) return list;
     // The store's file may have been damaged, and the accounts be as they were.
     const keys = (await this.#foldersOf(owner)).filter((name) => ACCOUNT_KEY.test(name)).slice(0, MAX_ACCOUNTS);
     return keys.map((key) => ({ key, userId: SOMEBODY, name: '', phone: '' }));

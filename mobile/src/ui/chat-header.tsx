@@ -64,7 +64,7 @@ export function ChatHeaderBar({ avatar, title, source, status, onTitlePress, act
               title
             )}
             {/* In a narrow pane it gives way to the name, down to its first word. */}
-            {source && <View style={{ flex: '1 1 0', minWidth: 56 }}>{source}</View>}
+            {source && <View style={{ flex: '1 1 0', minWidth: 68 }}>{source}</View>}
           </View>
           {status && (
             <Text lines={1} aria-live="polite" style={{ fontSize: TYPE.small, lineHeight: '16px', color: tones[status.tone] }}>

@@ -11,7 +11,7 @@ import { focusRing, useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
 import { OpenDraft } from '../bots/open-draft';
 import { ChatPicker } from '../chat-picker';
-import { useReadyAccount } from '../hooks';
+import { useAccountOfChat } from '../hooks';
 import { openLink } from '../links';
 import { TgScheduledBar } from '../scheduled/scheduled-bar';
 import { secretNotice } from '../secret/secret-chat';
@@ -41,7 +41,7 @@ export interface TgChatParams {
 
 /** One Telegram chat, one topic of a forum, or one thread. */
 export function TgChatScreen(props: ScreenProps<TgChatParams>) {
-  const account = useReadyAccount(props.route.params.account);
+  const account = useAccountOfChat(props.route.params.account, props.route.params.chat);
   return account && <OpenedChat {...props} account={account} />;
 }
 

@@ -55,19 +55,14 @@ test('a draft is saved only where something was changed', async () => {
   expect(take()).toMatchObject([{ '@type': 'setChatDraftMessage', draft_message: { content: { text: { text: 'from the phone and' } } } }]);
 });
 
-test('what a lost library did not save is there in the next one', async () => {
-  const lost = writing('from before');
-  const leave = lost.draft.open();
-  await vi.advanceTimersByTimeAsync(0);
-  lost.rules.setChatDraftMessage = 'refuse';
-  lost.type('from before, and more');
-  leave();
-  await vi.advanceTimersByTimeAsync(5000);
-  const next = writing('from before');
-  next.draft.open();
-  await vi.advanceTimersByTimeAsync(5000);
-  expect(next.text()).toBe('from before, and more');
-  expect(next.take()).toMatchObject([{ draft_message: { content: { text: { text: 'from before, and more' } } } }]);
+test('a draft that comes late does not bring back what was sent meanwhile', async () => {
+  const { draft, type, rules, release, text } = writing('a thought');
+  rules['getChat'] = 'hold';
+  draft.open();
+  type('a thought');
+  await draft.send();
+  await release();
+  expect(text()).toBe('');
 });
 
 test('what is refused comes back above what was typed since, or into the draft of a chat that was left', async () => {

@@ -1,6 +1,7 @@
 import { createStore, type Store } from '../../core/store';
 import { writeRecording } from '../../desktop/files-drop';
 import { discardUpload, type PickedMedia } from '../../desktop/files-picker';
+import { onLeaving } from '../../desktop/leaving';
 import { windowShown } from '../../desktop/window-shown';
 import { errorText, t } from '../../i18n';
 import {
@@ -94,15 +95,6 @@ const filled = ({ text, entities, context }: Kept): TgDraftState => ({
   failure: null,
 });
 
-/** By place, what a lost library could not save, for the one that comes after it. Nobody's words stay longer than that takes. */
-const unsaved = new Map<string, TgDraftState>();
-const UNSAVED_MS = 120_000;
-
-function keepUnsaved(place: string, state: TgDraftState): void {
-  unsaved.set(place, state);
-  setTimeout(() => unsaved.get(place) === state && unsaved.delete(place), UNSAVED_MS);
-}
-
 /** What is being written into one Telegram chat, topic or thread. It outlives the screen that shows it. */
 export class TgDraft {
   readonly state: Store<TgDraftState> = createStore(filled(NOTHING));
@@ -110,29 +102,41 @@ export class TgDraft {
   readonly suggested: Store<{ text: string } | null> = createStore<{ text: string } | null>(null);
   /** Recordings that Telegram refused, the oldest first. */
   readonly unsent: Store<readonly TgRecording[]> = createStore<readonly TgRecording[]>([]);
-  readonly #account: TgAccount;
-  readonly #chat: ChatHistory;
-  readonly #place: string;
+  #account: TgAccount;
+  #chat: ChatHistory;
   /** What was being written when an edit began. */
   #aside: Kept = NOTHING;
   /** Changed here, so that it replaces what Telegram keeps for the user's other devices. */
   #changed = false;
+  /** What stands in the field was saved from here, and not on another device. */
+  #own = false;
+  /** Counts what happens to the field. */
+  #steps = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #open = false;
 
   constructor(account: TgAccount, chatId: number, source: HistorySource) {
     this.#account = account;
     this.#chat = new ChatHistory(account.client, chatId, source);
-    this.#place = `${account.key} ${placeKey(chatId, source)}`;
+  }
+
+  /** Goes on in the same account after the library was lost. */
+  follow(account: TgAccount): void {
+    if (account === this.#account || account.client.closed) return;
+    const { chatId, source } = this.#chat;
+    this.#account = account;
+    this.#chat = new ChatHistory(account.client, chatId, source);
+    // A library that is lost may not have written down the last that it was told.
+    if (this.#changed || (this.#own && this.state.get().text !== '')) this.#touch();
   }
 
   /** Its screen is there until the returned function is called. */
   open(): () => void {
     this.#open = true;
     void this.#load();
-    const stop = windowShown.subscribe(() => !windowShown.get() && this.#save());
+    const stops = [windowShown.subscribe(() => !windowShown.get() && this.#save()), onLeaving(() => this.#save())];
     return () => {
-      stop();
+      for (const stop of stops) stop();
       this.#open = false;
       this.clearEdit();
       this.#save();
@@ -282,6 +286,8 @@ export class TgDraft {
     if (context?.kind === 'edit') return NOTHING;
     clearTimeout(this.#timer);
     this.#changed = false;
+    this.#own = false;
+    this.#steps++;
     this.state.set(filled(NOTHING));
     return { text, entities, context };
   }
@@ -331,17 +337,13 @@ export class TgDraft {
     if (typeof max === 'number' && max > 0 && [...text].length > max) throw new TextTooLongError(max);
   }
 
-  /** Takes over what the user left here, on another device or when the library was lost. */
+  /** Takes over what the user left here on another device. */
   async #load(): Promise<void> {
-    const left = unsaved.get(this.#place);
-    unsaved.delete(this.#place);
-    if (left && !this.#changed) {
-      this.state.set(filled(left));
-      return this.#touch();
-    }
+    const steps = this.#steps;
     const draft = await this.#chat.draft().catch(() => undefined);
     const { context } = this.state.get();
-    if (draft === undefined || this.#changed || context) return;
+    if (draft === undefined || steps !== this.#steps || this.#changed || context) return;
+    this.#own = false;
     const text = draft && 'text' in draft.content ? draft.content.text : null;
     if ((text?.text ?? '') !== this.state.get().text)
       this.state.set(filled({ ...NOTHING, ...(text && { text: text.text, entities: text.entities }) }));
@@ -349,20 +351,19 @@ export class TgDraft {
 
   #touch(): void {
     this.#changed = true;
+    this.#steps++;
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => this.#save(), SAVE_MS);
   }
 
   #save(): void {
     clearTimeout(this.#timer);
-    const state = this.state.get();
-    const { context, ...written } = state;
+    const { context, ...written } = this.state.get();
     if (!this.#changed || context?.kind === 'edit') return;
     this.#changed = false;
-    this.#chat.saveDraft(written, context?.message.id ?? null).then(
-      () => unsaved.delete(this.#place),
-      () => keepUnsaved(this.#place, state),
-    );
+    this.#own = true;
+    // It is saved with the next change, or once the library is back.
+    this.#chat.saveDraft(written, context?.message.id ?? null).catch(() => (this.#changed = true));
   }
 }
 
@@ -370,9 +371,10 @@ const placeKey = (chatId: number, source: HistorySource) => `${chatId} ${JSON.st
 
 /** The one draft of a place, whichever screen shows it. */
 export function draftOf(account: TgAccount, chatId: number, source: HistorySource): TgDraft {
-  const drafts = account.feature('drafts', () => new Map<string, TgDraft>());
+  const drafts = account.begun('drafts', () => new Map<string, TgDraft>());
   const key = placeKey(chatId, source);
   const draft = drafts.get(key) ?? new TgDraft(account, chatId, source);
+  draft.follow(account);
   drafts.set(key, draft);
   return draft;
 }

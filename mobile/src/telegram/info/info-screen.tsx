@@ -11,7 +11,7 @@ import { useTheme } from '../../ui/theme';
 import { SIZE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { TgChatAvatar } from '../chat-avatar';
-import { useReadyAccount } from '../hooks';
+import { useAccount } from '../hooks';
 import { SourceMark } from '../source-mark';
 
 interface Params {
@@ -21,7 +21,7 @@ interface Params {
 
 /** What can be done with a Telegram chat as a whole. */
 export function TgChatInfoScreen(props: ScreenProps<Params>) {
-  const account = useReadyAccount(props.route.params.account);
+  const account = useAccount(props.route.params.account);
   return account && <ChatInfo {...props} account={account} />;
 }
 

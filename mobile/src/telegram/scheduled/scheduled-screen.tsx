@@ -7,7 +7,7 @@ import { Button, ErrorLine, Hint, useAction } from '../../ui/screen-kit';
 import type { ScreenProps } from '../../ui/stack';
 import { useTheme } from '../../ui/theme';
 import { RADIUS, TYPE } from '../../ui/tokens';
-import { useReadyAccount } from '../hooks';
+import { useAccount } from '../hooks';
 import { sendNow, useScheduled } from './use-scheduled';
 
 interface ScheduledParams {
@@ -17,7 +17,7 @@ interface ScheduledParams {
 
 /** The messages of a Telegram chat that wait for their time. */
 export function TgScheduledScreen({ route }: ScreenProps<ScheduledParams>) {
-  const account = useReadyAccount(route.params.account);
+  const account = useAccount(route.params.account);
   return account && <List key={route.params.chat} account={account} chat={route.params.chat} />;
 }
 

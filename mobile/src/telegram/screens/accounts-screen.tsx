@@ -50,7 +50,7 @@ function Accounts({ accounts }: { accounts: TgAccounts }) {
       {notice && <Hint>{t(NOTICES[notice])}</Hint>}
       {views.length === 0 && <Hint>{t('tg_accounts_empty')}</Hint>}
       {views.map((view) => (
-        <AccountCard key={view.key} view={view} accounts={accounts} onRemove={() => void run(() => accounts.remove(view.key))} />
+        <AccountCard key={view.key} view={view} accounts={accounts} />
       ))}
       <ErrorLine text={error} />
       {views.length < MAX_ACCOUNTS ? (
@@ -67,13 +67,14 @@ function Accounts({ accounts }: { accounts: TgAccounts }) {
 interface AccountCardProps {
   view: TgAccountView;
   accounts: TgAccounts;
-  onRemove: () => void;
 }
 
-function AccountCard({ view: { key, name, phone, step }, accounts, onRemove }: AccountCardProps) {
+function AccountCard({ view: { key, name, phone, step }, accounts }: AccountCardProps) {
   const { text, muted, line, hover, accent } = useTheme();
   const navigation = useNavigation();
   const several = useAccountViews().length > 1;
+  // Without a network Telegram takes its time to let an account go.
+  const { busy, error, run } = useAction();
   const active = useStore(accounts.active, (shown) => shown === key) && several;
   const ready = step === 'ready';
   const title = name || t('tg_accounts_unfinished');
@@ -85,7 +86,7 @@ function AccountCard({ view: { key, name, phone, step }, accounts, onRemove }: A
         message: t('tg_accounts_remove_confirm', { name: name || phone || title }),
         action: t('tg_accounts_remove'),
       },
-      onRemove,
+      () => void run(() => accounts.remove(key)),
     );
   return (
     <View
@@ -116,7 +117,8 @@ function AccountCard({ view: { key, name, phone, step }, accounts, onRemove }: A
       {ready && nav.shows('TgSettings') && (
         <Button kind="secondary" title={t('tg_settings_title')} onPress={() => navigation.navigate('TgSettings', { account: key })} />
       )}
-      <Button kind="danger" title={t('tg_accounts_remove')} onPress={remove} />
+      <ErrorLine text={error} />
+      <Button kind="danger" title={t('tg_accounts_remove')} busy={busy} onPress={remove} />
     </View>
   );
 }

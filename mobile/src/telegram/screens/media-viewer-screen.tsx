@@ -12,9 +12,10 @@ import { useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { HeaderButton } from '../../ui/stack-header';
 import { useTheme } from '../../ui/theme';
 import { MEDIA, TYPE } from '../../ui/tokens';
+import { sayFailure } from '../chat/open-chat';
 import { percentOf } from '../content/media-box';
 import { useFile } from '../files/use-file';
-import { useReadyAccount } from '../hooks';
+import { useAccount } from '../hooks';
 
 const WIDTH = 2000;
 
@@ -29,7 +30,7 @@ interface Params {
 /** One picture or video of a message, as large as the pane. */
 export function TgMediaViewerScreen({ route: { params } }: ScreenProps<Params>) {
   useLocale();
-  const account = useReadyAccount(params.account);
+  const account = useAccount(params.account);
   const message = useMessage(account, params.chat, params.message);
   return (
     <View style={{ flex: 1, backgroundColor: MEDIA.background }}>
@@ -89,11 +90,7 @@ function Viewer({ account, message, index }: { account: TgAccount; message: td.m
           icon="share"
           label={t('tg_media_save')}
           color={accent}
-          onPress={() =>
-            void services()
-              .files.share(shared, type)
-              .catch(() => {})
-          }
+          onPress={() => void services().files.share(shared, type).catch(sayFailure)}
         />
       ),
     [shared, type, accent],

@@ -8,7 +8,7 @@ import { Button, ErrorLine, Field, Form, Hint, Screen, Title, useAction, type Fi
 import type { ScreenProps } from '../../ui/stack';
 import { MEDIA, RADIUS } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
-import { useAccount, useAccountViews, useTelegram } from '../hooks';
+import { useOpenAccount, useAccountViews, useTelegram } from '../hooks';
 import { KeyLost } from './key-lost';
 
 type Step<Name extends AuthStep['step']> = Extract<AuthStep, { step: Name }>;
@@ -18,7 +18,7 @@ export function TgSignInScreen({ route, navigation }: ScreenProps<{ account: str
   useLocale();
   const { accounts } = useTelegram();
   const view = useAccountViews().find(({ key }) => key === route.params.account);
-  const account = useAccount(route.params.account);
+  const account = useOpenAccount(route.params.account);
   const { error, run } = useAction();
   const lost = view?.step === 'key_lost';
   const over = !view || view.step === 'ready';

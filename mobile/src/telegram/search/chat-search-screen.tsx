@@ -11,7 +11,7 @@ import { SIZE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { senderName } from '../chat/names';
 import { sayFailure } from '../chat/open-chat';
-import { useReadyAccount } from '../hooks';
+import { useAccount } from '../hooks';
 import { searchChatMessages, topicOf, type SearchPlace } from './find';
 import { FoundRow } from './found-row';
 import { NothingFound } from './nothing-found';
@@ -21,7 +21,7 @@ type Params = SearchPlace & { account: string };
 
 /** Finds messages in one Telegram chat, topic or thread. */
 export function TgChatSearchScreen(props: ScreenProps<Params>) {
-  const account = useReadyAccount(props.route.params.account);
+  const account = useAccount(props.route.params.account);
   return account && <ChatSearch {...props} account={account} />;
 }
 

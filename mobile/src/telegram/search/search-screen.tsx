@@ -11,7 +11,7 @@ import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { sayFailure } from '../chat/open-chat';
 import { TgChatRowView } from '../chat-row';
-import { useReadyAccount } from '../hooks';
+import { useAccount } from '../hooks';
 import { searchChats, searchMessages, topicOf } from './find';
 import { FoundRow } from './found-row';
 import { NothingFound } from './nothing-found';
@@ -22,7 +22,7 @@ const LETTERS = 2;
 
 /** Finds chats, public ones too, and messages in all chats of a Telegram account. */
 export function TgSearchScreen(props: ScreenProps<{ account: string }>) {
-  const account = useReadyAccount(props.route.params.account);
+  const account = useAccount(props.route.params.account);
   return account && <AccountSearch key={account.key} {...props} account={account} />;
 }
 

@@ -9,7 +9,7 @@ import { useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { focusRing, useTheme } from '../../ui/theme';
 import { useMoment } from '../../ui/use-moment';
 import { useStore } from '../../ui/use-store';
-import { useReadyAccount } from '../hooks';
+import { useAccount } from '../hooks';
 import { SourceMark } from '../source-mark';
 import { forumCatchUp, ForumTopics } from './forum-topics';
 
@@ -20,7 +20,7 @@ interface TopicsParams {
 
 /** The topics of a Telegram forum. */
 export function TgTopicsScreen(props: ScreenProps<TopicsParams>) {
-  const account = useReadyAccount(props.route.params.account);
+  const account = useAccount(props.route.params.account);
   return account && <Topics {...props} account={account} />;
 }
 

@@ -6,7 +6,7 @@ import { Poller } from '../../../core/poller';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { useInstagram } from '../../../instagram';
-import { useAccount, useAccountViews, useMaybe, type TgFolder } from '../../../telegram';
+import { useOpenAccount, useAccountViews, useMaybe, type TgFolder } from '../../../telegram';
 import { Pressable, Text, View } from '../../kit';
 import { ScreenBoundary } from '../../screen-boundary';
 import { focusRing, useTheme } from '../../theme';
@@ -91,7 +91,7 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
 
   const { add, chooser } = useAddAccount();
   const [kind = 'all', account = ''] = source.split(':');
-  const telegram = useAccount(kind === 'tg' ? account : '');
+  const telegram = useOpenAccount(kind === 'tg' ? account : '');
   const tgReady = telegram?.isReady ?? false;
   const signingIn = telegram !== undefined && !tgReady;
   const tgStep = useAccountViews().find(({ key }) => key === account)?.step;

@@ -1,0 +1,53 @@
+import type { Page } from 'playwright-core';
+import { beforeAll, expect, test } from 'vitest';
+import { type AppOptions, startApp } from '../app';
+import { inside, signIn, siteWithOlena, unlock } from '../person';
+import { connect, drive, withTelegram } from './simulated';
+
+let telegram: Pick<AppOptions, 'main' | 'env'>;
+beforeAll(() => void (telegram = withTelegram('telegram-interrupted')));
+
+const open = (page: Page, title: string) => page.getByTestId('chat-list').getByText(title, { exact: true }).click();
+const bubble = (page: Page, text: string) => page.getByTestId('feed').getByRole('article').filter({ hasText: text });
+const field = (page: Page) => page.getByLabel('Message', { exact: true });
+
+test('neither a lost worker nor a quit takes what is being written; a sign-out elsewhere closes the chat', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram });
+  await signIn(app.page, site);
+  await connect(app);
+  await open(app.page, 'Mira Reed');
+  await bubble(app.page, 'the good butter').first().waitFor();
+
+  await field(app.page).fill('A long thought');
+  await drive(app, '/crash').catch(() => {});
+  await field(app.page).press('End');
+  await field(app.page).pressSequentially(', thought on');
+  await expect
+    .poll(() =>
+      drive(app, '/say Mira Are you there?').then(
+        () => true,
+        () => false,
+      ),
+    )
+    .toBe(true);
+  // The open chat goes on by itself.
+  await bubble(app.page, 'Are you there?').waitFor();
+  expect(await field(app.page).inputValue()).toBe('A long thought, thought on');
+  await app.page.keyboard.press('Enter');
+  await bubble(app.page, 'A long thought, thought on').waitFor();
+
+  await field(app.page).pressSequentially('Half a wo');
+  await app.quit();
+  await app.start();
+  await unlock(app.page);
+  await inside(app.page);
+  await app.page.getByRole('tab', { name: /Marcus Reed/ }).click();
+  await open(app.page, 'Mira Reed');
+  await expect.poll(() => field(app.page).inputValue()).toBe('Half a wo');
+  expect(app.pageErrors).toEqual([]);
+
+  // Signed out from another device, the account takes its screens along.
+  await drive(app, '/logout').catch(() => {});
+  await app.page.getByText('Select a chat', { exact: true }).waitFor();
+});
