@@ -2,10 +2,13 @@ import type { DesktopBridge } from '../../desktop/src/bridge';
 import { newMessage, threadWith, type Account, type InstagramState } from '../../standins/instagram/state';
 import type { App } from '../app';
 import { barePage } from '../attachments/bare-page';
+import { onDisk } from '../attachments/desk';
 import { connect, startShop } from '../shop';
 import { type Bench, type Measured, median } from './bench';
 
 declare const tessarine: DesktopBridge;
+/** Holds the video that the user has on the disk. */
+declare const film: HTMLInputElement;
 
 const RUNS = 9;
 const FRAME_MS = 1000 / 60;
@@ -127,23 +130,27 @@ const answering = inShop(
   },
 );
 
-const VIDEO_BYTES = 30 * 1024 * 1024;
+const VIDEO_BYTES = 300 * 1024 * 1024;
 /** Beside one bare crossing of the bridge and one bare request with the same bytes. */
 const ROOM = 1.2;
 
 const uploading = inShop(
-  'Instagram: a video of 30 MiB beside its bare bytes',
+  'Instagram: a video of 300 MiB beside its bare bytes',
   () => {},
   async ({ app }) => {
     await app.page.getByRole('button', { name: 'New post' }).click();
     await app.page.getByRole('button', { name: 'Story', exact: true }).click();
     const page = await barePage(app);
+    const expression = `globalThis.film = Object.assign(document.createElement('input'), { type: 'file' })`;
+    const { result } = await page.send<{ result: { objectId: string } }>('Runtime.evaluate', { expression });
+    const files = [onDisk(app, 'film.mp4', Buffer.alloc(VIDEO_BYTES, 7))];
+    await page.send('DOM.setFileInputFiles', { objectId: result.objectId, files });
     const [figures, plains]: [number[], number[]] = [[], []];
     for (let run = 0; run < 3; run++) {
-      const { ours, plain } = await page.evaluate(async (size) => {
+      const { ours, plain } = await page.evaluate(async () => {
         const button = (name: string) => document.querySelector<HTMLElement>(`[aria-label="${name}"]`)!;
         const frame = () => new Promise(requestAnimationFrame);
-        const file = new File([new Uint8Array(size)], 'film.mp4', { type: 'video/mp4' });
+        const file = film.files![0]!;
         // What a person does in the system's own window.
         HTMLInputElement.prototype.click = function choose() {
           const chosen = new DataTransfer();
@@ -155,8 +162,8 @@ const uploading = inShop(
         const uploaded = new Promise<number>((done) => {
           let began = 0;
           tessarine.instagram.request = async (given) => {
-            const answer = await request(given);
             if (given.url.includes('upload_type=resumable')) began = performance.now();
+            const answer = await request(given);
             if (given.url.includes('/ig-api-upload/')) {
               done(performance.now() - began);
               // Nothing is published: the next run begins on the same screen.
@@ -170,13 +177,13 @@ const uploading = inShop(
         button('Publish').click();
         const ours = await uploaded;
         tessarine.instagram.request = request;
-        const body = new Uint8Array(size).buffer;
+        const body = await file.arrayBuffer();
         const start = performance.now();
         await request({ method: 'POST', url: 'https://rupload.facebook.com/ig-api-upload/none', headers: {}, body });
         const plain = performance.now() - start;
         while (button('Publish').ariaBusy === 'true') await frame();
         return { ours, plain };
-      }, VIDEO_BYTES);
+      }, null);
       figures.push(ours);
       plains.push(plain);
     }

@@ -11,6 +11,8 @@ export { Directory, File, MAX_READ_BYTES, Paths, prepare, rememberSize } from '.
 export { env, type Thumbnail } from './files-pictures';
 
 const READ_AT_ONCE = 1024 * 1024;
+/** Copied in a few milliseconds. On a busy computer each rest takes as long again. */
+const READ_WITHOUT_REST = 8 * READ_AT_ONCE;
 
 const epochs = new WipeEpoch();
 /** Object URLs of local files that are being looked at. */
@@ -28,11 +30,18 @@ const tooLarge = () => new ApiFailure(413, 'file_too_large');
 async function readObject(url: string, most: number): Promise<Uint8Array<ArrayBuffer>> {
   const blob = await (await fetch(url)).blob();
   if (blob.size > most) throw tooLarge();
-  // Piece by piece, straight into its place: the page would stand still while all of it is copied at once.
+  return readBlob(blob);
+}
+
+/** Piece by piece, straight into its place: the page would stand still while all of it is copied at once. */
+export async function readBlob(blob: Blob): Promise<Uint8Array<ArrayBuffer>> {
   const reader = blob.stream().getReader({ mode: 'byob' });
   let buffer = new ArrayBuffer(blob.size);
-  for (let at = 0; at < blob.size;) {
-    if (at > 0) await breathe();
+  for (let at = 0, rested = 0; at < blob.size;) {
+    if (at - rested >= READ_WITHOUT_REST) {
+      await breathe();
+      rested = at;
+    }
     const { done, value } = await reader.read(new Uint8Array(buffer, at, Math.min(READ_AT_ONCE, blob.size - at)));
     if (done) throw new Error('The file has become shorter.');
     buffer = value.buffer;

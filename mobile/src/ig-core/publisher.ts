@@ -128,8 +128,8 @@ export class OfficialPublisher {
       used.push(id);
       return (await this.#newContainer({ image_url: url, ...parameters })).id;
     }
-    const { id, uri } = await this.#newContainer({ ...parameters, upload_type: 'resumable' });
-    const bytes = await item.read();
+    // A large file takes a second, in which Instagram makes room for it.
+    const [{ id, uri }, bytes] = await Promise.all([this.#newContainer({ ...parameters, upload_type: 'resumable' }), item.read()]);
     const headers = {
       Authorization: `OAuth ${await token()}`,
       offset: '0',

@@ -1,4 +1,5 @@
 import { ApiFailure } from '../core/api-failure';
+import { readBlob } from '../desktop/files';
 import { chooseFiles } from '../desktop/files-chooser';
 import type { IgOutgoing } from '../ig-core';
 
@@ -31,13 +32,11 @@ export async function toJpeg(picture: Blob): Promise<Jpeg> {
   return { bytes: new Uint8Array(await jpeg.arrayBuffer()), width, height };
 }
 
-export const bytesOf = async (file: Blob): Promise<Uint8Array<ArrayBuffer>> => new Uint8Array(await file.arrayBuffer());
-
 /** One photo or video of the user's choice; null when none was chosen. */
 export async function pickOutgoingMedia(): Promise<IgOutgoing | null> {
   const [file] = await chooseFiles({ accept: 'image/*,video/*' });
   if (!file) return null;
   if (!file.type.startsWith('video/')) return { kind: 'image', bytes: (await toJpeg(file)).bytes, mime: 'image/jpeg' };
   if (file.size > DIRECT_VIDEO_MAX) throw new ApiFailure(413, 'file_too_large');
-  return { kind: 'video', bytes: await bytesOf(file), mime: 'video/mp4' };
+  return { kind: 'video', bytes: await readBlob(file), mime: 'video/mp4' };
 }

@@ -1,16 +1,16 @@
 import { ApiFailure } from '../core/api-failure';
-import { nativeFiles } from '../desktop/files';
+import { nativeFiles, readBlob } from '../desktop/files';
 import { env, measure, release } from '../desktop/files-pictures';
 import { shrink } from '../desktop/files-shrink';
 import type { IgPickedMedia } from '../ig-core';
-import { bytesOf, toJpeg } from './outgoing-media';
+import { toJpeg } from './outgoing-media';
 
 /** The largest video that Instagram takes as a post. */
 const VIDEO_MAX = 300 * 1024 * 1024;
 
 async function pickedVideo(file: File, url: string): Promise<IgPickedMedia> {
   if (file.size > VIDEO_MAX) throw new ApiFailure(413, 'file_too_large');
-  const read = () => bytesOf(file);
+  const read = () => readBlob(file);
   const video = await env.video(url).catch(() => null);
   if (!video) return { kind: 'video', width: 0, height: 0, durationMs: 0, preview: null, read };
   const { videoWidth: width, videoHeight: height, duration } = video;
