@@ -14,6 +14,7 @@ import { instagramScreens } from './look/instagram';
 import { voiceScreens } from './look/voice';
 import { secretsScreens } from './look/secrets';
 import { telegramScreens } from './look/telegram';
+import { camera } from './look/picture';
 import { atHome, homeOf, onStage, type Stage } from './look/stage';
 import type { Screen } from './look/steps';
 
@@ -43,13 +44,15 @@ interface Wish {
 const taker =
   (name: string, locale: Locale, { widths, height, themes }: Wish, folder: string) =>
   async ({ app, site }: Stage): Promise<void> => {
+    const { take, close } = await camera(app.page);
     for (const width of widths)
       for (const colorScheme of themes) {
         await app.resize(width, height);
         for (const step of screens[name]!.resized ?? []) await step(app, site.control);
         await app.page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
-        await app.page.screenshot({ path: `${folder}/${name}-${width}-${colorScheme}-${locale}.png`, animations: 'disabled' });
+        await take(`${folder}/${name}-${width}-${colorScheme}-${locale}.png`);
       }
+    await close();
   };
 
 /** Screens that one drawer draws one after the other, in one app if they have a home. */

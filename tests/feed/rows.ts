@@ -15,14 +15,19 @@ export const rows = (page: Page) =>
 export const length = (page: Page) => feed(page).evaluate((list) => list.scrollHeight);
 export const scrollTo = (page: Page, top: number) => feed(page).evaluate((list, to) => void (list.scrollTop = to), top);
 
-/** Waits until the list has come to rest after a jump. */
+/** Waits until the list has come to rest after a jump: until they are measured, its rows stand too far from each other. */
 export const rests = (page: Page) =>
   feed(page).evaluate(async (list) => {
-    const places = () => [...list.querySelectorAll('[data-key]')].map((row) => row.getBoundingClientRect().top).join();
-    for (let [same, before] = [0, '']; same < 10;) {
+    const places = () => {
+      const all = [...list.querySelectorAll('[data-key]')].map((row) => row.getBoundingClientRect());
+      const touch = all.every(({ top }, at) => at === 0 || Math.abs(top - all[at - 1]!.bottom) < 1);
+      return touch ? all.map(({ top }) => top).join() : null;
+    };
+    let before: string | null = null;
+    for (let same = 0; same < 10;) {
       await new Promise(requestAnimationFrame);
       const now = places();
-      same = now === before ? same + 1 : 0;
+      same = now !== null && now === before ? same + 1 : 0;
       before = now;
     }
   });

@@ -44,8 +44,13 @@ test("a bot's keyboard and commands write to it; a keyboard for one use goes for
   await field(page).fill('/s');
   const keys = () => panel(page).getByRole('button').allInnerTexts();
   await expect.poll(keys).toEqual(['/start\nBegin', '/size\nChoose a cup, once']);
-  await key(page, '/size Choose a cup, once').click();
+  // Escape puts the list away, and nothing else.
+  await page.keyboard.press('Escape');
+  await expect.poll(keys).toContain('Two cups');
+  await page.keyboard.type('i');
+  await key(page, '/size Choose a cup, once').press('Enter');
   await expect.poll(() => field(page).inputValue()).toBe('');
+  expect(await field(page).evaluate((element) => element === document.activeElement)).toBe(true);
   // Nothing is sent: the keyboard is there for another try.
   await drive(app, '/fail sendMessage');
   await key(page, 'A bucket').click();

@@ -88,8 +88,9 @@ test('a text, a picture and a large file go from a team chat to Telegram, once e
   await marcus.say(group, 'The **gate** is ||4711||');
   await marcus.photo(group, 'mill', 'As it _was_');
   await marcus.file(group, bytes, { name: 'plans.bin', type: 'application/octet-stream', image: false });
+  await marcus.say(group, `Minutes${'.'.repeat(4100)}`);
   await drive(app, '/log');
-  for (const shown of ['The gate is', 'As it was', 'plans.bin']) {
+  for (const shown of ['Minutes', 'The gate is', 'As it was', 'plans.bin']) {
     await openFrom(page, /^Tessarine/, 'Works');
     const chat = screenOf(page, 'Chat');
     await choose(rowOf(chat, shown), 'Share to Telegram');
@@ -98,6 +99,12 @@ test('a text, a picture and a large file go from a team chat to Telegram, once e
       await button(share, 'Share to Telegram').click();
       await page.getByRole('dialog', { name: 'Choose a Telegram chat' }).getByText('Mira Reed', { exact: true }).first().click();
     };
+    if (shown === 'Minutes') {
+      await send();
+      await shows(share, 'The text is too long: Telegram takes 4096 characters at most.');
+      await button(share, 'Cancel').click();
+      continue;
+    }
     if (shown === 'The gate is') await drive(app, '/fail sendMessage');
     else site.control.rule({ path: '/files/', cut: true });
     await send();

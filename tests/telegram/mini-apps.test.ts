@@ -214,3 +214,28 @@ test('a sponsored message counts as seen once it is read, and as clicked once th
   expect(told.split(view)).toHaveLength(2);
   expect(app.pageErrors).toEqual([]);
 });
+
+test('when the library was lost, the open chat and its mini app come back by themselves', async () => {
+  const shop = await startTeaShop();
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram, hosts: { [TEA_HOST]: shop.port } });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  await openChat(page, 'Mira Reed');
+  await openMiniApp(app, 'mint');
+  await frame(page).getByRole('button', { name: 'Where you are' }).waitFor();
+  await drive(app, '/crash').catch(() => {});
+  let told: { request: { '@type': string }; code: number }[] = [];
+  // By the new one's own word, since the old messages are in view until it is there.
+  const answered = async (name: string) => {
+    const log = JSON.parse(await drive(app, '/log').catch(() => '[]')) as { request: { '@type': string }; code: number }[];
+    return (told = [...told, ...log]).some(({ request, code }) => request['@type'] === name && code === 0);
+  };
+  await expect.poll(() => answered('getChatHistory')).toBe(true);
+  await expect.poll(() => answered('getWebAppLinkUrl')).toBe(true);
+  await page.getByTestId('feed').getByText('the good butter').first().waitFor();
+  await frame(page).getByRole('button', { name: 'Where you are' }).waitFor();
+  expect([app.boxes.waiting, app.pageErrors]).toEqual([[], []]);
+  shop.close();
+});

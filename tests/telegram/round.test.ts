@@ -44,7 +44,7 @@ test('a round video goes square in H.264, once Telegram takes it; without that n
   expect(await devicesOn(page)).toEqual([]);
 
   const name = path.basename((note!.video_note!.video_note as td.inputFileLocal).path!);
-  expect(name).toMatch(/^round-\d{4}(-\d\d){5}\.mp4$/);
+  expect(name).toMatch(/^round-\d{4}(-\d\d){5}( \(1\))?\.mp4$/);
   // Telegram keeps its own copy of what was sent.
   const copy = () =>
     readdirSync(app.profile, { recursive: true, encoding: 'utf8' }).find((file) => /telegram.*files/.test(file) && file.endsWith(name));

@@ -2,7 +2,7 @@ import type { PickedMedia } from '../desktop/files-picker';
 import { replyTarget, type TgSendOptions } from './history';
 import type * as td from './td';
 import type { TdClient } from './td-client';
-import type { Uploads } from './uploads';
+import { registerUpload, unregisterUpload, type Uploads } from './uploads';
 import { encodeWaveform } from './waveform';
 
 /** The largest file that Telegram takes. */
@@ -125,6 +125,8 @@ export async function sendMedia(
   const tooLarge = files.find(({ size }) => size > MAX_TG_FILE_BYTES);
   const groups = tooLarge ? [] : albums(files);
   let left = files.map(({ path }) => path);
+  // The last one waits until the others have gone out, and the app may be locked meanwhile.
+  left.forEach(registerUpload);
   try {
     if (tooLarge) throw new TooLargeError(tooLarge.name);
     for (const [at, group] of groups.entries()) {
@@ -141,6 +143,7 @@ export async function sendMedia(
       if (at === 0) onCaptionSent?.();
     }
   } finally {
+    left.forEach(unregisterUpload);
     left.forEach(release);
   }
 }

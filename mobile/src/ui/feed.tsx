@@ -133,10 +133,11 @@ export function Feed<T extends Row>({ ref, draw, older, newest, openAt, onOlder,
     const at = indexOf(oldestBefore.current);
     oldestBefore.current = oldest;
     const row = at > 0 && items.some(({ index }) => index === at) && box.current!.querySelector<HTMLElement>(`[data-index="${at}"]`);
-    const change = row ? row.offsetHeight - list.measurementsCache[at]!.size : 0;
-    if (!row || change === 0) return;
+    if (!row) return;
+    // By itself it makes up for the change only where the whole row is out of sight.
+    list.shouldAdjustScrollPositionOnItemSizeChange = () => true;
     list.resizeItem(at, row.offsetHeight);
-    box.current!.scrollTop += change;
+    list.shouldAdjustScrollPositionOnItemSizeChange = undefined;
   }, [oldest]);
 
   // Of a row higher than the window never half may be on screen at once.

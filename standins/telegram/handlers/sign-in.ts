@@ -44,7 +44,9 @@ const waitForPassword = (client: Client): void =>
 function welcome(client: Client): void {
   const { world } = client;
   const option = (name: string, value: string) => client.emit('updateOption', { name, value: make('optionValueString', { value }) });
-  client.emit('updateOption', { name: 'my_id', value: make('optionValueInteger', { value: String(world.me) }) });
+  const numbers = { my_id: world.me, message_text_length_max: 4096, message_caption_length_max: 1024 };
+  for (const [name, value] of Object.entries(numbers))
+    client.emit('updateOption', { name, value: make('optionValueInteger', { value: String(value) }) });
   option('animation_search_bot_username', 'gif');
   option('t_me_url', 'https://t.me/');
   for (const user of world.users.values()) client.emit('updateUser', { user });

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import type { TgAccount } from '../../tg-core';
+import { useEscapeLayer } from '../../ui/escape-layers';
 import { View } from '../../ui/kit';
 import { useNavigation } from '../../ui/stack';
 import { useTheme } from '../../ui/theme';
@@ -35,14 +36,19 @@ function useInlineSearch({ client }: TgAccount, chatId: number, text: string) {
   return { search, found: useStore(search.state, (state) => state) };
 }
 
-/** What the bots of a chat put under the field: results, commands, their keyboard and their menu. */
-export function BotKeyboard(place: PanelPlace) {
-  const editing = useStore(place.draft.state, ({ context }) => context?.kind === 'edit');
-  // The text of a message that is there already asks nobody.
-  return !editing && <Panel key={`${place.account.key}:${place.chatId}`} {...place} />;
+export interface BotKeyboardProps extends PanelPlace {
+  /** Something was chosen from a list, which is gone now. */
+  onChosen: () => void;
 }
 
-function Panel({ account, chatId, draft, onLink }: PanelPlace) {
+/** What the bots of a chat put under the field: results, commands, their keyboard and their menu. */
+export function BotKeyboard(props: BotKeyboardProps) {
+  const editing = useStore(props.draft.state, ({ context }) => context?.kind === 'edit');
+  // The text of a message that is there already asks nobody.
+  return !editing && <Panel key={`${props.account.key}:${props.chatId}`} {...props} />;
+}
+
+function Panel({ account, chatId, draft, onLink, onChosen }: BotKeyboardProps) {
   const navigation = useNavigation();
   const text = useStore(draft.state, (state) => state.text);
   const { commands, menu } = useBotOffer(account, chatId);
@@ -52,26 +58,36 @@ function Panel({ account, chatId, draft, onLink }: PanelPlace) {
     () => new PanelActions({ account, chatId, draft, onLink }, navigation),
     [account, chatId, draft, onLink, navigation],
   );
-  if (found && (found.results.length > 0 || found.button))
+  const choose = (sent: Promise<void>) => {
+    void sent;
+    onChosen();
+  };
+  /** The text whose list the user has put away. */
+  const [dismissed, setDismissed] = useState<string | null>(null);
+  if (dismissed !== null && dismissed !== text) setDismissed(null);
+  const results = text !== dismissed && found && (found.results.length > 0 || found.button) ? found : null;
+  const matching = text === dismissed ? [] : filterCommands(commands, text);
+  useEscapeLayer(results !== null || matching.length > 0, () => setDismissed(text));
+
+  if (results)
     return (
       <Frame>
         <InlineResults
-          results={found.results}
-          button={found.button}
-          hasMore={found.next !== ''}
-          onPick={(find) => void actions.pick(find)}
-          onButton={(button) => void actions.resultsButton(button, found.botUserId)}
+          results={results.results}
+          button={results.button}
+          hasMore={results.next !== ''}
+          onPick={(find) => choose(actions.pick(find))}
+          onButton={(button) => void actions.resultsButton(button, results.botUserId)}
           onMore={() => void search.more()}
         />
       </Frame>
     );
-  const matching = filterCommands(commands, text);
   if (matching.length > 0)
     return (
       <Frame>
         <PanelList maxHeight={220}>
           {matching.map(({ command, description }, at) => (
-            <PanelRow key={at} accent={`/${command}`} muted={description} onPress={() => void actions.command(command)} />
+            <PanelRow key={at} accent={`/${command}`} muted={description} onPress={() => choose(actions.command(command))} />
           ))}
         </PanelList>
       </Frame>

@@ -1,8 +1,5 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import type { LinkRef } from '../../core/link-targets';
-import { Alert } from '../../desktop/alert';
-import { DropTooLargeError, localMediaFromDrop } from '../../desktop/files-drop';
-import { discardUpload } from '../../desktop/files-picker';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { canReact, forwardInsideTelegram, writeAccess, type HistorySource, type td, type TgAccount } from '../../tg-core';
@@ -20,12 +17,13 @@ import { TgScheduledBar } from '../scheduled/scheduled-bar';
 import { secretNotice } from '../secret/secret-chat';
 import { TgChatTitle } from './chat-title';
 import { Composer, type ComposerProps } from './composer';
-import { draftOf, type TgDraft } from './draft';
+import { draftOf } from './draft';
+import { sendDropped } from './drop-files';
 import { lastOwnText } from './entries';
 import { menuFor } from './message-menu';
 import type { MessageCommands } from './message-view';
 import { Messages } from './messages';
-import { OpenTgChat, sayFailure } from './open-chat';
+import { OpenTgChat } from './open-chat';
 import { PinnedBar } from './pinned-bar';
 import { react } from './reaction-row';
 import { quickReactions, reactionSign } from './reactions';
@@ -119,7 +117,7 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
     <View style={{ flex: 1, backgroundColor: panel2 }}>
       {whole && <PinnedBar account={account} chatId={chatId} onOpen={(id) => void chat.goTo(id)} />}
       {canWrite && <TgScheduledBar account={account} chat={chatId} />}
-      <FileDropZone enabled={canWrite} onFiles={(files) => void drop(files, draft)}>
+      <FileDropZone enabled={canWrite} onFiles={(files) => void sendDropped(files, draft)}>
         <OpenDraft value={canWrite ? draft : null}>
           <Messages key={`${chatId}:${topic}:${thread}`} chat={chat} commands={commands} onLink={onLink} />
         </OpenDraft>
@@ -148,18 +146,6 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
       <ActionMenu visible={reactions !== null} title={t('tg_react')} items={reactions ?? []} onClose={() => setReactions(null)} />
     </View>
   );
-}
-
-/** Telegram takes files by their path, so what is dropped is copied first. */
-async function drop(files: readonly File[], draft: TgDraft): Promise<void> {
-  const copies = await Promise.allSettled(files.map((file) => localMediaFromDrop(file)));
-  const failed = copies.find(({ status }) => status === 'rejected') as PromiseRejectedResult | undefined;
-  const ready = copies.flatMap((copy) => (copy.status === 'fulfilled' ? [copy.value] : []));
-  if (!failed) return draft.sendFiles(ready);
-  for (const { path } of ready) void discardUpload(path).catch(() => {});
-  const { reason } = failed;
-  if (reason instanceof DropTooLargeError) Alert.alert(t('shell_drop_too_large', { name: reason.fileName }));
-  else sayFailure(reason);
 }
 
 /** The draft follows the composer: where nobody can write, there is none to keep. */

@@ -101,7 +101,13 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
           )
         }
       />
-      <BotKeyboard account={account} chatId={chatId} draft={draft} onLink={onLink} />
+      <BotKeyboard
+        account={account}
+        chatId={chatId}
+        draft={draft}
+        onLink={onLink}
+        onChosen={() => field.current?.focus({ preventScroll: true })}
+      />
       {stickers && <StickerPanel account={account} chatId={chatId} topic={draft.topic} onClose={() => setStickers(false)} />}
       <ActionMenu
         visible={attaching}

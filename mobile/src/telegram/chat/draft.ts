@@ -11,6 +11,7 @@ import {
   keepFormatting,
   NOTHING_WRITTEN,
   quoteOf,
+  registerUpload,
   sendMedia,
   sendUpload,
   type td,
@@ -18,6 +19,7 @@ import {
   type TgSendOptions,
   TooLargeError,
   trimmed,
+  unregisterUpload,
   Uploads,
   type Written,
   writtenOf,
@@ -70,6 +72,12 @@ function sayWhy(failure: unknown): string | null {
 /** A small file is sent before the chat has drawn the picture in it. */
 const DRAWN_MS = 2000;
 const discardLater = (path: string) => void setTimeout(() => discardUpload(path).catch(() => {}), DRAWN_MS);
+
+/** Lets go of the app's own copy of a file that is not sent. */
+export function dropUpload(path: string): void {
+  unregisterUpload(path);
+  void discardUpload(path).catch(() => {});
+}
 
 /** The one keeper of an account's files on their way. */
 export const uploadsOf = (account: TgAccount): Uploads => account.feature('uploads', ({ client }) => new Uploads(client, discardLater));
@@ -210,19 +218,30 @@ export class TgDraft {
     if (files.length === 0) return;
     const { replyTo } = this;
     const sent = this.#take();
-    const release = (path: string) => void discardUpload(path).catch(() => {});
+    // Also while the caption is on its way, a lock may come.
+    for (const { path } of files) registerUpload(path);
+    const caption = await this.#captionOf(sent).catch((failure: unknown) => {
+      for (const { path } of files) dropUpload(path);
+      this.putBack(sent, failure);
+    });
+    if (caption === undefined) return;
     const target = { client: this.#chat.client, chatId: this.#chat.chatId, topic: this.#chat.topic(), replyTo };
     let left = sent;
     try {
-      const words = trimmed(sent);
-      const caption = words.text === '' ? null : await this.#chat.formatted(words);
-      if (caption) this.#checkLength(caption, 'message_caption_length_max');
-      await sendMedia(uploadsOf(this.#account), target, { files, caption, release, onCaptionSent: () => (left = NOTHING) });
+      await sendMedia(uploadsOf(this.#account), target, { files, caption, release: dropUpload, onCaptionSent: () => (left = NOTHING) });
       // Unlike a text, files leave the saved draft where it is.
       this.#touch();
     } catch (failure) {
       this.putBack(left, failure);
     }
+  }
+
+  async #captionOf(written: Written): Promise<td.formattedText | null> {
+    const words = trimmed(written);
+    if (words.text === '') return null;
+    const caption = await this.#chat.formatted(words);
+    this.#checkLength(caption, 'message_caption_length_max');
+    return caption;
   }
 
   /** Sends a voice or video message. One that Telegram refuses waits for another try. */

@@ -35,9 +35,13 @@ export class OpenTgChat {
   /** Follows the chat until the returned function is called. */
   open(): () => void {
     const stop = windowShown.subscribe(() => this.#look());
+    const { auth } = this.account;
+    // After the library was lost, the account comes back before it answers.
+    const stopWaiting = auth.subscribe(() => auth.get().step === 'ready' && this.olderFailed.get() && void this.loadOlder());
     this.#look();
     return () => {
       stop();
+      stopWaiting();
       this.history.close();
     };
   }

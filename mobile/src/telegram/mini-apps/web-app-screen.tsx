@@ -8,6 +8,7 @@ import { Button, Hint } from '../../ui/screen-kit';
 import { useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
+import { useStore } from '../../ui/use-store';
 import { useAccount } from '../hooks';
 import { openTelegramUrl } from '../links';
 import { webAppAddress } from './address';
@@ -112,7 +113,10 @@ function TextButton({ onPress, children }: { onPress: () => void; children: stri
 function useAddress({ route, navigation, account }: MiniAppProps): string | null {
   const palette = useTheme();
   const [url, setUrl] = useState<string | null>(null);
+  // After the library was lost, the account comes back before it answers: until then the mini app stays as it is.
+  const isReady = useStore(account.auth, ({ step }) => step === 'ready');
   useEffect(() => {
+    if (!isReady) return;
     const { client } = account;
     let open = true;
     let launch: string | undefined;
@@ -136,7 +140,7 @@ function useAddress({ route, navigation, account }: MiniAppProps): string | null
       open = false;
       end();
     };
-  }, [account]);
+  }, [account, isReady]);
   return url;
 }
 

@@ -1,0 +1,27 @@
+import { writeFile } from 'node:fs/promises';
+import type { Page } from 'playwright-core';
+
+/** Everything that moves by itself stands still, where it would end. */
+const still = (): void => {
+  for (const animation of document.getAnimations()) {
+    if (animation.playState !== 'running') continue;
+    if (animation.effect?.getComputedTiming().endTime === Infinity) animation.cancel();
+    else animation.finish();
+  }
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync('* { caret-color: transparent !important }');
+  document.adoptedStyleSheets = [sheet];
+};
+
+/** Takes pictures of the page. Playwright's own way packs them tighter, which takes longer than all else. */
+export async function camera(page: Page) {
+  const browser = await page.context().newCDPSession(page);
+  return {
+    async take(file: string): Promise<void> {
+      await page.evaluate(still);
+      const { data } = await browser.send('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true });
+      await writeFile(file, data, 'base64');
+    },
+    close: () => browser.detach(),
+  };
+}

@@ -1,0 +1,149 @@
+import type { Page } from 'playwright-core';
+import { beforeAll, expect, test } from 'vitest';
+import type { td } from '../../mobile/src/tg-core';
+import { type App, type AppOptions, startApp } from '../app';
+import { press, signIn, siteWithOlena } from '../person';
+import { connect, drive, withTelegram } from './simulated';
+
+let telegram: Pick<AppOptions, 'main' | 'env'>;
+beforeAll(() => void (telegram = withTelegram('telegram-writing')));
+
+const open = (page: Page, title: string) => page.getByTestId('chat-list').getByText(title, { exact: true }).first().click();
+const bubble = (page: Page, text: string) => page.getByTestId('feed').getByRole('article').filter({ hasText: text });
+const field = (page: Page) => page.getByLabel('Message', { exact: true });
+
+async function write(page: Page, text: string): Promise<void> {
+  await field(page).fill(text);
+  await page.keyboard.press('Enter');
+}
+async function choose(page: Page, text: string, entry: string): Promise<void> {
+  await bubble(page, text).first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: entry, exact: true }).click();
+}
+
+/** What Telegram was asked since the last time, of these kinds alone. */
+async function asked<K extends td.Request['@type']>(app: App, ...types: K[]): Promise<Extract<td.Request, { '@type': K }>[]> {
+  const log = JSON.parse(await drive(app, '/log')) as { request: td.Request }[];
+  return log.flatMap(({ request }) => (types.includes(request['@type'] as K) ? (request as Extract<td.Request, { '@type': K }>) : []));
+}
+
+test('formatting outlives a quote and a correction; what Telegram refuses comes back', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  await open(page, 'Mira Reed');
+  await write(page, 'Price list\n**Tea** 2.00\n__Cake__ 3.50');
+  await bubble(page, 'Price list').waitFor();
+  const bold = { offset: 11, length: 3, type: { '@type': 'textEntityTypeBold' } };
+  const italic = { offset: 20, length: 4, type: { '@type': 'textEntityTypeItalic' } };
+
+  await asked(app);
+  await choose(page, 'Price list', 'Reply');
+  await page.getByRole('checkbox', { name: 'Quote' }).click();
+  await write(page, 'Too dear');
+  await bubble(page, 'Too dear').waitFor();
+  const [answer] = await asked(app, 'sendMessage');
+  expect(answer).toMatchObject({ reply_to: { quote: { text: { text: 'Price list\nTea 2.00\nCake 3.50', entities: [bold, italic] } } } });
+
+  await field(page).fill('By the way');
+  await choose(page, 'Price list', 'Edit');
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type('!');
+  await drive(app, '/hold editMessageText');
+  // The second press finds the first one on its way.
+  for (const _ of [1, 2]) await page.keyboard.press('Enter');
+  await expect.poll(() => drive(app, '/release')).toBe('1 went on.');
+  await bubble(page, 'Cake 3.50!').waitFor();
+  await expect.poll(() => field(page).inputValue()).toBe('By the way');
+  const edits = await asked(app, 'editMessageText');
+  expect(edits).toMatchObject([
+    { input_message_content: { text: { text: 'Price list\nTea 2.00\nCake 3.50!', entities: [bold, italic] } } },
+  ]);
+  await choose(page, 'Price list', 'Copy');
+  await expect.poll(() => app.desk.clipboard).toBe('Price list\nTea 2.00\nCake 3.50!');
+
+  await drive(app, '/hold parseMarkdown');
+  await drive(app, '/fail sendMessage');
+  await write(page, 'This is **refused**');
+  await expect.poll(() => field(page).inputValue()).toBe('');
+  await field(page).fill('typed since');
+  await expect.poll(() => drive(app, '/release')).toBe('1 went on.');
+  await expect.poll(() => field(page).inputValue()).toBe('This is **refused**\n\ntyped since');
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('a draft of another device is left as it is; a caption of an album can be corrected', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  await open(page, 'Тарас Бондар');
+  await expect.poll(() => field(page).inputValue()).toContain('Тобто чай');
+  await open(page, 'Mira Reed');
+  await bubble(page, 'the good butter').first().waitFor();
+  await open(page, 'Тарас Бондар');
+  await expect.poll(() => field(page).inputValue()).toContain('Тобто чай');
+  await open(page, 'Mira Reed');
+  expect(await asked(app, 'setChatDraftMessage')).toEqual([]);
+
+  await field(page).fill('Twelve **pictures**');
+  await page.getByTestId('feed').evaluate(async (feed) => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 40, height: 30 });
+    const picture = await new Promise<Blob>((resolve) => canvas.toBlob((made) => resolve(made!), 'image/png'));
+    const dataTransfer = new DataTransfer();
+    for (let at = 0; at < 12; at++) dataTransfer.items.add(new File([picture], `${at}.png`, { type: 'image/png' }));
+    feed.dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer }));
+  });
+  const albums: (number | undefined)[] = [];
+  const sent = async () => {
+    for (const { input_message_contents } of await asked(app, 'sendMessageAlbum')) albums.push(input_message_contents?.length);
+    return albums;
+  };
+  await expect.poll(sent).toEqual([10, 2]);
+  await bubble(page, 'Twelve pictures')
+    .getByLabel('Sent', { exact: true })
+    .or(bubble(page, 'Twelve pictures').getByLabel('Read', { exact: true }))
+    .waitFor();
+  await choose(page, 'Twelve pictures', 'Edit');
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type(', one cat');
+  await page.keyboard.press('Enter');
+  await bubble(page, 'Twelve pictures, one cat').waitFor();
+  const [caption] = await asked(app, 'editMessageCaption');
+  expect(caption).toMatchObject({ caption: { text: 'Twelve pictures, one cat', entities: [{ offset: 7, length: 8 }] } });
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('a search for GIFs goes on as far as one scrolls, and each is sent from its own page', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, ...telegram });
+  const { page } = app;
+  await signIn(page, site);
+  await connect(app);
+  await open(page, 'Mira Reed');
+  await press(page, 'Stickers');
+  const panel = page.getByRole('dialog', { name: 'Stickers' });
+  await panel.getByRole('tab', { name: 'GIFs' }).click();
+  await asked(app);
+  await panel.getByLabel('Search GIFs').fill('tea');
+  const gifs = panel.getByRole('button', { name: /\.mp4$/ });
+  await expect.poll(() => gifs.count()).toBe(8);
+  for (const count of [16, 24]) {
+    await gifs.last().scrollIntoViewIfNeeded();
+    await expect.poll(() => gifs.count()).toBe(count);
+  }
+  await gifs.last().scrollIntoViewIfNeeded();
+  await gifs.last().click();
+  await panel.waitFor({ state: 'detached' });
+  const requests = await asked(app, 'getInlineQueryResults', 'sendInlineQueryResultMessage');
+  expect(requests.map((request) => ('offset' in request ? request.offset : request['@type']))).toEqual([
+    '',
+    '1',
+    '2',
+    'sendInlineQueryResultMessage',
+  ]);
+  expect(app.pageErrors).toEqual([]);
+});
