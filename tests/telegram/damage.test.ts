@@ -35,7 +35,7 @@ test('a damaged store of keys costs no chats: they are back with the file, or go
   });
   await press(app.page, 'These chats can’t be opened');
   // Another account's key sets the damaged file aside.
-  await press(app.page, 'Cancel the sign-in');
+  await app.page.getByText('Cancel', { exact: true }).click();
   await app.menu('Settings', 'Settings');
   await app.page.getByRole('tab', { name: 'Telegram accounts' }).click();
   await press(app.page, 'Add a Telegram account');

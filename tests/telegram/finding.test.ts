@@ -22,6 +22,14 @@ test('a forum is followed, and messages are found in a topic, a secret chat and 
   await open(page, 'Allotments');
   const topic = (name: string) => page.getByTestId('topics').getByRole('button', { name });
   await topic('General').waitFor();
+  // The list comes back by itself once the library is there again.
+  await drive(app, '/crash').catch(() => {});
+  const isListed = async () => {
+    const log = JSON.parse(await drive(app, '/log').catch(() => '[]')) as { request: { '@type': string }; code: number }[];
+    return log.some(({ request, code }) => request['@type'] === 'getForumTopics' && code === 0);
+  };
+  await expect.poll(isListed).toBe(true);
+  await topic('General').waitFor();
   await drive(app, '/say Allotments Who took the blue barrow?');
   await topic('General').filter({ hasText: 'blue barrow' }).filter({ hasText: '1' }).waitFor();
   await drive(app, '/topic Allotments | General');

@@ -41,7 +41,7 @@ test('a round video goes square in H.264, once Telegram takes it; without that n
     return (note ??= (found?.request as td.sendMessage | undefined)?.input_message_content as td.inputMessageVideoNote | undefined);
   };
   await expect.poll(sent).toMatchObject({ '@type': 'inputMessageVideoNote', video_note: { length: 480 } });
-  expect(await devicesOn(page)).toEqual([]);
+  expect([await devicesOn(page), await page.getByRole('alert').count()]).toEqual([[], 0]);
 
   const name = path.basename((note!.video_note!.video_note as td.inputFileLocal).path!);
   expect(name).toMatch(/^round-\d{4}(-\d\d){5}( \(1\))?\.mp4$/);

@@ -2,10 +2,9 @@ import type { LinkRef } from '../core/link-targets';
 import { Alert } from '../desktop/alert';
 import { errorText, t } from '../i18n';
 import type { td, TdClient, TgAccount } from '../tg-core';
-import { navigationRef } from '../ui/navigation-ref';
-import { pressedByKey } from '../ui/pointer';
 import type { Navigation } from '../ui/stack';
 import { openWebApp } from './mini-apps/open';
+import { watchUser } from './user-gone';
 
 /** What an address of Telegram leads to. */
 export type TgLinkTarget =
@@ -54,13 +53,6 @@ async function targetOf(client: TdClient, link: string): Promise<TgLinkTarget | 
 /** Null for what can't be opened here. */
 export const resolveTelegramLink = (client: TdClient, link: string): Promise<TgLinkTarget | null> =>
   targetOf(client, link).catch(() => null);
-
-/** Tells later whether the user has gone on meanwhile: a chat that opened under their hands would get what they write. */
-function watchUser(): () => boolean {
-  const route = navigationRef.getCurrentRoute()?.key;
-  const byKey = pressedByKey();
-  return () => navigationRef.getCurrentRoute()?.key !== route || (!byKey && pressedByKey());
-}
 
 type Place = Omit<Extract<TgLinkTarget, { kind: 'chat' }>, 'kind'>;
 

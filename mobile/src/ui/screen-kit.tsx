@@ -123,6 +123,7 @@ export function Button({ title, onPress, kind = 'primary', busy = false, disable
         fontWeight: 700,
         textAlign: 'center',
         textWrap: 'balance',
+        overflowWrap: 'anywhere',
         userSelect: 'none',
         opacity: disabled ? 0.5 : state.pressed && !busy ? 0.85 : 1,
       })}

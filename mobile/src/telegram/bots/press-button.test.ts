@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { make } from '../../../../standins/telegram/records';
 import type { td } from '../../tg-core';
+import { navigationRef } from '../../ui/navigation-ref';
 import { type ButtonContext, pressButton } from './press-button';
 
 type Answer = td.callbackQueryAnswer | td.LoginUrlInfo | td.user | null;
@@ -56,4 +57,40 @@ test('a button does what it is for, and opens nothing but the web and Telegram',
     [make('inlineKeyboardButtonTypeDisabled'), null, ''],
   ];
   for (const [type, given, shown] of cases) expect(await press(type, given), type['@type']).toBe(shown);
+});
+
+test('a button that is pressed again while the bot thinks asks it once', async () => {
+  said.length = 0;
+  const message = make('message', { chat_id: 1, id: 2, sender_id: make('messageSenderUser', { user_id: 7 }) });
+  const callback = make('inlineKeyboardButtonTypeCallback', { data: 'eA==' });
+  const invoke = async () => make('callbackQueryAnswer', { text: 'Poured' }) as never;
+  const context: ButtonContext = { client: { invoke }, message, onLink: () => {}, write: null, openApp: () => {} };
+  const press = () => pressButton(context, callback, 'Order');
+  await Promise.all([press(), press()]);
+  await press();
+  expect(said).toEqual(['Poured', 'Poured']);
+});
+
+test('what a bot answers late takes nobody away from where they went meanwhile', async () => {
+  navigationRef.open([{ name: 'TgChat' }], { name: 'TgChat' }, () => {});
+  const message = make('message', { chat_id: 1, id: 2, sender_id: make('messageSenderUser', { user_id: 7 }) });
+  const callback = make('inlineKeyboardButtonTypeCallback', { data: 'eA==' });
+  const login = make('inlineKeyboardButtonTypeLoginUrl', { url: 'https://own.example/', id: 1 });
+  const cases: [td.InlineKeyboardButtonType, Answer][] = [
+    [callback, make('callbackQueryAnswer', { text: 'Poured' })],
+    [callback, make('callbackQueryAnswer', { url: 'https://tea.example/' })],
+    [callback, make('callbackQueryAnswer', { url: 'https://t.me/hillwalkers' })],
+    [login, make('loginUrlInfoOpen', { url: 'https://signed.example/' })],
+  ];
+  said.length = 0;
+  for (const [type, answer] of cases) {
+    const invoke = async () => {
+      navigationRef.dispatch({ type: 'PUSH', payload: { name: 'TgChat' } });
+      return answer as never;
+    };
+    const onLink = () => void said.push('opens a chat');
+    await pressButton({ client: { invoke }, message, onLink, write: null, openApp: () => {} }, type, 'Order');
+  }
+  expect(said).toEqual([]);
+  navigationRef.close();
 });

@@ -3,6 +3,7 @@ import { Alert } from '../../desktop/alert';
 import { t } from '../../i18n';
 import type { td, TdClient } from '../../tg-core';
 import { confirmOpenTarget } from '../../ui/open-link';
+import { watchScreen, watchUser } from '../user-gone';
 
 export interface ButtonContext {
   client: Pick<TdClient, 'invoke'>;
@@ -35,7 +36,9 @@ export function openBotLink(url: string, onLink: ButtonContext['onLink']): void 
   else confirmOpenTarget(target);
 }
 
+/** A bot may take half a minute: what it says then is for the chat it was asked in, and it takes nobody elsewhere. */
 async function callBack({ client, message, onLink }: ButtonContext, data: string): Promise<void> {
+  const [hasLeft, hasGoneOn] = [watchScreen(), watchUser()];
   const payload = { '@type': 'callbackQueryPayloadData', data } as const;
   const { url, text } = await client.invoke({
     '@type': 'getCallbackQueryAnswer',
@@ -43,8 +46,9 @@ async function callBack({ client, message, onLink }: ButtonContext, data: string
     message_id: message.id,
     payload,
   });
-  if (url) openBotLink(url, onLink);
-  else if (text) Alert.alert(text);
+  if (url) {
+    if (!hasGoneOn()) openBotLink(url, onLink);
+  } else if (text && !hasLeft()) Alert.alert(text);
 }
 
 /** The address that signs the user in, or the button's own where Telegram would have to ask first. */
@@ -54,16 +58,35 @@ async function loginUrl({ client, message }: ButtonContext, { id, url }: td.inli
   return info?.['@type'] === 'loginUrlInfoOpen' ? info.url : url;
 }
 
-/** Does what a button under a bot's message is there for. What needs Telegram's own app says so. */
+/** Buttons that wait for an answer. */
+const pressed = new WeakSet<td.InlineKeyboardButtonType>();
+
+/**
+ * Does what a button under a bot's message is there for. What needs Telegram's own app says so. Pressed again while the bot
+ * is still thinking, it would bring the same answer once more.
+ */
 export async function pressButton(context: ButtonContext, type: td.InlineKeyboardButtonType, label: string): Promise<void> {
+  if (pressed.has(type)) return;
+  pressed.add(type);
+  try {
+    await act(context, type, label);
+  } finally {
+    pressed.delete(type);
+  }
+}
+
+async function act(context: ButtonContext, type: td.InlineKeyboardButtonType, label: string): Promise<void> {
   const { onLink } = context;
   switch (type['@type']) {
     case 'inlineKeyboardButtonTypeCallback':
       return callBack(context, type.data).catch(() => {});
     case 'inlineKeyboardButtonTypeUrl':
       return openBotLink(type.url, onLink);
-    case 'inlineKeyboardButtonTypeLoginUrl':
-      return openBotLink(await loginUrl(context, type), onLink);
+    case 'inlineKeyboardButtonTypeLoginUrl': {
+      const hasGoneOn = watchUser();
+      const url = await loginUrl(context, type);
+      return hasGoneOn() ? undefined : openBotLink(url, onLink);
+    }
     case 'inlineKeyboardButtonTypeWebApp':
       return context.openApp({ bot: botOf(context.message), url: type.url, buttonText: label });
     case 'inlineKeyboardButtonTypeUser':

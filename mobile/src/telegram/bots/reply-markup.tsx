@@ -14,25 +14,29 @@ export function ReplyMarkup(props: ContentProps) {
     <View style={{ gap: 4, marginTop: 4 }}>
       {markup.rows.map((row, at) => (
         <View key={at} style={{ display: 'grid', gridTemplateColumns: `repeat(${row.length}, minmax(0, 1fr))`, gap: 4 }}>
-          {row.map(({ text, type }, column) => (
-            <Pressable
-              key={column}
-              disabled={type['@type'] === 'inlineKeyboardButtonTypeDisabled'}
-              onPress={() => press(type, text)}
-              style={({ focused }) => ({
-                alignItems: 'center',
-                padding: '8px 10px',
-                border: `1px solid ${border}`,
-                borderRadius: 10,
-                backgroundColor: surface,
-                ...focusRing(focused, accent),
-              })}
-            >
-              <Text lines={1} style={{ maxWidth: '100%', color: accentText, fontSize: TYPE.preview, fontWeight: 600 }}>
-                {text}
-              </Text>
-            </Pressable>
-          ))}
+          {row.map(({ text, type }, column) => {
+            const disabled = type['@type'] === 'inlineKeyboardButtonTypeDisabled';
+            return (
+              <Pressable
+                key={column}
+                disabled={disabled}
+                onPress={() => press(type, text)}
+                style={({ focused }) => ({
+                  alignItems: 'center',
+                  padding: '8px 10px',
+                  border: `1px solid ${border}`,
+                  borderRadius: 10,
+                  backgroundColor: surface,
+                  opacity: disabled ? 0.5 : 1,
+                  ...focusRing(focused, accent),
+                })}
+              >
+                <Text lines={1} style={{ maxWidth: '100%', color: accentText, fontSize: TYPE.preview, fontWeight: 600 }}>
+                  {text}
+                </Text>
+              </Pressable>
+            );
+          })}
         </View>
       ))}
     </View>

@@ -248,6 +248,7 @@ export class TgDraft {
   async sendRecording(recording: TgRecording): Promise<void> {
     const { kind, ending, bytes, content, replyTo = this.replyTo } = recording;
     this.dropRecording(recording);
+    this.state.set((old) => ({ ...old, failure: null }));
     const target = { client: this.#chat.client, chatId: this.#chat.chatId, topic: this.#chat.topic(), replyTo };
     try {
       const path = await writeRecording(recordingName(kind, ending), bytes);

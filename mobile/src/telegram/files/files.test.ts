@@ -73,4 +73,9 @@ test('settings that can not be read now are neither kept nor taken for empty one
   expect((await readMediaSettings('a/b')).lastApplied).toBe(7);
   await saving;
   expect(JSON.parse(stored.get('tessarine.tg.media.a_b')!)).toEqual({ ...read, lastApplied: 7 });
+
+  // Or the next change would start from one that the user was told had failed.
+  store.set = () => Promise.reject(new Error('full'));
+  await expect(saveMediaSettings('a/b', { ...read, lastApplied: 8 })).rejects.toThrow();
+  expect((await readMediaSettings('a/b')).lastApplied).toBe(7);
 });

@@ -60,9 +60,15 @@ export function readMediaSettings(account: string): Promise<MediaSettings> {
 export const loadMediaSettings = (account: string): Promise<MediaSettings> =>
   readMediaSettings(account).catch(() => ({ storage: DEFAULT_STORAGE, auto: DEFAULT_AUTO, lastApplied: 0 }));
 
-/** Readers see them at once. */
+/** Readers see them at once, unless they can't be stored: then what was there before holds on. */
 export async function saveMediaSettings(account: string, { storage, auto, lastApplied }: MediaSettings): Promise<void> {
   const settings = { storage, auto, lastApplied };
-  cache.set(account, Promise.resolve(settings));
-  await setItemAsync(entryOf(account), JSON.stringify(settings), plain);
+  const saved = Promise.resolve(settings);
+  cache.set(account, saved);
+  try {
+    await setItemAsync(entryOf(account), JSON.stringify(settings), plain);
+  } catch (failure) {
+    if (cache.get(account) === saved) cache.delete(account);
+    throw failure;
+  }
 }

@@ -14,7 +14,7 @@ import { useTheme } from '../../ui/theme';
 import { MEDIA, TYPE } from '../../ui/tokens';
 import { percentOf } from '../content/media-box';
 import { useFile } from '../files/use-file';
-import { useAccount } from '../hooks';
+import { useAccount, useMaybe } from '../hooks';
 
 const WIDTH = 2000;
 
@@ -47,20 +47,24 @@ async function wholeMessage({ client }: TgAccount, chat_id: number, message_id: 
 }
 
 function useMessage(account: TgAccount | undefined, chat: number, id: number): td.message | null {
-  const [message, setMessage] = useState<td.message | null>(null);
+  const [found, setFound] = useState<{ by: TgAccount; message: td.message } | null>(null);
+  // After the library was lost, the account comes back before it answers.
+  const isReady = useMaybe(account?.auth, ({ step }) => step === 'ready', false);
   useEffect(() => {
     let gone = false;
-    if (account)
+    if (account && isReady)
       wholeMessage(account, chat, id).then(
-        (found) => !gone && setMessage(found),
+        (message) => !gone && setFound({ by: account, message }),
         () => {},
       );
     return () => {
       gone = true;
     };
-  }, [account, chat, id]);
-  // Of another place until the answer for this one is there.
-  return message?.chat_id === chat && message.id === id ? message : null;
+  }, [account, isReady, chat, id]);
+  if (!found) return null;
+  const { by, message } = found;
+  // Of another place until the answer for this one is there. The files of a lost library have other numbers in the next.
+  return by === account && message.chat_id === chat && message.id === id ? message : null;
 }
 
 function Viewer({ account, message, index }: { account: TgAccount; message: td.message; index: number }) {

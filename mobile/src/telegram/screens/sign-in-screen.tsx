@@ -20,6 +20,7 @@ export function TgSignInScreen({ route, navigation }: ScreenProps<{ account: str
   const view = useAccountViews().find(({ key }) => key === route.params.account);
   const account = useAccount(route.params.account);
   const { error, run } = useAction();
+  const lost = view?.step === 'key_lost';
   const over = !view || view.step === 'ready';
   useEffect(() => {
     if (over) navigation.goBack();
@@ -27,8 +28,8 @@ export function TgSignInScreen({ route, navigation }: ScreenProps<{ account: str
 
   const cancel = () =>
     run(async () => {
-      // Whoever was signed in before is only starting: nothing of theirs may go.
-      if (view?.userId === null) await accounts?.remove(view.key);
+      // Whoever was signed in before is only starting: nothing of theirs may go. Without its key nobody can tell who was.
+      if (view?.userId === null && !lost) await accounts?.remove(view.key);
       else navigation.goBack();
     });
   return (
@@ -37,7 +38,7 @@ export function TgSignInScreen({ route, navigation }: ScreenProps<{ account: str
         <>
           <Steps account={account} />
           <ErrorLine text={error} />
-          <Button kind="link" title={t('tg_sign_in_cancel')} onPress={() => void cancel()} />
+          <Button kind="link" title={t(lost ? 'cancel' : 'tg_sign_in_cancel')} onPress={() => void cancel()} />
         </>
       ) : (
         <Hint>{t('tg_loading')}</Hint>

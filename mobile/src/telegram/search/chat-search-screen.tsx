@@ -3,7 +3,7 @@ import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import type { td, TgAccount } from '../../tg-core';
 import { View } from '../../ui/kit';
-import { Button, Hint } from '../../ui/screen-kit';
+import { Button } from '../../ui/screen-kit';
 import { SearchBox } from '../../ui/search-box';
 import type { ScreenProps } from '../../ui/stack';
 import { useTheme } from '../../ui/theme';
@@ -14,6 +14,7 @@ import { sayFailure } from '../chat/open-chat';
 import { useAccount } from '../hooks';
 import { searchChatMessages, topicOf, type SearchPlace } from './find';
 import { FoundRow } from './found-row';
+import { NothingFound } from './nothing-found';
 import { messageKey, TypedSearch } from './typed-search';
 
 type Params = SearchPlace & { account: string };
@@ -66,11 +67,7 @@ function ChatSearch({ route, navigation, account }: ScreenProps<Params> & { acco
           onOpen={open}
         />
       ))}
-      {answered && messages.length === 0 && (
-        <View style={{ padding: '6px 14px' }}>
-          <Hint>{t('tg_chat_search_nothing')}</Hint>
-        </View>
-      )}
+      <NothingFound shown={answered && messages.length === 0} />
       {Boolean(next) && <Button kind="link" title={t('tg_chat_search_more')} onPress={() => void search.more().catch(sayFailure)} />}
     </View>
   );

@@ -14,6 +14,7 @@ import { TgChatRowView } from '../chat-row';
 import { useAccount } from '../hooks';
 import { searchChats, searchMessages, topicOf } from './find';
 import { FoundRow } from './found-row';
+import { NothingFound } from './nothing-found';
 import { messageKey, TypedSearch } from './typed-search';
 
 /** One letter would find nearly every message. */
@@ -42,7 +43,7 @@ function AccountSearch({ navigation, account }: ScreenProps & { account: TgAccou
     search.type(text);
     return () => search.close();
   }, [search, text]);
-  const { chats, messages, next } = useStore(search.state, (state) => state);
+  const { chats, messages, next, answered } = useStore(search.state, (state) => state);
   useStore(account.chats.revision, (revision) => revision);
 
   const openChat = (chat: number) => navigation.navigate('TgChat', { account: account.key, chat });
@@ -68,6 +69,7 @@ function AccountSearch({ navigation, account }: ScreenProps & { account: TgAccou
           onOpen={openMessage}
         />
       ))}
+      <NothingFound shown={answered && chats.mine.length + chats.public.length + messages.length === 0} />
       {Boolean(next) && <Button kind="link" title={t('tg_list_search_more')} onPress={() => void search.more().catch(sayFailure)} />}
     </View>
   );

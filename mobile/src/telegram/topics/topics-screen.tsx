@@ -38,7 +38,11 @@ function Topics({ route, navigation, account }: ScreenProps<TopicsParams> & { ac
     forum.load().catch((failed: unknown) => setFailure(errorText(failed)));
   }, [forum]);
   useEffect(() => forum.follow(), [forum]);
-  useEffect(() => void forum.load().catch((failed: unknown) => setFailure(errorText(failed))), [forum]);
+  // After the library was lost, the account comes back before it answers.
+  const isReady = useStore(account.auth, ({ step }) => step === 'ready');
+  useEffect(() => {
+    if (isReady) forum.load().catch((failed: unknown) => setFailure(errorText(failed)));
+  }, [forum, isReady]);
   useCatchUp(account, chatId, forumCatchUp(chat, state));
 
   const open = useCallback(
