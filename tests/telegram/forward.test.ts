@@ -63,6 +63,19 @@ test('a text, a photo, a voice note and a large file go from Telegram into a tea
     'OggS',
     MAX_BYTES,
   ]);
+
+  // What fails with the library itself is told on the screen, which stays.
+  await openFrom(page, /Marcus Reed/, 'Mira Reed');
+  const before = await newest.getAttribute('data-key');
+  await drive(app, '/file Mira 25');
+  await expect.poll(() => newest.getAttribute('data-key')).not.toBe(before);
+  await drive(app, '/hold downloadFile');
+  await choose(newest.getByRole('article'), 'Forward to Tessarine');
+  const forward = screenOf(page, 'TgForwardToTessarine');
+  await forward.getByText('Works', { exact: true }).click();
+  await forward.getByText('Sending…').waitFor();
+  await drive(app, '/crash').catch(() => {});
+  await shows(forward, 'Something went wrong. Try again.');
   expect(copies(app)).toEqual([]);
   expect(app.pageErrors).toEqual([]);
 });

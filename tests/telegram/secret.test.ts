@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { secretChatId } from '../../standins/telegram/demo/chats';
 import { type App, type AppOptions, startApp } from '../app';
-import { press, sees, signIn, siteWithOlena } from '../person';
+import { press, sees, signIn, siteWithOlena, unlock } from '../person';
 import { connect, drive, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
@@ -84,6 +84,21 @@ test('a secret chat that still waits is closed too; what fails is told', async (
   await startWith(app, 'Mira Reed');
   await openSheet(page);
   await drive(app, '/log');
+
+  // Whoever answers the question behind a lock may be anybody.
+  await press(sheet(page), 'Close the secret chat');
+  const question = await app.boxes.next();
+  app.lockScreen();
+  await page.getByRole('button', { name: 'Unlock', exact: true }).waitFor();
+  question.answer('Close the secret chat');
+  await app.caughtUp();
+  await unlock(page);
+  await page.getByRole('tab', { name: /Marcus Reed/ }).click();
+  await page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).nth(1).click();
+  await sees(page, 'Waiting for Mira Reed to come online…');
+  expect(await asked(app)).toEqual([]);
+
+  await openSheet(page);
   await close(app);
   expect(await asked(app)).toEqual(['deleteChatHistory 400', 'closeSecretChat 0']);
   expect(app.pageErrors).toEqual([]);

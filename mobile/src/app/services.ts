@@ -12,6 +12,7 @@ import {
   isEnrolledAsync,
   supportedAuthenticationTypesAsync,
 } from '../desktop/biometric';
+import { disownAlerts } from '../desktop/alert';
 import { BASE_URL, userAgent } from '../desktop/constants';
 import { nativeFiles, spareUploads } from '../desktop/files';
 import { onLeaving } from '../desktop/leaving';
@@ -66,11 +67,13 @@ export function buildServices() {
   session.onBeforeSignOut(() => groupCalls.reset());
   session.onBeforeSignOut(() => push.disable());
   session.onLock(() => {
+    disownAlerts();
     chats.forgetKeys();
     clearTopicStores();
     nativeFiles.clear();
   });
   session.onReset(() => {
+    disownAlerts();
     void calls.reset();
     void groupCalls.reset();
     clearGroupCallStatuses();

@@ -14,15 +14,21 @@ export interface AlertOptions {
 }
 
 let promptReported = false;
+let locks = 0;
+
+/** Whoever answers what still stands there may be somebody else now, so nothing follows from it. */
+export const disownAlerts = (): void => void locks++;
 
 async function ask(title: string, message: string | undefined, given: readonly AlertButton[], options: AlertOptions): Promise<void> {
   // The box is the system's own, so its one button speaks the language the shell started with.
   const buttons = given.length > 0 ? given : [{ text: bridge().locale === 'uk' ? 'Гаразд' : 'OK' }];
+  const asked = locks;
   const pressed = await bridge().ui.dialog({
     title,
     ...(message && { message }),
     buttons: buttons.map(({ text = '', style = 'default' }) => ({ text, style })),
   });
+  if (asked !== locks) return;
   const button = buttons[pressed];
   button?.onPress?.();
   if (button?.style === 'cancel' && options.cancelable) options.onDismiss?.();

@@ -33,7 +33,8 @@ export class ForwardParts<Source> {
       if (part.sent) continue;
       const { item, attempt } = part;
       if (item.kind === 'file') part.file ??= await this.#fetch(item);
-      const sending = item.kind === 'text' ? attempt.sendText(chat, item.text) : attempt.sendFile(chat, part.file!, item.caption);
+      const sending =
+        item.kind === 'text' ? attempt.sendText(chat, item.text) : attempt.sendFile(chat, part.file!, item.caption, JSON.stringify(item));
       // Nobody looks on any more.
       if (this.#left) attempt.leave();
       const failure = await sending.then(

@@ -28,8 +28,8 @@ export class Attempt {
   sendText = (chat: string, text: string): Promise<Sent> => this.send(wholeChat(chat), { kind: 'text', text, context: null, also: false });
 
   /** A file from another messenger. Its address is let go of once it has gone, or is given up. */
-  sendFile = (chat: string, file: OutgoingFile, caption?: string): Promise<Sent> =>
-    this.send(wholeChat(chat), { kind: 'file', file, replyTo: null, options: caption === undefined ? {} : { caption } });
+  sendFile = (chat: string, file: OutgoingFile, caption: string, origin: string): Promise<Sent> =>
+    this.send(wholeChat(chat), { kind: 'file', file, replyTo: null, options: { caption }, origin });
 
   /** The form has gone. What is still on its way is told of like everything else; what failed, the user saw fail, unless a lock took the form away. */
   leave(): void {

@@ -69,6 +69,8 @@ export interface WrittenFile {
   batch?: string;
   /** The caption stands in the composer's field until it has gone. */
   captionInField?: boolean;
+  /** What the file is a copy of: each copy has an address of its own. */
+  origin?: string;
 }
 
 export type Content = WrittenText | WrittenPayload | ForwardedCopy | WrittenFile;
@@ -107,6 +109,7 @@ export const isBubble = (content: Content | null): content is WrittenText | Writ
 /** A text may come back to the field as another kind of content than it was. */
 function wordsOf(content: Content | null): string {
   if (content?.kind === 'payload' && content.payload.t === 'text') return JSON.stringify([content.payload.text]);
+  if (content?.kind === 'file' && content.origin !== undefined) return content.origin;
   if (content?.kind !== 'text') return JSON.stringify(content);
   const { text, context, also, sendAt } = content;
   return JSON.stringify([

@@ -224,7 +224,12 @@ export class Outbox {
     const replaced = old
       ? { delivery: this.#journeys.get(old.key)!.delivery, same: sameWords(old, entry) }
       : doubt && { delivery: doubt.delivery, same: true };
-    if (old) this.#remove(old.key);
+    if (old) {
+      const { content: before } = old;
+      // Another copy of the same file goes in its place.
+      if (before?.kind === 'file' && content.kind === 'file' && before.file.uri !== content.file.uri) this.#discard(before);
+      this.#remove(old.key);
+    }
     this.entries.set((all) => [...all, entry]);
     const hooks = {
       entry: () => this.entry(key)!,

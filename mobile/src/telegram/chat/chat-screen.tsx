@@ -17,7 +17,7 @@ import { TgScheduledBar } from '../scheduled/scheduled-bar';
 import { secretNotice } from '../secret/secret-chat';
 import { TgChatTitle } from './chat-title';
 import { Composer, type ComposerProps } from './composer';
-import { draftOf } from './draft';
+import { draftOf, type TgDraft } from './draft';
 import { sendDropped } from './drop-files';
 import { lastOwnText } from './entries';
 import { menuFor } from './message-menu';
@@ -129,7 +129,7 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
           {t('tg_chat_join')}
         </BottomButton>
       )}
-      {access === 'read_only' && <ReadOnly account={account} chatId={chatId} />}
+      {access === 'read_only' && <ReadOnly account={account} chatId={chatId} draft={draft} />}
       {forwarded && (
         <ChatPicker
           title={t('tg_forward_to')}
@@ -207,12 +207,29 @@ function BottomButton({ onPress, children }: { onPress: () => void; children: st
   );
 }
 
-function ReadOnly({ account, chatId }: { account: TgAccount; chatId: number }) {
-  const { line, muted } = useTheme();
+function ReadOnly({ account, chatId, draft }: { account: TgAccount; chatId: number; draft: TgDraft }) {
+  const { line, muted, text } = useTheme();
+  const unsent = useStore(draft.state, (state) => state.text);
   const notice = useStore(account.core.revision, () => secretNotice(account, chatId));
   return (
-    <View role="note" style={{ flex: 'none', padding: 12, borderTop: `1px solid ${line}`, textAlign: 'center' }}>
+    <View role="note" style={{ flex: 'none', gap: 8, padding: 12, borderTop: `1px solid ${line}`, textAlign: 'center' }}>
       <Text style={{ fontSize: 14, color: muted }}>{notice ?? t('tg_chat_cannot_write')}</Text>
+      {/* Whoever was writing when that ended may want the words elsewhere. */}
+      {unsent.trim() !== '' && (
+        <Text
+          style={{
+            maxHeight: 120,
+            overflowY: 'auto',
+            fontSize: 14,
+            overflowWrap: 'anywhere',
+            whiteSpace: 'pre-wrap',
+            userSelect: 'text',
+            color: text,
+          }}
+        >
+          {`${t('tg_list_draft')}: ${unsent}`}
+        </Text>
+      )}
     </View>
   );
 }

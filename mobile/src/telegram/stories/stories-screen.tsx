@@ -138,23 +138,24 @@ function Viewer({ account, params, navigation }: ViewerProps) {
           />
         )}
       </View>
-      {story && (
-        <View
-          style={{
-            ...EDGE,
-            bottom: 0,
-            gap: 10,
-            padding: '40px 16px 14px',
-            // The words begin where it has reached its full depth.
-            backgroundImage: `linear-gradient(transparent, ${MEDIA.scrim} 36px)`,
-          }}
-        >
-          <StoryWords account={account} story={story} own={store.isOwn(story)} navigation={navigation} />
-          {!store.isOwn(story) && story.can_be_replied && (
-            <ReactionBar story={story} onReact={(emoji) => act(() => store.react(chat, story.id, emoji))} />
-          )}
-        </View>
-      )}
+      <View
+        style={{
+          ...EDGE,
+          bottom: 0,
+          gap: 10,
+          padding: '40px 16px 14px',
+          // The words begin where it has reached its full depth.
+          ...(story && { backgroundImage: `linear-gradient(transparent, ${MEDIA.scrim} 36px)` }),
+        }}
+      >
+        {/* Each next story is read out. */}
+        <div aria-live="polite" style={{ display: 'contents' }}>
+          {story && <StoryWords account={account} story={story} own={store.isOwn(story)} navigation={navigation} />}
+        </div>
+        {story && !store.isOwn(story) && story.can_be_replied && (
+          <ReactionBar story={story} onReact={(emoji) => act(() => store.react(chat, story.id, emoji))} />
+        )}
+      </View>
     </>
   );
 }
