@@ -4,7 +4,7 @@ import type { td } from '../../mobile/src/tg-core';
 import { startTeaShop, TEA_HOST } from '../../standins/telegram/tea-shop/server';
 import { type App, type AppOptions, startApp } from '../app';
 import { press, signIn, siteWithOlena } from '../person';
-import { connect, drive, withTelegram } from './simulated';
+import { connect, drive, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-bots')));
@@ -73,11 +73,8 @@ test("a bot's keyboard and commands write to it; a keyboard for one use goes for
 });
 
 test('an inline bot is asked once for quick keys, and its results go where one writes', async () => {
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus(telegram);
+  const { app, page } = started;
   await open(page, 'Mira Reed');
   await bubble(page, 'the good butter').first().waitFor();
   await field(page).fill('@tearound_bot');
@@ -169,11 +166,8 @@ test('each button under a message does what it is for', async () => {
 });
 
 test('a picture in a long post opens at its place, and the buttons of the post work', async () => {
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus(telegram);
+  const { app, page } = started;
   await open(page, 'Leeds in pictures');
   const post = bubble(page, 'Before you go');
   const copy = post.getByRole('button', { name: 'Copy the place' });

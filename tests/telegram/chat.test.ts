@@ -3,10 +3,10 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import type { td } from '../../mobile/src/tg-core';
-import { type AppOptions, startApp } from '../app';
+import type { AppOptions } from '../app';
 import { filesIn } from '../files-in';
-import { inside, press, sees, signIn, siteWithOlena, unlock } from '../person';
-import { connect, drive, withTelegram } from './simulated';
+import { inside, press, sees, unlock } from '../person';
+import { drive, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-chat')));
@@ -37,11 +37,8 @@ const drop = (page: Page, photos: number) =>
   }, photos);
 
 test('a chat is read, answered, corrected and cleared', async () => {
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus(telegram);
+  const { app, page } = started;
   await open(page, 'Mira Reed');
   await bubble(page, 'the good butter').first().waitFor();
 
@@ -82,11 +79,8 @@ test('a chat is read, answered, corrected and cleared', async () => {
 });
 
 test('photos and a file go together; their copies leave the disk once they are sent, not before', async () => {
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus(telegram);
+  const { app, page } = started;
   await open(page, 'Mira Reed');
   await bubble(page, 'the good butter').first().waitFor();
   await field(page).fill('Eleven of them');
@@ -115,11 +109,8 @@ test('photos and a file go together; their copies leave the disk once they are s
 });
 
 test('a voice message goes as Opus in Ogg with one channel; what is refused waits', async () => {
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram, microphone: 'tests/fixtures/speech.wav' });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus({ ...telegram, microphone: 'tests/fixtures/speech.wav' });
+  const { app, page } = started;
   await open(page, 'Mira Reed');
   await press(page, 'Record a voice message (tap)');
   await sees(page, 'Recording… 1 s');
@@ -152,11 +143,8 @@ test('a voice message goes as Opus in Ogg with one channel; what is refused wait
 });
 
 test('a long chat goes far back and on to its end without a hole', async () => {
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus(telegram);
+  const { page } = started;
   await open(page, 'Hill walkers');
   await bubble(page, 'Engineer').first().waitFor();
   await page.getByTestId('pinned-bar').click();
@@ -203,11 +191,8 @@ test('a long chat goes far back and on to its end without a hole', async () => {
 });
 
 test('a sticker from a set found by name, a GIF, a poll and a scheduled text reach Telegram', async () => {
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus(telegram);
+  const { app, page } = started;
   await open(page, 'Mira Reed');
   await bubble(page, 'the good butter').first().waitFor();
   await drive(app, '/log');

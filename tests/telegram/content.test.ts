@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
 import type { Locator, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
-import { type AppOptions, startApp } from '../app';
-import { press, sees, signIn, siteWithOlena } from '../person';
-import { connect, drive, withTelegram } from './simulated';
+import type { AppOptions } from '../app';
+import { press, sees } from '../person';
+import { drive, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-content')));
@@ -26,11 +26,8 @@ async function upTo(page: Page, wanted: string | Locator) {
 }
 
 test('every kind of content is shown; pictures, films and sounds come and play', async () => {
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus(telegram);
+  const { app, page } = started;
   const warnings: string[] = [];
   page.on('console', (message) => message.text().startsWith('[tg message') && warnings.push(message.text()));
   await page.getByTestId('chat-list').getByText('One of everything', { exact: true }).click();
@@ -97,11 +94,8 @@ test('every kind of content is shown; pictures, films and sounds come and play',
 });
 
 test('what is to be seen once waits for a press and goes; a large file comes when it is asked for', async () => {
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus(telegram);
+  const { app, page } = started;
   await page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).click();
 
   await drive(app, '/file Mira 20');

@@ -1,18 +1,16 @@
 import { copyFileSync, readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
-import { type AppOptions, startApp } from '../app';
-import { inside, press, sees, signIn, siteWithOlena, unlock } from '../person';
-import { connect, withTelegram } from './simulated';
+import type { AppOptions } from '../app';
+import { inside, press, sees, unlock } from '../person';
+import { startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-damage')));
 
 test('a damaged store of keys costs no chats: they are back with the file, or go when the user says so', async () => {
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram });
-  await signIn(app.page, site);
-  await connect(app);
+  await using started = await startWithMarcus(telegram);
+  const { app } = started;
   const inProfile = (...names: string[]) => path.join(app.profile, ...names);
   const folders = () => readdirSync(inProfile('telegram', '1'));
   const kept = folders();

@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
-import { type AppOptions, startApp } from '../app';
-import { press, sees, signIn, siteWithOlena } from '../person';
-import { connect, drive, withTelegram } from './simulated';
+import type { AppOptions } from '../app';
+import { press, sees } from '../person';
+import { drive, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-finding')));
@@ -13,11 +13,8 @@ const panel = (page: Page) => page.getByTestId('right-panel');
 const found = (page: Page, text: string) => page.getByTestId('tg-found').getByRole('button').filter({ hasText: text });
 
 test('a forum is followed, and messages are found in a topic, a secret chat and everywhere', async () => {
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus(telegram);
+  const { app, page } = started;
 
   await open(page, 'Allotments');
   const topic = (name: string) => page.getByTestId('topics').getByRole('button', { name });
@@ -65,11 +62,8 @@ test('a forum is followed, and messages are found in a topic, a secret chat and 
 });
 
 test('a download is stopped and goes on; the cache is cleared without losing a message', async () => {
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus(telegram);
+  const { app, page } = started;
   await open(page, 'Mira Reed');
   await drive(app, '/photo Mira Look, the hills');
   await bubble(page, 'Look, the hills').locator('img[src^="tsr-file:"]').waitFor();

@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
-import { type AppOptions, startApp } from '../app';
-import { inside, signIn, siteWithOlena, unlock } from '../person';
-import { connect, drive, withTelegram } from './simulated';
+import type { AppOptions } from '../app';
+import { inside, unlock } from '../person';
+import { drive, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-interrupted')));
@@ -12,10 +12,8 @@ const bubble = (page: Page, text: string) => page.getByTestId('feed').getByRole(
 const field = (page: Page) => page.getByLabel('Message', { exact: true });
 
 test('neither a lost worker nor a quit takes what is being written; a sign-out elsewhere closes the chat', async () => {
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram });
-  await signIn(app.page, site);
-  await connect(app);
+  await using started = await startWithMarcus(telegram);
+  const { app } = started;
   await open(app.page, 'Mira Reed');
   await bubble(app.page, 'the good butter').first().waitFor();
 

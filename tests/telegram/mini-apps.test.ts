@@ -5,9 +5,9 @@ import type { AddressInfo } from 'node:net';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { TEA_HOST, startTeaShop } from '../../standins/telegram/tea-shop/server';
-import { type App, type AppOptions, startApp } from '../app';
-import { press, signIn, siteWithOlena } from '../person';
-import { connect, drive, withTelegram } from './simulated';
+import type { App, AppOptions } from '../app';
+import { press } from '../person';
+import { drive, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-mini-apps')));
@@ -25,11 +25,8 @@ const openMiniApp = (app: App, start: string) => follow(app, `https://t.me/tearo
 
 test('a mini app takes the theme, asks, opens a page, sends its data to the bot and closes', async () => {
   const shop = await startTeaShop();
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram, hosts: { [TEA_HOST]: shop.port } });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus({ ...telegram, hosts: { [TEA_HOST]: shop.port } });
+  const { app, page } = started;
   await openChat(page, 'Mira Reed');
   await openMiniApp(app, 'mint');
   const miniApp = frame(page);
@@ -69,11 +66,8 @@ test('a hostile mini app gets nowhere, and is always closed by its user', async 
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const { port } = server.address() as AddressInfo;
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram, hosts: { [TEA_HOST]: port, 'elsewhere.example': port } });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus({ ...telegram, hosts: { [TEA_HOST]: port, 'elsewhere.example': port } });
+  const { app, page } = started;
   await openChat(page, 'Mira Reed');
   const close = async () => {
     await press(panel(page), 'Close');
@@ -131,11 +125,8 @@ test('a hostile mini app gets nowhere, and is always closed by its user', async 
 
 test('a Telegram link opens its chat, message, topic or mini app here; any other says that it cannot', async () => {
   const shop = await startTeaShop();
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram, hosts: { [TEA_HOST]: shop.port } });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus({ ...telegram, hosts: { [TEA_HOST]: shop.port } });
+  const { app, page } = started;
   const message = (text: string) => page.getByTestId('feed').last().locator('[data-key]').filter({ hasText: text }).first();
   const numberOf = async (text: string) => Number(await message(text).getAttribute('data-key')) / 2 ** 20;
   /** Where the link leads; then the user is back at it. */
@@ -179,11 +170,8 @@ test('a Telegram link opens its chat, message, topic or mini app here; any other
 });
 
 test('a sponsored message counts as seen once it is read, and as clicked once the user goes on', async () => {
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus(telegram);
+  const { app, page } = started;
   const card = page.getByRole('group', { name: 'Sponsored' });
   const scroll = (by: number) => page.getByTestId('feed').evaluate((feed, step) => feed.scrollBy(0, step), by);
   let told = '';
@@ -217,11 +205,8 @@ test('a sponsored message counts as seen once it is read, and as clicked once th
 
 test('when the library was lost, the open chat and its mini app come back by themselves', async () => {
   const shop = await startTeaShop();
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram, hosts: { [TEA_HOST]: shop.port } });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus({ ...telegram, hosts: { [TEA_HOST]: shop.port } });
+  const { app, page } = started;
   await openChat(page, 'Mira Reed');
   await openMiniApp(app, 'mint');
   await frame(page).getByRole('button', { name: 'Where you are' }).waitFor();

@@ -1,9 +1,9 @@
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { secretChatId } from '../../standins/telegram/demo/chats';
-import { type App, type AppOptions, startApp } from '../app';
-import { press, sees, signIn, siteWithOlena, unlock } from '../person';
-import { connect, drive, withTelegram } from './simulated';
+import type { App, AppOptions } from '../app';
+import { press, sees, unlock } from '../person';
+import { drive, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-secret')));
@@ -42,11 +42,8 @@ async function close(app: App): Promise<void> {
 }
 
 test('a secret chat waits, is compared, timed from both sides and closed with its messages', async () => {
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus(telegram);
+  const { app, page } = started;
   await page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).first().click();
   await startWith(app, 'Mira Reed');
   await drive(app, '/accept');
@@ -71,11 +68,8 @@ test('a secret chat waits, is compared, timed from both sides and closed with it
 });
 
 test('a secret chat that still waits is closed too; what fails is told', async () => {
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus(telegram);
+  const { app, page } = started;
   await page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).first().click();
   await drive(app, '/fail createNewSecretChat');
   await press(page, 'Start a secret chat');

@@ -3,8 +3,8 @@ import { cpSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import net from 'node:net';
 import path from 'node:path';
 import { placeOf } from '../../standins/telegram/place';
-import type { App, AppOptions } from '../app';
-import { press, sees } from '../person';
+import { type App, type AppOptions, startApp } from '../app';
+import { press, sees, signIn, siteWithOlena } from '../person';
 
 /** The build in a folder of that name, with keys that no server knows. */
 export function withTelegram(name: string, built = 'desktop'): Pick<AppOptions, 'main' | 'env'> {
@@ -49,4 +49,26 @@ export async function connect(app: App): Promise<void> {
   await sees(page, 'Marcus Reed');
   await page.keyboard.press('Escape');
   await page.getByRole('tab', { name: /Marcus Reed/ }).click();
+}
+
+/** Olena at the window, with Marcus' Telegram beside her team chats. */
+export async function startWithMarcus(options: Omit<AppOptions, 'site'>) {
+  const site = await siteWithOlena();
+  let app: App | undefined;
+  const end = async () => {
+    try {
+      await app?.[Symbol.asyncDispose]();
+    } finally {
+      await site.close();
+    }
+  };
+  try {
+    app = await startApp({ site, ...options });
+    await signIn(app.page, site);
+    await connect(app);
+    return { site, app, page: app.page, [Symbol.asyncDispose]: end };
+  } catch (failure) {
+    await end();
+    throw failure;
+  }
 }

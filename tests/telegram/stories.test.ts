@@ -2,11 +2,11 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { photograph } from '../../standins/site/demo/scenes';
-import { type App, type AppOptions, startApp } from '../app';
+import type { App, AppOptions } from '../app';
 import { filesIn } from '../files-in';
-import { signIn, siteWithOlena, unlock } from '../person';
+import { unlock } from '../person';
 import { button, screenOf, shows } from '../team';
-import { connect, drive, withTelegram } from './simulated';
+import { drive, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-stories')));
@@ -26,11 +26,8 @@ function opened(app: App) {
 }
 
 test('stories are watched one after the other, and count as open only while they can be seen', async () => {
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus(telegram);
+  const { app, page } = started;
   const steps = opened(app);
   await button(page, 'Mira Reed').click();
   await shows(viewer(page), 'Loaf number one');
@@ -84,11 +81,8 @@ test('stories are watched one after the other, and count as open only while they
 });
 
 test('a story is posted, shown to others and deleted; its copy stays through a lock until Telegram has it', async () => {
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus(telegram);
+  const { app, page } = started;
   const copies = () => filesIn(path.join(app.profile, 'opened', 'uploads'));
   const write = async (caption: string) => {
     await button(page, 'Post a story').click();

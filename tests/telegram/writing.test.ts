@@ -1,9 +1,9 @@
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import type { td } from '../../mobile/src/tg-core';
-import { type App, type AppOptions, startApp } from '../app';
-import { press, signIn, siteWithOlena } from '../person';
-import { connect, drive, withTelegram } from './simulated';
+import type { App, AppOptions } from '../app';
+import { press } from '../person';
+import { drive, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-writing')));
@@ -28,11 +28,8 @@ async function asked<K extends td.Request['@type']>(app: App, ...types: K[]): Pr
 }
 
 test('formatting outlives a quote and a correction; what Telegram refuses comes back', async () => {
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus(telegram);
+  const { app, page } = started;
   await open(page, 'Mira Reed');
   await write(page, 'Price list\n**Tea** 2.00\n__Cake__ 3.50');
   await bubble(page, 'Price list').waitFor();
@@ -75,11 +72,8 @@ test('formatting outlives a quote and a correction; what Telegram refuses comes 
 });
 
 test('a draft of another device is left as it is; a caption of an album can be corrected', async () => {
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus(telegram);
+  const { app, page } = started;
   await open(page, 'Тарас Бондар');
   await expect.poll(() => field(page).inputValue()).toContain('Тобто чай');
   await open(page, 'Mira Reed');
@@ -118,11 +112,8 @@ test('a draft of another device is left as it is; a caption of an album can be c
 });
 
 test('a search for GIFs goes on as far as one scrolls, and each is sent from its own page', async () => {
-  await using site = await siteWithOlena();
-  await using app = await startApp({ site, ...telegram });
-  const { page } = app;
-  await signIn(page, site);
-  await connect(app);
+  await using started = await startWithMarcus(telegram);
+  const { app, page } = started;
   await open(page, 'Mira Reed');
   await press(page, 'Stickers');
   const panel = page.getByRole('dialog', { name: 'Stickers' });
