@@ -27,7 +27,8 @@ async function asked(app: App): Promise<string[]> {
 }
 
 async function startWith(app: App, name: string): Promise<void> {
-  await press(app.page, 'Start a secret chat');
+  // One question, however often it is asked.
+  await app.page.getByRole('button', { name: 'Start a secret chat', exact: true }).dblclick();
   const box = await app.boxes.next();
   expect(box.detail).toContain(`with ${name}?`);
   box.answer('Start a secret chat');

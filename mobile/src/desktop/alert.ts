@@ -15,9 +15,14 @@ export interface AlertOptions {
 
 let promptReported = false;
 let locks = 0;
+/** Questions that wait for their answer. */
+const standing = new Set<string>();
 
 /** Whoever answers what still stands there may be somebody else now, so nothing follows from it. */
-export const disownAlerts = (): void => void locks++;
+export function disownAlerts(): void {
+  locks++;
+  standing.clear();
+}
 
 async function ask(title: string, message: string | undefined, given: readonly AlertButton[], options: AlertOptions): Promise<void> {
   // The box is the system's own, so its one button speaks the language the shell started with.
@@ -37,9 +42,16 @@ async function ask(title: string, message: string | undefined, given: readonly A
 /** The page's one dialog, shown by the system. */
 export const Alert = {
   alert(title: string, message?: string, buttons: readonly AlertButton[] = [], options: AlertOptions = {}): void {
+    const question = JSON.stringify([title, message]);
+    // A double click asks twice, and each answer would act.
+    if (buttons.length > 0 && standing.has(question)) return options.onClosed?.();
+    standing.add(question);
     ask(title, message, buttons, options)
       .catch((failure: unknown) => console.error('Alert failed:', failure instanceof Error ? failure.message : 'error'))
-      .finally(options.onClosed);
+      .finally(() => {
+        standing.delete(question);
+        options.onClosed?.();
+      });
   },
 
   prompt(): void {
