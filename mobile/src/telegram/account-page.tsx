@@ -1,10 +1,10 @@
-import { useEffect, type ComponentType } from 'react';
+import type { ComponentType } from 'react';
 import { t } from '../i18n';
 import { useLocale } from '../i18n/use-locale';
 import type { TgAccount } from '../tg-core';
 import { Hint, Screen } from '../ui/screen-kit';
 import type { ScreenProps } from '../ui/stack';
-import { useAccountViews, useOpenAccount } from './hooks';
+import { useOpenAccount } from './hooks';
 
 export type AccountPageProps = ScreenProps & { account: TgAccount };
 
@@ -13,10 +13,6 @@ export const accountPage = (Page: ComponentType<AccountPageProps>) =>
   function AccountPage(props: ScreenProps<{ account: string }>) {
     useLocale();
     const account = useOpenAccount(props.route.params.account);
-    const gone = !useAccountViews().some(({ key }) => key === props.route.params.account);
-    useEffect(() => {
-      if (gone) props.navigation.popToTop();
-    }, [gone]);
     if (!account) return null;
     if (account.isReady) return <Page key={account.key} {...props} account={account} />;
     return (

@@ -10,7 +10,6 @@ import { startPointerTracking } from '../pointer';
 import { SIZE } from '../tokens';
 import { useWindowSize } from '../window-size';
 import { CallAbove, PaneCall, useRingsAbove, useWayForCalls } from './call-layer';
-import { closeGoneAccounts } from './gone-accounts';
 import { handleHotkey } from './hotkey-commands';
 import { listenHotkeys } from './hotkeys';
 import { isPanelInSight, shellLayout, usePanelShown } from './layout';
@@ -51,7 +50,6 @@ function wireWindow(onNavigationReady: () => void): () => void {
     }),
     shell.subscribe(() => infoShown.set(isPanelInSight())),
     bindNav(desktopNav(navigationRef)),
-    closeGoneAccounts(navigationRef),
     // The rows' last lines were put into words when the list was read.
     currentLocale.subscribe(() => void services().chats.refreshList(true)),
     startPointerTracking(),
