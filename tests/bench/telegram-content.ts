@@ -13,7 +13,7 @@ import { type Bench, type Measured, median } from './bench';
 const ROUNDS = 15;
 const PARAGRAPHS = 500;
 const MIB = 1024 * 1024;
-const MIXED = 240;
+const MIXED = 5000;
 
 /** A drawing of very many shapes, as large as a sticker may be. */
 function largestSticker(): number[] {
