@@ -5,6 +5,7 @@ import { type RunningSite, startSite } from '../standins/site/server';
 import { addUser, emptyState } from '../standins/site/state';
 import { startApp } from './app';
 import { inside, PASSWORD, press, sees, signIn, unlock } from './person';
+import { arrived } from './team';
 
 async function siteWith(...names: string[]): Promise<RunningSite & AsyncDisposable> {
   const state = emptyState();
@@ -110,6 +111,7 @@ test('a conversation with everything in it, seen by both', async () => {
 
   // The newest own message opens for a change in an empty field.
   await feed(page).getByText('tower').waitFor();
+  await arrived(feed(page).getByText('tower'));
   await page.keyboard.press('ArrowUp');
   await sees(page, 'Editing');
   await page.keyboard.press('Shift+Home');

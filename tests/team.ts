@@ -59,10 +59,13 @@ export const menuItem = (page: Page, name: string): Locator => page.getByRole('m
 export const openChat = (page: Page, title: string): Promise<void> =>
   page.getByTestId('chat-list').getByText(title, { exact: true }).click();
 
+/** A message on its way has no menu yet, and isn't edited. */
+export const arrived = (target: Locator): Promise<void> =>
+  target.locator('xpath=ancestor::*[@aria-busy="true"]').waitFor({ state: 'detached' });
+
 /** Chooses from the menu of a message or a row. */
 export async function choose(target: Locator, entry: string): Promise<void> {
-  // A message on its way has no menu yet.
-  await target.locator('xpath=ancestor::*[@aria-busy="true"]').waitFor({ state: 'detached' });
+  await arrived(target);
   await target.click({ button: 'right' });
   await menuItem(target.page(), entry).click();
 }

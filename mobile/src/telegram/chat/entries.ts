@@ -33,7 +33,8 @@ export function tgRows(
   });
 }
 
-/** The newest text that the user has sent. */
-export const lastOwnText = (messages: readonly td.message[]): td.message | null =>
-  messages.findLast(({ is_outgoing, sending_state, content }) => is_outgoing && !sending_state && content['@type'] === 'messageText') ??
-  null;
+/** The newest text of the user's own. While it is on its way there is none: the one before it isn't what is meant. */
+export function lastOwnText(messages: readonly td.message[]): td.message | null {
+  const last = messages.findLast(({ is_outgoing, content }) => is_outgoing && content['@type'] === 'messageText');
+  return last && !last.sending_state ? last : null;
+}

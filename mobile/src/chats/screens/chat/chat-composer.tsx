@@ -1,6 +1,7 @@
 import { useStore } from '../../../ui/use-store';
 import { lastEditable } from '../../conversation/feed';
 import type { ConversationDetail } from '../../messages/records';
+import { withOutgoing } from '../../outbox/bubbles';
 import { Composer } from './composer';
 import type { OpenChat } from './open-chat';
 import type { SendChoice } from './send-menu';
@@ -14,7 +15,7 @@ export interface ChatComposerProps {
 
 /** The composer of the open chat. Reads what is being written, so that nothing around it has to. */
 export function ChatComposer({ chat, detail, onAttach }: ChatComposerProps) {
-  const { conversation, draft, typing } = chat;
+  const { conversation, draft, typing, outbox } = chat;
   const text = useStore(draft.state, (state) => state.text);
   const editing = useStore(draft.state, (state) => state.context?.kind === 'edit');
   const { preview, dismiss, clear } = useLinkPreview(text, !editing);
@@ -23,8 +24,10 @@ export function ChatComposer({ chat, detail, onAttach }: ChatComposerProps) {
     clear();
   };
   const editLast = () => {
-    const last = lastEditable(conversation.feed.get().messages, conversation.me);
-    if (last) draft.edit(last);
+    const { messages } = withOutgoing(conversation.feed.get(), outbox.entries.get(), conversation, outbox);
+    const last = lastEditable(messages, conversation.me);
+    // While the newest is on its way, the one before it isn't what the user means.
+    if (last && !last.onItsWay) draft.edit(last);
   };
   return (
     <Composer
