@@ -27,7 +27,8 @@ export const en = {
   tg_accounts_others_confirm:
     'Remove other people’s Telegram data from this phone? Their Telegram accounts are logged out here and their chats and files on this phone are deleted. Nothing of it is shown.',
   tg_sign_in_title: 'Sign in to Telegram',
-  tg_sign_in_again: 'What this account kept here could not be opened. Sign in again: your chats come back from Telegram, except secret chats.',
+  tg_sign_in_again:
+    'What this account kept here could not be opened. Sign in again: your chats come back from Telegram, except secret chats.',
   tg_sign_in_phone: 'Phone number',
   tg_sign_in_phone_hint: 'With the country code, for example +380…',
   tg_sign_in_next: 'Next',
