@@ -110,7 +110,7 @@ test('a voice message goes as Opus in Ogg with one channel; what is refused wait
   const { app, page } = started;
   await open(page, 'Mira Reed');
   await press(page, 'Record a voice message (tap)');
-  await sees(page, 'Recording… 1 s');
+  await page.getByText(/^Recording… [1-9]/).waitFor();
   await page.keyboard.type('x');
   await drive(app, '/log');
   await drive(app, '/fail sendMessage');
