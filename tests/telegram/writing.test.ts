@@ -78,6 +78,8 @@ test('a draft of another device is left as it is; a caption of an album can be c
   await open(page, 'Тарас Бондар');
   await expect.poll(() => field(page).inputValue()).toContain('Тобто чай');
   await open(page, 'Mira Reed');
+  // Her messages come with a list of their own: what is dropped on the one before goes nowhere.
+  await bubble(page, 'the good butter').first().waitFor();
   expect(await asked(app, 'setChatDraftMessage')).toEqual([]);
 
   await field(page).fill('Twelve **pictures**');
