@@ -8,7 +8,7 @@ const comment = (id: string): IgComment => ({
   id,
   mediaId: 'post',
   parentId: null,
-  from: { id: '2', username: 'lina.k', avatar: null },
+  from: { id: '2', username: 'lina.k', name: 'Lina', avatar: null },
   text: id,
   at: Number(id),
   hidden: false,
