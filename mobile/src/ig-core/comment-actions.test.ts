@@ -12,6 +12,7 @@ const comment = (id: string): IgComment => ({
   text: id,
   at: Number(id),
   hidden: false,
+  likes: 0,
 });
 
 /** Each read waits for the test to answer it. */
