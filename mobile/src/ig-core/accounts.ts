@@ -245,8 +245,10 @@ export class IgAccounts {
   }
 
   #reopen(account: IgAccount, credential: string): IgSession {
+    const failed = this.get(account.key)?.store.failedMessages() ?? [];
     this.#close(account.key);
     const session = this.#open(account, credential);
+    session.store.keepFailed(failed);
     this.#publish();
     return session;
   }

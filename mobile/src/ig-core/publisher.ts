@@ -1,4 +1,4 @@
-import { IgError, IgNetworkError } from './errors';
+import { IgError, IgNetworkError, mayBeDone } from './errors';
 import { GRAPH_VERSION, type GraphClient, graphError, type IgHttp, type Parameters, parseJson, UPLOAD_HOST } from './graph';
 import type { IgTempMedia } from './temp-media';
 
@@ -177,7 +177,8 @@ export class OfficialPublisher {
         return;
       } catch (error) {
         const { status_code } = await this.#status(container).catch(() => {
-          throw new IgPublishUnsureError(container);
+          // A clear refusal says more than that nobody knows.
+          throw tries === 1 && !mayBeDone(error) ? error : new IgPublishUnsureError(container);
         });
         if (status_code === 'PUBLISHED') return;
         if (!(error instanceof IgNetworkError) || tries === PUBLISH_TRIES) throw error;
