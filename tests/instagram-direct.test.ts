@@ -41,15 +41,12 @@ test('a customer is answered in words, pictures and likes, and what she sends is
   await choose(bubble(page, 'Do you ship?'), 'Reply');
   await write(page, 'Where do you live?');
   await expect.poll(() => talk()[2]?.reply_to).toBe(talk()[0]!.id);
-  control.say('lina.k', 'annas.shop', { file: { kind: 'audio', type: 'audio/mp4', bytes: Buffer.from('Hm') } });
-  await choose(bubble(page, 'Voice message'), 'Reply');
-  await button(screenOf(page, 'IgThread'), 'Reply: Voice message').click();
 
   const chooser = page.waitForEvent('filechooser');
   await button(screenOf(page, 'IgThread'), 'Photo or video').click();
   const photo = Buffer.from(photograph('cat', 1).jpeg());
   await (await chooser).setFiles({ name: 'cat.jpg', mimeType: 'image/jpeg', buffer: photo });
-  await expect.poll(() => talk()[4]?.file?.kind).toBe('image');
+  await expect.poll(() => talk()[3]?.file?.kind).toBe('image');
   await expect.poll(() => site.state.instagram_media.size).toBe(0);
   await feed(page).getByRole('img', { name: 'Photo' }).waitFor();
 
@@ -58,6 +55,10 @@ test('a customer is answered in words, pictures and likes, and what she sends is
   await button(feed(page), 'Play').click();
   const video = feed(page).locator('video');
   await expect.poll(() => video.evaluate((element: HTMLVideoElement) => element.currentTime)).toBeGreaterThan(0);
+
+  control.say('lina.k', 'annas.shop', { file: { kind: 'audio', type: 'audio/mp4', bytes: Buffer.from('Hm') } });
+  await choose(bubble(page, 'Voice message'), 'Reply');
+  await button(screenOf(page, 'IgThread'), 'Reply: Voice message').click();
   expect(app.pageErrors).toEqual([]);
 });
 

@@ -99,8 +99,13 @@ function Posts({ session, navigation }: { session: IgSession; navigation: Naviga
     const left = box.scrollHeight - box.scrollTop - box.clientHeight;
     if (left < box.clientHeight) void load(store.mediaCursor);
   };
-  // A page that doesn't fill the window can't be scrolled.
-  useEffect(fill, [posts]);
+  // What doesn't fill the window can't be scrolled.
+  useEffect(() => {
+    if (!list.current) return;
+    const resized = new ResizeObserver(fill);
+    resized.observe(list.current);
+    return () => resized.disconnect();
+  }, [posts]);
   if (posts.length === 0) return <Centered busy={busy} />;
   return (
     <View ref={list} style={{ flex: 1, gap: 10, padding: 16, overflowY: 'auto' }} onScroll={fill}>
