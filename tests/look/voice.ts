@@ -20,12 +20,12 @@ const choosePhoto: Step = async (app, site) => {
 };
 
 export const voiceScreens: Record<string, Screen> = {
-  voice: { steps: [...recordings, ({ page }) => page.getByLabel(t('voice_play')).last().scrollIntoViewIfNeeded()] },
   'voice-round': { steps: recordings },
   'voice-recording': { steps: [...recordings, hold] },
   'voice-unsent': {
     site: (site) => site.rule({ method: 'POST', path: '/files$', cut: true }),
     steps: [...recordings, hold, ({ page }) => page.mouse.up(), ({ page }) => page.getByLabel(t('voice_discard')).waitFor()],
   },
+  voice: { steps: [...recordings, ({ page }) => page.getByLabel(t('voice_play')).last().scrollIntoViewIfNeeded()] },
   'photo-crop': settings('profile_title', choosePhoto),
 };
