@@ -5,6 +5,7 @@ import { startInstagram } from '../../standins/instagram/server';
 import { demoState } from '../../standins/site/demo';
 import { startSite } from '../../standins/site/server';
 import type { State } from '../../standins/site/state';
+import { startTeaShop, TEA_HOST } from '../../standins/telegram/tea-shop/server';
 import { SITE, startApp } from '../app';
 import { accountsHome } from './frame';
 import { instagramHome } from './instagram';
@@ -33,7 +34,8 @@ async function begin(locale: Locale, { site: prepare, app: options, build, insta
   const site = await startSite({ state, publicOrigin: `https://${SITE}` });
   prepare?.(site.control);
   const instagram = withInstagram ? await startInstagram({ state: await demoInstagram(site.now()), site }) : null;
-  const hosts = instagram?.hosts ?? {};
+  const shop = await startTeaShop();
+  const hosts = { ...instagram?.hosts, [TEA_HOST]: shop.port };
   const app = await startApp({
     site,
     hosts,
@@ -49,6 +51,7 @@ async function begin(locale: Locale, { site: prepare, app: options, build, insta
     instagram,
     async close() {
       await app[Symbol.asyncDispose]();
+      shop.close();
       await instagram?.close();
       await site.close();
     },

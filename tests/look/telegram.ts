@@ -1,7 +1,24 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { threadId } from 'node:worker_threads';
 import { t, type TextKey } from '../../mobile/src/i18n';
 import { drive, withTelegram } from '../telegram/simulated';
-import { chats, enter, escape, press, shown, source, type, type Home, listHome, type Screen, type Step, unlocked } from './steps';
+import {
+  chats,
+  enter,
+  escape,
+  press,
+  shown,
+  source,
+  type,
+  type Home,
+  listHome,
+  newest,
+  openChat,
+  type Screen,
+  type Step,
+  unlocked,
+} from './steps';
 
 /** One build for each thread that draws. */
 let built: ReturnType<typeof withTelegram> | undefined;
@@ -51,6 +68,15 @@ const inChat = (title: string): readonly Step[] => [
   ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
 ];
 const mira = inChat('Mira Reed');
+const routed =
+  (name: string): Step =>
+  ({ page }) =>
+    page.locator(`[data-route=${name}]:visible`).waitFor();
+const forward = (entry: TextKey): Step[] => [
+  ({ page }) => page.getByTestId('feed').getByRole('article').last().click({ button: 'right' }),
+  ({ page }) => page.getByRole('menuitem', { name: t(entry), exact: true }).click(),
+];
+const MINI_APP = 'https://t.me/tearound_bot/shop?startapp=mint';
 const family = inChat('Reeds and roots');
 const walkers = inChat('Hill walkers');
 const topics: readonly Step[] = [
@@ -121,6 +147,13 @@ export const telegramScreens: Record<string, Screen> = {
     ({ page }) => page.getByRole('dialog').getByRole('tab').nth(3).click(),
     ({ page }) => page.getByRole('dialog').getByRole('button').nth(3).waitFor(),
   ),
+  'telegram-to-team': over(mira, escape, ...forward('tg_fwd_to_ours'), routed('TgForwardToTessarine')),
+  'telegram-mini-app': look([
+    ...mira,
+    (app) => drive(app, `/say Mira ${MINI_APP}`),
+    ({ page }) => page.getByRole('link', { name: MINI_APP, exact: true }).last().click(),
+    ({ page }) => page.getByTestId('right-panel').frameLocator('iframe').getByRole('button').nth(1).waitFor(),
+  ]),
   'telegram-inline': look([
     ...mira,
     type('tg_chat_message', '@tearound_bot oolong'),
@@ -169,6 +202,28 @@ export const telegramScreens: Record<string, Screen> = {
     enter,
     ({ page }) => page.getByTestId('bot-panel').getByText('Make a bot').waitFor(),
   ]),
+  'telegram-from-team': look([
+    ...listOf,
+    source('Tessarine'),
+    openChat('Studio'),
+    (app) => newest(app).click({ button: 'right' }),
+    ({ page }) => page.getByRole('menuitem', { name: t('tg_fwd_to_telegram'), exact: true }).click(),
+    routed('TgForwardToTelegram'),
+  ]),
+  'telegram-key-lost': look(
+    [
+      ...signedIn,
+      async (app) => {
+        await app.quit();
+        writeFileSync(path.join(app.profile, 'telegram-secrets.json'), '{"v":3,"items":{}}');
+        await app.start();
+      },
+      ...unlocked,
+      source('Telegram'),
+      press('tg_key_lost_title'),
+    ],
+    { alone: true },
+  ),
   'telegram-story': look([...listOf, ...ring(() => 'Mira Reed')]),
   'telegram-story-own': look([...listOf, ...ring(() => t('tg_story_yours'))]),
   'telegram-story-post': look([...listOf, press('tg_story_post'), shown('tg_story_publish')]),

@@ -1,4 +1,5 @@
 import { t } from '../../mobile/src/i18n';
+import { openRoute, withAnyRoute } from '../any-route';
 import { photograph } from '../../standins/site/demo/scenes';
 import { chats, press, settings, type Screen, type Step } from './steps';
 
@@ -27,5 +28,13 @@ export const voiceScreens: Record<string, Screen> = {
     steps: [...recordings, hold, ({ page }) => page.mouse.up(), ({ page }) => page.getByLabel(t('voice_discard')).waitFor()],
   },
   voice: { steps: [...recordings, ({ page }) => page.getByLabel(t('voice_play')).last().scrollIntoViewIfNeeded()] },
+  'round-recorder': {
+    build: () => withAnyRoute('the round recorder'),
+    steps: [
+      ...recordings,
+      ({ page }) => openRoute(page, 'RoundRecorder', { id: '' }),
+      ({ page }) => page.locator('[data-route=RoundRecorder] video').waitFor(),
+    ],
+  },
   'photo-crop': settings('profile_title', choosePhoto),
 };
