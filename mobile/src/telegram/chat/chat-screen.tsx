@@ -15,6 +15,7 @@ import { useAccountOfChat } from '../hooks';
 import { openLink } from '../links';
 import { TgScheduledBar } from '../scheduled/scheduled-bar';
 import { secretNotice } from '../secret/secret-chat';
+import { watchScreen } from '../user-gone';
 import { TgChatTitle } from './chat-title';
 import { Composer, type ComposerProps } from './composer';
 import { draftOf, type TgDraft } from './draft';
@@ -82,18 +83,18 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
     const open = async (message: td.message) => {
       const properties = await chat.history.properties(message.id).catch(() => null);
       const own = canWrite ? draft : null;
-      setMenu(
-        menuFor({
-          account,
-          chat,
-          message,
-          properties,
-          navigation,
-          draft: own,
-          react: (one) => void pickReaction(one),
-          forward: ({ id }) => setForwarded({ id, toSecret: properties?.can_be_copied_to_secret_chat === true }),
-        }),
-      );
+      const entries = menuFor({
+        account,
+        chat,
+        message,
+        properties,
+        navigation,
+        draft: own,
+        react: (one) => void pickReaction(one),
+        forward: ({ id }) => setForwarded({ id, toSecret: properties?.can_be_copied_to_secret_chat === true }),
+      });
+      // Some events of a channel are there to be read only.
+      if (entries.length > 0) setMenu(entries);
     };
     return {
       menu: (message) => void open(message),
@@ -110,8 +111,10 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
   );
   const editLast = async () => {
     const message = lastOwnText(chat.history.state.get().messages);
+    const hasLeft = watchScreen();
     const properties = message && (await chat.history.properties(message.id).catch(() => null));
-    if (properties?.can_be_edited) draft.edit(message!);
+    // Whoever has begun to write meanwhile would go on in the old message.
+    if (properties?.can_be_edited && !hasLeft() && draft.state.get().text === '') draft.edit(message!);
   };
   return (
     <View style={{ flex: 1, backgroundColor: panel2 }}>
