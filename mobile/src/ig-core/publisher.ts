@@ -126,6 +126,8 @@ export class OfficialPublisher {
       return (await this.#newContainer({ image_url: url, ...parameters })).id;
     }
     const { file } = item;
+    // One that has gone or changed since says so here; later it would look like a cut line.
+    await file.slice(0, 1).arrayBuffer();
     const { id, uri } = await this.#newContainer({ ...parameters, upload_type: 'resumable' });
     const headers = {
       Authorization: `OAuth ${await token()}`,
