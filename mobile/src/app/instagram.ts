@@ -5,7 +5,7 @@ import type { Services } from './services';
 
 /** Lets the Instagram accounts follow the session. The site decides whose Instagram data leaves this computer. */
 export function startInstagram({ api, session, realtime, instagram, telegram }: Services): () => void {
-  const stopNotices = attachInstagramNotifications(instagram);
+  const stopNotices = attachInstagramNotifications(instagram.accounts, session.state);
   const stopLife = startInstagramLifecycle({
     session,
     realtime,

@@ -1,6 +1,7 @@
 import type { InstagramTarget } from '../core/notice-routing';
 import type { Services } from '../core/services';
-import { scheduleNotificationAsync } from '../desktop/notifications';
+import type { Store } from '../core/store';
+import { dismissNotificationAsync, getPresentedNotificationsAsync, scheduleNotificationAsync } from '../desktop/notifications';
 import { windowShown } from '../desktop/window-shown';
 import { t } from '../i18n';
 import { type IgAccounts, type IgDirectThread, igPreviewText, type IgSession } from '../ig-core';
@@ -27,13 +28,13 @@ export function instagramThreadOnScreen(account: string, thread: string): boolea
   return route?.name === 'IgThread' && route.params?.['account'] === account && route.params?.['thread'] === thread;
 }
 
-/** One notice for each thread: a newer one takes the place of the older. */
-const present = ({ account }: IgSession, thread: IgDirectThread) =>
+/** One notice for each thread: a newer one takes the place of the older. A locked app tells neither who writes nor what. */
+const present = ({ account }: IgSession, thread: IgDirectThread, locked: boolean) =>
   scheduleNotificationAsync({
     identifier: `ig-${account.key}-${thread.id}`,
     content: {
-      title: t('ig_notify_title', { name: thread.title, account: account.username }),
-      body: igPreviewText(thread) || t('ig_notify_new_message'),
+      title: locked ? t('ig_title') : t('ig_notify_title', { name: thread.title, account: account.username }),
+      body: (!locked && igPreviewText(thread)) || t('ig_notify_new_message'),
       sound: 'default',
       data: { ig_key: account.key, ig_thread: thread.id },
     },
@@ -43,15 +44,35 @@ const present = ({ account }: IgSession, thread: IgDirectThread) =>
 /** After a weekend many come at once, and the list is to be drawn first. */
 const AFTER_DRAWING_MS = 50;
 
+async function dismissAll(): Promise<void> {
+  for (const { request } of await getPresentedNotificationsAsync())
+    if (request.content.data['ig_thread'] !== undefined) await dismissNotificationAsync(request.identifier);
+}
+
 /** Tells the user of new messages; not of those on screen, which the routing of notices sees to. */
-export const attachInstagramNotifications = ({ accounts }: { accounts: Pick<IgAccounts, 'get'> }): (() => void) =>
-  onNewThreads((session, threads) => {
-    setTimeout(() => {
-      // Nobody is told of anything after the sign-out.
-      if (accounts.get(session.account.key) !== session) return;
-      for (const thread of threads) present(session, thread).catch(() => {});
-    }, AFTER_DRAWING_MS);
-  });
+export function attachInstagramNotifications(
+  accounts: Pick<IgAccounts, 'get'>,
+  session: Pick<Store<{ phase: string }>, 'get' | 'subscribe'>,
+): () => void {
+  const isLocked = () => session.get().phase !== 'ready';
+  let wasLocked = isLocked();
+  const stops = [
+    onNewThreads((opened, threads) => {
+      setTimeout(() => {
+        // Nobody is told of anything after the sign-out.
+        if (accounts.get(opened.account.key) !== opened) return;
+        for (const thread of threads) present(opened, thread, isLocked()).catch(() => {});
+      }, AFTER_DRAWING_MS);
+    }),
+    session.subscribe(() => {
+      if (isLocked() && !wasLocked) void dismissAll();
+      wasLocked = isLocked();
+    }),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
 
 /** Reports the unread threads of each open account, now and at every change. The result ends it. */
 export function instagramBadge(accounts: Pick<IgAccounts, 'all' | 'views'>, report: (counts: readonly number[]) => void): () => void {
