@@ -15,7 +15,7 @@ import { useAccountOfChat } from '../hooks';
 import { openLink } from '../links';
 import { TgScheduledBar } from '../scheduled/scheduled-bar';
 import { secretNotice } from '../secret/secret-chat';
-import { TgChatTitle } from './chat-title';
+import { ChatHeader } from './chat-header';
 import { Composer, type ComposerProps } from './composer';
 import { draftOf, type TgDraft } from './draft';
 import { sendDropped } from './drop-files';
@@ -57,7 +57,7 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
   useEffect(() => chat.setCovered(!focused), [chat, focused]);
 
   const info = useTopicInfo(account, chatId, topic);
-  const header = useMemo(() => <TgChatTitle account={account} chatId={chatId} topic={info?.name} />, [account, chatId, info?.name]);
+  const header = useMemo(() => <ChatHeader account={account} chatId={chatId} topic={info?.name} />, [account, chatId, info?.name]);
   useScreenOptions({ header });
   const read = () => writeAccess(account, chatId, info);
   const access = useStore(account.chats.revision, read);

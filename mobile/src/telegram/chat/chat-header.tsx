@@ -18,7 +18,7 @@ import { SourceMark } from '../source-mark';
 import { EmojiStatus } from './emoji-status';
 import { headerStatus } from './peer-status';
 
-export interface TgChatTitleProps {
+export interface ChatHeaderProps {
   account: TgAccount;
   chatId: number;
   /** The forum topic that is open. */
@@ -26,7 +26,7 @@ export interface TgChatTitleProps {
 }
 
 /** The bar over an open Telegram chat. */
-export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
+export function ChatHeader({ account, chatId, topic }: ChatHeaderProps) {
   useLocale();
   const { panel, text } = useTheme();
   const narrow = useNarrowWindow();
