@@ -18,7 +18,7 @@ import { SourceMark } from '../source-mark';
 import { EmojiStatus } from './emoji-status';
 import { headerStatus } from './peer-status';
 
-export interface ChatHeaderProps {
+export interface TgChatTitleProps {
   account: TgAccount;
   chatId: number;
   /** The forum topic that is open. */
@@ -26,7 +26,7 @@ export interface ChatHeaderProps {
 }
 
 /** The bar over an open Telegram chat. */
-export function ChatHeader({ account, chatId, topic }: ChatHeaderProps) {
+export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
   useLocale();
   const { panel, text } = useTheme();
   const narrow = useNarrowWindow();
