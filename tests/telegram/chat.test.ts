@@ -60,6 +60,13 @@ test('a chat is read, answered, corrected and cleared', async () => {
   await write(page, 'The good one');
   await bubble(page, 'The good one').getByText('Which butter?').waitFor();
 
+  await choose(page, 'The good one', 'Pin');
+  const event = page.getByTestId('feed').getByText('Marcus Reed pinned a message', { exact: true }).last();
+  await event.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Delete', exact: true }).click();
+  (await app.boxes.next()).answer('Delete for me');
+  await event.waitFor({ state: 'detached' });
+
   await choose(page, 'The good one', 'Delete');
   (await app.boxes.next()).answer('Delete for everyone');
   await bubble(page, 'The good one').waitFor({ state: 'detached' });
