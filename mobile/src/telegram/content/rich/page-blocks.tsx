@@ -12,7 +12,7 @@ import { PhotoView } from '../photo-view';
 import { LocationView } from '../place-views';
 import { AudioPlayer, VoicePlayer } from '../sound-views';
 import { LoopView, VideoView } from '../video-view';
-import type { RichContext } from './context';
+import type { RichRenderContext } from './context';
 import { DetailsBlock, ExpandableQuote } from './folding';
 import { BlockCaption, CodeFrame, Credit, MONO, Quote, RichTextView, sized, SMALL } from './rich-text';
 import { TableBlock } from './table-block';
@@ -31,7 +31,7 @@ const ROW_RTL: CSSProperties = { ...ROW, direction: 'rtl' };
 const ITEM: CSSProperties = { display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 4 };
 
 interface BlocksProps {
-  context: RichContext;
+  context: RichRenderContext;
   /** How many blocks these stand in. */
   depth: number;
 }
@@ -238,7 +238,7 @@ function LinkLine({ url }: { url: string }) {
   );
 }
 
-function ChatLink({ block: { title, username }, onLink }: { block: td.pageBlockChatLink; onLink: RichContext['onLink'] }) {
+function ChatLink({ block: { title, username }, onLink }: { block: td.pageBlockChatLink; onLink: RichRenderContext['onLink'] }) {
   const { accent, accentText, border, text } = useTheme();
   return (
     <Pressable
@@ -296,7 +296,7 @@ const JUSTIFY = {
   pageBlockHorizontalAlignmentRight: 'flex-end',
 } as const;
 
-function ButtonRow({ row: { buttons, align }, press }: { row: td.pageBlockButtonRow; press: RichContext['press'] }) {
+function ButtonRow({ row: { buttons, align }, press }: { row: td.pageBlockButtonRow; press: RichRenderContext['press'] }) {
   const { accent, accentText, border, surface } = useTheme();
   return (
     <View style={{ flexDirection: 'row', flexWrap: 'wrap', gap: 6, justifyContent: align && JUSTIFY[align['@type']] }}>

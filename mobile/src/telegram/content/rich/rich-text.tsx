@@ -4,7 +4,7 @@ import { View } from '../../../ui/kit';
 import { CODE_FONT } from '../../../ui/message-text';
 import { useTheme } from '../../../ui/theme';
 import { TextRuns } from '../entity-text';
-import type { RichContext } from './context';
+import type { RichRenderContext } from './context';
 
 export const sized = (fontSize: number, lineHeight: number, more?: CSSProperties): CSSProperties => ({
   fontSize,
@@ -16,7 +16,7 @@ export const MONO = sized(13, 18, { fontFamily: CODE_FONT, whiteSpace: 'pre' });
 
 export interface RichTextViewProps {
   text: td.RichText | undefined;
-  context: RichContext;
+  context: RichRenderContext;
   style?: CSSProperties;
 }
 
@@ -33,7 +33,7 @@ export function Credit({ text, context, style }: RichTextViewProps) {
   return text ? <RichTextView text={text} context={context} style={{ ...SMALL, color: context.colors.muted, ...style }} /> : null;
 }
 
-export const BlockCaption = ({ caption, context }: { caption: td.pageBlockCaption | undefined; context: RichContext }) =>
+export const BlockCaption = ({ caption, context }: { caption: td.pageBlockCaption | undefined; context: RichRenderContext }) =>
   caption && (
     <>
       <Credit text={caption.text} context={context} />
