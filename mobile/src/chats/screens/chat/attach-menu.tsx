@@ -14,7 +14,7 @@ const LIBRARY_MAX = 30;
 
 export interface AttachContext {
   conversation: Conversation;
-  detail: ConversationDetail;
+  detail: Pick<ConversationDetail, 'saved'>;
   navigation: Navigation;
   inThread: boolean;
   send: (files: OutgoingFile[]) => void;

@@ -6,9 +6,8 @@ import { Pressable, Text, View } from '../../../ui/kit';
 import { focusRing, useTheme } from '../../../ui/theme';
 import { RADIUS, TYPE } from '../../../ui/tokens';
 import { wrapSelection } from '../../messages/formatting';
-import { insertMention, mentionMatches, mentionQuery } from '../../messages/mentions';
+import { insertMention, mentionMatches, mentionQuery, type Named } from '../../messages/mentions';
 import type { LinkPreview } from '../../messages/payload';
-import type { ConversationDetail } from '../../messages/records';
 import type { DraftState } from '../../outbox/draft';
 
 interface IconButtonProps {
@@ -96,7 +95,7 @@ export function FormatBar({ text, selection, onChange }: StripProps & Pick<Draft
 
 interface MentionProps extends StripProps {
   caret: number;
-  members: ConversationDetail['members'];
+  members: readonly Named[];
   me: number;
 }
 

@@ -7,6 +7,7 @@ import { Text, View } from '../../../ui/kit';
 import { useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
+import type { Named } from '../../messages/mentions';
 import type { LinkPreview } from '../../messages/payload';
 import type { ConversationDetail } from '../../messages/records';
 import type { ComposeContext } from '../../outbox/entry';
@@ -21,7 +22,7 @@ import { Unsent } from './unsent';
 
 export interface ComposerProps {
   place: OpenPlace;
-  detail: Pick<ConversationDetail, 'type' | 'members'>;
+  detail: Pick<ConversationDetail, 'type'> & { members: readonly Named[] };
   preview?: LinkPreview | null;
   onDismissPreview?: () => void;
   onSubmit: (options: SendChoice) => void;
@@ -35,7 +36,7 @@ export interface ComposerProps {
   above?: ReactNode;
 }
 
-const NOBODY: ConversationDetail['members'] = [];
+const NOBODY: readonly Named[] = [];
 
 /** Where a message of a team chat is written. */
 export function Composer({ place, detail, preview = null, onSubmit, onTyped, onAttach, sendMenu, ...rest }: ComposerProps) {

@@ -7,7 +7,7 @@ import { GENERAL } from '../../topics/topic-rules';
 
 interface SecretPlace {
   conversation: Conversation;
-  detail: ConversationDetail;
+  detail: Pick<ConversationDetail, 'saved'>;
   navigation: Navigation;
   inThread: boolean;
 }

@@ -39,12 +39,12 @@ function Thread({ id, rootId, navigation }: ThreadRoute & Pick<ScreenProps, 'nav
   const thread = useMemo(() => new OpenThread(services(), id, rootId, me), [id, rootId, me]);
   useEffect(() => thread.open(), [thread]);
   const { conversation, files, run } = thread;
-  const { detail, noKey } = useStore(conversation.info, (info) => info);
+  const { detail, noKey, gone: chatGone } = useStore(conversation.info, (info) => info);
   const loaded = useStore(conversation.root, (row) => row);
   // The root is in no feed, so no feed's timer takes it away.
   const expired = useMoment(() => loaded !== null && isOver(loaded, Date.now() / 1000));
   const root = loaded && expired ? { ...loaded, deleted: true } : loaded;
-  const gone = useStore(conversation.gone, (value) => value);
+  const gone = useStore(conversation.gone, (value) => value) || chatGone;
   const topic = useStore(topicStoreOf(id).state, ({ rows }) => rows.find((row) => row.id === root?.topic_id));
 
   const focused = useIsFocused();
@@ -53,8 +53,8 @@ function Thread({ id, rootId, navigation }: ThreadRoute & Pick<ScreenProps, 'nav
     if (leaves && navigation.canGoBack()) navigation.goBack();
   }, [leaves, navigation]);
 
-  const writable = detail !== null && !noKey;
-  const mayWrite = writable && root !== null && !root.deleted && !topicClosedFor(topic, detail);
+  const writable = detail !== null && !noKey && !chatGone;
+  const mayWrite = writable && !root?.deleted && !topicClosedFor(topic, detail);
   const context = useMemo<BubbleContext | null>(
     () => detail && { conversation, detail, me, writable, navigation, api: services().api, run, openFile: files.opener(navigation) },
     [conversation, detail, me, writable, navigation, run, files],
