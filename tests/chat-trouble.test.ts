@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { newKeyRecord } from '../standins/site/demo/seal';
 import { inside, PASSWORD, press, sees, unlock } from './person';
-import { bubble, choose, openChat, screenOf, shows, startTeam, write } from './team';
+import { bubble, openChat, screenOf, shows, startTeam, write } from './team';
 
 type Team = Awaited<ReturnType<typeof startTeam>>;
 
@@ -58,6 +58,13 @@ test('a chat key that changes between two messages goes unnoticed, and nothing i
   await bubble(page, 'At seven').waitFor();
   await bubble(page, 'Message deleted').waitFor();
   await shows(page, 'Members: 2');
+
+  // What she was reading and writing stays, but nobody writes where they are no longer a member.
+  await field(team).fill('Goodbye then');
+  await marcus.removeMembers(chat, ['olena']);
+  await shows(screenOf(page, 'Chat'), 'This chat or message no longer exists.');
+  await shows(screenOf(page, 'Chat'), 'Goodbye then');
+  expect([await field(team).count(), await bubble(page, 'At seven').count()]).toEqual([0, 1]);
   expect(app.pageErrors).toEqual([]);
 });
 
@@ -122,40 +129,5 @@ test('a text is sent once or comes back, whatever happens on its way', async () 
   await openChat(app.page, 'Plans');
   await bubble(app.page, 'Two').waitFor();
   expect(await heard(team, chat)).toEqual(['Hello', 'One', 'Two']);
-  expect(app.pageErrors).toEqual([]);
-});
-
-test('whoever opens a chat, a topic or a thread writes at once, however slow the line is', async () => {
-  await using team = await startTeam();
-  const { site, app, page, olena, marcus } = team;
-  const [plans, lunch] = [await marcus.newGroup('Plans', ['olena']), await marcus.newGroup('Lunch', ['olena'])];
-  const root = await marcus.say(plans, 'Shall we?');
-  const thread = screenOf(page, 'Thread');
-  site.control.rule({ user: olena.id, path: `/(${plans}|${lunch})(/messages)?$`, hold: 'opening', times: 0 });
-  await openChat(page, 'Plans');
-  await page.keyboard.type('Hello all');
-  await openChat(page, 'Lunch');
-  await page.keyboard.type('Soup');
-  await page.keyboard.press('Enter');
-  await page.keyboard.type('or');
-  await openChat(page, 'Plans');
-  await page.keyboard.type(' of you');
-  expect(await field(team).inputValue()).toBe('Hello all of you');
-  site.control.clearRules();
-  site.control.release('opening');
-  await bubble(page, 'Shall we?').waitFor();
-  expect(await field(team).inputValue()).toBe('Hello all of you');
-
-  site.control.rule({ user: olena.id, path: 'thread=', hold: 'thread', times: 0 });
-  await choose(bubble(page, 'Shall we?'), 'Reply in thread');
-  await page.keyboard.type('Yes');
-  await page.keyboard.press('Enter');
-  await expect.poll(async () => (await marcus.read(plans, `thread=${root}`)).map(({ payload }) => payload)).toMatchObject([{ text: 'Yes' }]);
-  site.control.clearRules();
-  site.control.release('thread');
-  await shows(thread, 'Yes');
-  await openChat(page, 'Lunch');
-  await bubble(page, 'Soup').waitFor();
-  expect([await field(team).inputValue(), await heard(team, lunch)]).toEqual(['or', ['Soup']]);
   expect(app.pageErrors).toEqual([]);
 });

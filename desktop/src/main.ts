@@ -60,12 +60,12 @@ function wipeAtOnce(): void {
   wipeNow(fileRoots().opened);
 }
 
-// Who talks to this user would otherwise wait half a minute in silence.
-const hangUp = async () => sendToPage('leaving');
+// It ends its calls: who talks to this user would otherwise wait half a minute in silence.
+const tellPage = async () => sendToPage('leaving');
 
 const quit = createQuit({
   // What waits for the page or the network goes first: the later steps take its files away.
-  steps: [hangUp, postsSent, stopWorker, () => closeCache(fileRoots()), clearCopied],
+  steps: [tellPage, postsSent, stopWorker, () => closeCache(fileRoots()), clearCopied],
   isInstallingUpdate,
   running,
   quit: () => app.quit(),

@@ -2,7 +2,7 @@ import { URL_PATTERN } from './formatting';
 import { trimLink } from './links';
 import type { Member } from './records';
 
-export type Named = Pick<Member, 'id' | 'login' | 'name'>;
+type Named = Pick<Member, 'id' | 'login' | 'name'>;
 
 export type TextRun =
   | { type: 'text' | 'link'; text: string }

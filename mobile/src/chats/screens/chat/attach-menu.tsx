@@ -14,7 +14,7 @@ const LIBRARY_MAX = 30;
 
 export interface AttachContext {
   conversation: Conversation;
-  detail: Pick<ConversationDetail, 'saved'>;
+  detail: ConversationDetail;
   navigation: Navigation;
   inThread: boolean;
   send: (files: OutgoingFile[]) => void;

@@ -1,14 +1,15 @@
 import { useStore } from '../../../ui/use-store';
 import { lastEditable } from '../../conversation/feed';
+import type { ConversationDetail } from '../../messages/records';
 import { withOutgoing } from '../../outbox/bubbles';
-import { Composer, type ComposerProps } from './composer';
+import { Composer } from './composer';
 import type { OpenChat } from './open-chat';
 import type { SendChoice } from './send-menu';
 import { useLinkPreview } from './use-link-preview';
 
 export interface ChatComposerProps {
   chat: OpenChat;
-  detail: ComposerProps['detail'];
+  detail: ConversationDetail;
   onAttach: () => void;
 }
 

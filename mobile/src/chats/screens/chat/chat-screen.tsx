@@ -4,7 +4,7 @@ import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { confirm } from '../../../ui/confirm';
 import { paneCommands } from '../../../ui/pane-commands';
-import { useIsFocused, useScreenOptions, type ScreenProps } from '../../../ui/stack';
+import { useIsFocused, useScreenOptions, type Navigation, type ScreenProps } from '../../../ui/stack';
 import { useEscapeLayer } from '../../../ui/escape-layers';
 import { FileDropZone } from '../../../ui/file-drop';
 import { View } from '../../../ui/kit';
@@ -14,7 +14,7 @@ import { useStore } from '../../../ui/use-store';
 import { ReactionPicker } from '../../bubbles';
 import { QUICK_REACTIONS } from '../../messages/emoji';
 import { messageActions, type BubbleContext } from '../../messages/message-actions';
-import type { ConversationRow, MessageRow } from '../../messages/records';
+import type { ConversationDetail, MessageRow } from '../../messages/records';
 import { topicStoreOf } from '../../stores';
 import { opensTopicList, topicClosedFor } from '../../topics/topic-rules';
 import { TeamScheduledBar } from '../scheduled/scheduled-bar';
@@ -22,11 +22,13 @@ import { AttachMenu } from './attach-menu';
 import { ChatBars } from './chat-bars';
 import { ChatComposer } from './chat-composer';
 import { ChatTitle } from './chat-title';
+import { LeftWords } from './left-words';
 import { Messages, type MessageCommands } from './messages';
 import { OpenChat } from './open-chat';
 import { ChatSearchBar } from './search-bar';
 import { shareActions } from './share-actions';
 import { StatusLines } from './status-lines';
+import { useChatInfo } from './use-chat-info';
 
 export interface ChatParams {
   id: string;
@@ -56,19 +58,11 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
   }, [gone, navigation]);
   useOpenMark(id);
 
-  const { detail, noKey, gone: chatGone } = useStore(conversation.info, (info) => info);
-  const row = useStore(services().chats.list, () => services().chats.lastRow(id));
-  // The list knows before the chat itself is loaded: no empty chat is seen first, and whoever opens one can write at once.
-  const known = detail ?? row;
+  const { detail, noKey, gone: chatGone } = useChatInfo(conversation);
   const topicRow = useStore(topicStoreOf(id).state, ({ rows }) => (topic ? rows.find((row) => row.id === topic) : undefined));
-  const leaves = known !== undefined && opensTopicList(known, topic, route.params.groupCall);
-  useLayoutEffect(() => {
-    if (leaves) navigation.replace('Topics', { id });
-  }, [leaves, navigation, id]);
   const closedToUser = detail !== null && topicClosedFor(topicRow, detail);
   const writable = detail !== null && !noKey && !chatGone;
-  const mayOpen = row !== undefined && hasKey(row) && !leaves && !topicRow?.closed && !chatGone;
-  const canWrite = detail ? writable && !closedToUser : mayOpen;
+  const canWrite = writable && !closedToUser;
 
   const [searching, setSearching] = useState(false);
   useEffect(() => paneCommands.on(() => setSearching(true)), []);
@@ -80,6 +74,7 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
     [chat, topicTitle, topicRow?.closed],
   );
   useScreenOptions({ header });
+  const leaves = useTopicList(navigation, route.params, detail);
 
   const context = useMemo<BubbleContext | null>(
     () => detail && { conversation, detail, me, writable, navigation, api: services().api, run, openFile: files.opener(navigation) },
@@ -96,6 +91,7 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
     }),
     [canWrite, writable, draft],
   );
+  if (leaves) return null;
   return (
     <View style={{ flex: 1, backgroundColor: panel2 }}>
       {searching && (
@@ -109,11 +105,12 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
       </FileDropZone>
       <StatusLines status={files.status} error={chat.error} />
       {(chatGone || closedToUser) && <Banner edge="borderTop">{t(chatGone ? 'error_not_found' : 'topic_closed_notice')}</Banner>}
-      {canWrite && <ChatComposer chat={chat} detail={detail ?? asKnown(row!)} onAttach={() => setAttaching(true)} />}
-      {known && attaching && (
+      {(chatGone || closedToUser) && <LeftWords draft={draft} />}
+      {canWrite && <ChatComposer chat={chat} detail={detail} onAttach={() => setAttaching(true)} />}
+      {detail && attaching && (
         <AttachMenu
           conversation={conversation}
-          detail={known}
+          detail={detail}
           navigation={navigation}
           inThread={false}
           error={chat.error}
@@ -136,13 +133,14 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
   );
 }
 
-const hasKey = ({ epoch, keys }: ConversationRow) => keys.some((key) => key.epoch === epoch);
-
-/** What the composer needs of a chat that is still on its way. */
-const asKnown = ({ id, type, peer }: ConversationRow) => ({
-  type,
-  members: services().chats.lastDetail(id)?.members ?? (peer ? [peer] : []),
-});
+/** A group whose messages live in topics shows its topics in this screen's place. */
+function useTopicList(navigation: Navigation, { id, topic, groupCall }: ChatParams, detail: ConversationDetail | null) {
+  const leaves = detail !== null && opensTopicList(detail, topic, groupCall);
+  useLayoutEffect(() => {
+    if (leaves) navigation.replace('Topics', { id });
+  }, [leaves, navigation, id]);
+  return leaves;
+}
 
 /** Tells the rest of the app which chat is on screen. */
 function useOpenMark(id: string) {

@@ -6,8 +6,9 @@ import { Pressable, Text, View } from '../../../ui/kit';
 import { focusRing, useTheme } from '../../../ui/theme';
 import { RADIUS, TYPE } from '../../../ui/tokens';
 import { wrapSelection } from '../../messages/formatting';
-import { insertMention, mentionMatches, mentionQuery, type Named } from '../../messages/mentions';
+import { insertMention, mentionMatches, mentionQuery } from '../../messages/mentions';
 import type { LinkPreview } from '../../messages/payload';
+import type { ConversationDetail } from '../../messages/records';
 import type { DraftState } from '../../outbox/draft';
 
 interface IconButtonProps {
@@ -95,7 +96,7 @@ export function FormatBar({ text, selection, onChange }: StripProps & Pick<Draft
 
 interface MentionProps extends StripProps {
   caret: number;
-  members: readonly Named[];
+  members: ConversationDetail['members'];
   me: number;
 }
 

@@ -7,7 +7,6 @@ import { Text, View } from '../../../ui/kit';
 import { useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
-import type { Named } from '../../messages/mentions';
 import type { LinkPreview } from '../../messages/payload';
 import type { ConversationDetail } from '../../messages/records';
 import type { ComposeContext } from '../../outbox/entry';
@@ -22,7 +21,7 @@ import { Unsent } from './unsent';
 
 export interface ComposerProps {
   place: OpenPlace;
-  detail: Pick<ConversationDetail, 'type'> & { members: readonly Named[] };
+  detail: Pick<ConversationDetail, 'type' | 'members'>;
   preview?: LinkPreview | null;
   onDismissPreview?: () => void;
   onSubmit: (options: SendChoice) => void;
@@ -36,7 +35,7 @@ export interface ComposerProps {
   above?: ReactNode;
 }
 
-const NOBODY: readonly Named[] = [];
+const NOBODY: ConversationDetail['members'] = [];
 
 /** Where a message of a team chat is written. */
 export function Composer({ place, detail, preview = null, onSubmit, onTyped, onAttach, sendMenu, ...rest }: ComposerProps) {

@@ -7,7 +7,7 @@ import { GENERAL } from '../../topics/topic-rules';
 
 interface SecretPlace {
   conversation: Conversation;
-  detail: Pick<ConversationDetail, 'saved'>;
+  detail: ConversationDetail;
   navigation: Navigation;
   inThread: boolean;
 }

@@ -16,6 +16,7 @@ import type { MessageRow } from '../../messages/records';
 import { topicStoreOf } from '../../stores';
 import { topicClosedFor } from '../../topics/topic-rules';
 import { AttachMenu } from '../chat/attach-menu';
+import { LeftWords } from '../chat/left-words';
 import { StatusLines } from '../chat/status-lines';
 import { OpenThread } from './open-thread';
 import { ThreadComposer } from './thread-composer';
@@ -66,6 +67,7 @@ function Thread({ id, rootId, navigation }: ThreadRoute & Pick<ScreenProps, 'nav
       <ThreadMessages thread={thread} root={root} context={context} onMenu={setMenu} />
       <StatusLines status={files.status} error={thread.error} />
       {mayWrite && <ThreadComposer thread={thread} detail={detail} onAttach={() => setAttaching(true)} />}
+      {detail && !mayWrite && <LeftWords draft={thread.draft} />}
       {detail && attaching && (
         <AttachMenu
           conversation={conversation}
