@@ -40,5 +40,14 @@ test('whoever opens a chat or a thread writes at once, however slow the line is'
   await openChat(page, 'Lunch');
   await arrived(bubble(page, 'Soup'));
   expect([await field(page).inputValue(), textsOf(await marcus.read(lunch))]).toEqual(['or', ['Soup']]);
+
+  // By keys alone, from the search into the chat that was found.
+  await page.keyboard.press('Control+K');
+  await page.getByLabel('Search chats').and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('plans');
+  await page.getByTestId('chat-list').getByText('Lunch', { exact: true }).waitFor({ state: 'detached' });
+  await page.keyboard.press('Alt+ArrowDown');
+  await page.keyboard.type('!');
+  expect(await field(page).inputValue()).toBe('Hello all of you!');
   expect(app.pageErrors).toEqual([]);
 });
