@@ -10,6 +10,7 @@ import { applicationMenu } from './menus';
 import { lockDown, openOutside } from './navigation';
 import { attach, show as showNotice } from './notify';
 import { attachPill } from './pill';
+import { pageLeaves } from './page-leaves';
 import { postsSent } from './posts';
 import { fileRoots, settleProfile } from './profile';
 import { createQuit } from './quit';
@@ -60,12 +61,9 @@ function wipeAtOnce(): void {
   wipeNow(fileRoots().opened);
 }
 
-// It ends its calls: who talks to this user would otherwise wait half a minute in silence.
-const tellPage = async () => sendToPage('leaving');
-
 const quit = createQuit({
   // What waits for the page or the network goes first: the later steps take its files away.
-  steps: [tellPage, postsSent, stopWorker, () => closeCache(fileRoots()), clearCopied],
+  steps: [pageLeaves, postsSent, stopWorker, () => closeCache(fileRoots()), clearCopied],
   isInstallingUpdate,
   running,
   quit: () => app.quit(),
