@@ -11,6 +11,7 @@ import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { Wallpaper } from '../../ui/wallpaper';
+import { LateSpinner } from '../late-spinner';
 import { Sponsored, useSponsored, type SponsoredMessage } from '../sponsored/sponsored';
 import { tgGroupable, tgRows, type TgFeedRow } from './entries';
 import { MessageView, type MessageViewProps } from './message-view';
@@ -29,7 +30,7 @@ export interface MessagesProps extends Pick<MessageViewProps, 'commands' | 'onLi
 /** The messages of an open Telegram chat. */
 export function Messages({ chat, commands, onLink }: MessagesProps) {
   const { account, chatId, history } = chat;
-  const { messages, hasOlder, hasNewer, opened } = useStore(history.state, (state) => state);
+  const { messages, hasOlder, hasNewer, loading, opened } = useStore(history.state, (state) => state);
   const rows = useRows(messages, history.keyOf);
   const loaded = useMemo(() => new Map(messages.map((message) => [message.id, message])), [messages]);
   const { chats } = account;
@@ -101,6 +102,7 @@ export function Messages({ chat, commands, onLink }: MessagesProps) {
         onVisible={onVisible}
       />
       <StickyDay day={day} />
+      {loading && opened.number === 0 && <LateSpinner />}
       <EarlierMessages chat={chat} />
       <Announcer latest={hasNewer ? null : latestOf(chat, messages.at(-1))} />
     </Wallpaper>

@@ -10,6 +10,7 @@ import { focusRing, useTheme } from '../../ui/theme';
 import { useMoment } from '../../ui/use-moment';
 import { useStore } from '../../ui/use-store';
 import { useAccount } from '../hooks';
+import { LateSpinner } from '../late-spinner';
 import { SourceMark } from '../source-mark';
 import { forumCatchUp, ForumTopics } from './forum-topics';
 
@@ -59,6 +60,7 @@ function Topics({ route, navigation, account }: ScreenProps<TopicsParams> & { ac
       {state.topics.map((topic) => (
         <TopicRow key={topic.info.forum_topic_id} account={account} topic={topic} onOpen={open} />
       ))}
+      {!failure && !state.complete && state.topics.length === 0 && <LateSpinner />}
       {failure && <Retry text={failure} onPress={load} />}
     </View>
   );
