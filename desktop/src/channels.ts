@@ -35,6 +35,7 @@ export const SEND = [
   'ui:focus',
   'ui:setTitleBarTheme',
   'clipboard:copyForAMinute',
+  'page:left',
 ] as const;
 
 /** The one synchronous call, made before the page's own scripts run. */
