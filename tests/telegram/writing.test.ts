@@ -144,13 +144,13 @@ test('a message is reacted to and pinned, a quiz answered and stopped, a post co
   await open(page, 'Mira Reed');
   await drive(app, '/say Mira Tea at four?');
   const question = bubble(page, 'Tea at four?');
-  await choose(page, 'Tea at four?', 'React');
+  await choose(question, 'React');
   await page.getByRole('menuitem', { name: '👍' }).click();
   await question.getByRole('button', { name: '👍 1', pressed: true }).click();
   await question.getByRole('button', { name: '👍 1' }).waitFor({ state: 'detached' });
-  await choose(page, 'Tea at four?', 'Pin');
+  await choose(question, 'Pin');
   await page.getByTestId('pinned-bar').filter({ hasText: 'Tea at four?' }).waitFor();
-  await choose(page, 'Tea at four?', 'Unpin');
+  await choose(question, 'Unpin');
   await page.getByTestId('pinned-bar').waitFor({ state: 'detached' });
 
   await open(page, 'Reeds and roots');
