@@ -50,6 +50,7 @@ export const EVENTS = [
   'open-settings',
   'window-shown',
   'leaving',
+  'escape-again',
 ] as const;
 
 export const CHANNELS = [...INVOKE, ...SEND] as const;
