@@ -41,6 +41,13 @@ test('a mini app takes the theme, asks, opens a page, sends its data to the bot 
   question.answer('Tell me more');
   await miniApp.getByText('The secret is patience.').waitFor();
 
+  // By keyboard, the way out and back in again.
+  const focused = () => page.evaluate(() => document.activeElement?.textContent || document.activeElement?.tagName);
+  for (let times = 0; times < 2; times++) await page.keyboard.press('Escape');
+  await expect.poll(focused).toBe('Close');
+  await page.keyboard.press('Shift+Tab');
+  await expect.poll(focused).toBe('IFRAME');
+
   await press(miniApp.locator('body'), 'Where you are');
   const leaving = await app.boxes.next();
   expect(leaving).toMatchObject({ message: 'Open tea.example?', detail: 'https://tea.example/map' });
@@ -148,7 +155,6 @@ test('who has only a keyboard leaves a mini app that keeps every key', async () 
   await expect.poll(() => said.textContent()).toBe('Tab\na\nEscape\n');
   await page.keyboard.press('Escape');
   await panel(page).locator('iframe').waitFor({ state: 'hidden' });
-  await page.screenshot({ path: '/tmp/hold2.png' });
   expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Close');
   await page.keyboard.press('Escape');
   await panel(page).waitFor({ state: 'detached' });

@@ -9,6 +9,8 @@ const LOOK_MS = 250;
 const MAX_TAKEN = 2;
 /** A finger only touches down. */
 const POINTER = ['pointermove', 'pointerdown'] as const;
+/** Who came by a key wants to see where they are, though the page itself has heard none. */
+const SHOWN = { focusVisible: true };
 const NO_KEY = { at: -WRITING_MS, isTab: false };
 
 export interface KeyboardGuard {
@@ -28,17 +30,21 @@ export function guardKeyboard(frame: HTMLIFrameElement, exit: () => HTMLElement 
   let owner: Element | null = document.activeElement;
   let isInside = false;
   let key = NO_KEY;
+  /** When the focus went, since a busy page looks much later. */
+  let movedAt: number | null = null;
   let taken = 0;
   let isGivingBack = false;
   let hasLeft = false;
 
   const wentThere = (): boolean => {
-    const isFresh = performance.now() - key.at < WRITING_MS;
+    const isFresh = (movedAt ?? performance.now()) - key.at < WRITING_MS;
     return isFresh ? key.isTab : !hasLeft && frame.matches(':hover');
   };
   const look = () => {
-    if (document.activeElement !== frame) isInside = false;
-    else if (!isInside && wentThere()) {
+    if (document.activeElement !== frame) {
+      isInside = false;
+      movedAt = null;
+    } else if (!isInside && wentThere()) {
       isInside = true;
       taken = 0;
       come();
@@ -46,11 +52,11 @@ export function guardKeyboard(frame: HTMLIFrameElement, exit: () => HTMLElement 
       frame.hidden = ++taken > MAX_TAKEN;
       frame.blur();
       isGivingBack = true;
-      if (holdsFocus(owner)) owner.focus({ preventScroll: true });
+      if (holdsFocus(owner)) owner.focus({ preventScroll: true, ...(hasLeft && SHOWN) });
       isGivingBack = false;
     }
   };
-  const press = (event: KeyboardEvent) => void (key = { at: event.timeStamp, isTab: event.key === 'Tab' });
+  const press = (event: KeyboardEvent) => void (key = { at: performance.now(), isTab: event.key === 'Tab' });
   const setLeft = (left: boolean) => {
     hasLeft = left;
     // A pointer that rests there is no visit. One that moves reaches the box behind the frame.
@@ -64,7 +70,7 @@ export function guardKeyboard(frame: HTMLIFrameElement, exit: () => HTMLElement 
     if (document.activeElement !== frame) return;
     isInside = false;
     key = NO_KEY;
-    exit()?.focus({ focusVisible: true });
+    exit()?.focus(SHOWN);
     setLeft(true);
   };
   const move = ({ target }: Event) => {
@@ -73,7 +79,10 @@ export function guardKeyboard(frame: HTMLIFrameElement, exit: () => HTMLElement 
     if (screen.contains(target) && !isGivingBack) come();
   };
   // The page's focus moves only after this event.
-  const blur = () => void setTimeout(look);
+  const blur = () => {
+    movedAt = performance.now();
+    setTimeout(look);
+  };
 
   const timer = setInterval(look, LOOK_MS);
   const stopHearing = onEscapeAgain(leave);
