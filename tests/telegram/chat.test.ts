@@ -41,6 +41,8 @@ test('a chat is read, answered, corrected and cleared', async () => {
   const { app, page } = started;
   await open(page, 'Mira Reed');
   await bubble(page, 'the good butter').first().waitFor();
+  // Mira's photo, and not only the few pixels that come with the chat.
+  await page.getByTestId('chat-header').locator('img[src^="tsr-file:"]').waitFor();
 
   await write(page, 'On my way **now**');
   const sent = bubble(page, 'On my way now');

@@ -48,4 +48,6 @@ test('neither a lost worker nor a quit takes what is being written; a sign-out e
   // Signed out from another device, the account takes its screens along.
   await drive(app, '/logout').catch(() => {});
   await app.page.getByText('Select a chat', { exact: true }).waitFor();
+  let notice = await app.notices.next();
+  while (!notice.body.startsWith('Marcus Reed was signed out')) notice = await app.notices.next();
 });

@@ -86,7 +86,7 @@ export function buildServices() {
     nativeFiles.clear();
   });
 
-  const telegram = createTelegramServices();
+  const telegram = createTelegramServices(session);
   const instagram = createInstagramServices(api);
   return { api, biometric, session, chats, realtime, push, files: nativeFiles, calls, groupCalls, router, telegram, instagram };
 }

@@ -40,6 +40,7 @@ export const TgChatRowView = memo(function TgChatRowView({ row, variant = 'phone
             accountKey={row.account}
             chatId={row.id}
             title={row.title}
+            photoFile={row.photo}
             minithumbnail={row.minithumbnail}
             secret={secret}
             size={avatarSize(variant)}

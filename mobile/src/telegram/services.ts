@@ -1,3 +1,4 @@
+import type { Session } from '../core/session';
 import {
   attachCalls,
   attachNotifications,
@@ -18,12 +19,12 @@ export interface TelegramServices {
 }
 
 /** A build without Telegram keys asks for no worker. */
-export function createTelegramServices(): TelegramServices {
+export function createTelegramServices({ state }: Pick<Session, 'state'>): TelegramServices {
   const availability = telegramAvailability(tdjsonConfig);
   if (!availability.ok) return { availability, hub: null, accounts: null };
   const hub = new TdHub(transport());
   const accounts = new TgAccounts(hub, desktopTgPlatform(availability.config));
-  attachNotifications(accounts);
+  attachNotifications(accounts, state);
   attachCalls(accounts);
   return { availability, hub, accounts };
 }

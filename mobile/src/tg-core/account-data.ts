@@ -36,12 +36,13 @@ export class AccountData {
   /** Gives an account a new key. Its old data is of no use with it, and goes once the new key is safe. */
   async startAnew(owner: number, account: string): Promise<string> {
     const { secret, randomKey, removeDirectory } = this.#platform;
+    const old = await this.readKey(account);
     const key = randomKey();
     await secret.set(secretKey(account), key);
     try {
       await removeDirectory(this.#folder(owner, account));
     } catch (failure) {
-      await secret.remove(secretKey(account)).catch(() => {});
+      await (old === null ? secret.remove(secretKey(account)) : secret.set(secretKey(account), old)).catch(() => {});
       throw failure;
     }
     return key;

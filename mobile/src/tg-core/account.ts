@@ -7,9 +7,11 @@ import { CoreStore } from './core-store';
 import { startGifSearch } from './gif-search';
 import type * as td from './td';
 import type { TdClient, TdUpdate } from './td-client';
+import { TdError } from './td-error';
 import { Typing } from './typing';
 
 const CLOSE_MS = 10_000;
+const TRY_AGAIN_MS = 1000;
 
 interface Feature {
   value: unknown;
@@ -84,8 +86,9 @@ export class TgAccount {
     try {
       await this.client.invoke(await this.#parameters());
     } catch (failure) {
-      // Else the key store may be locked, or the folder held by a client that is still closing.
+      // Else the key store may be locked.
       if (failure instanceof KeyLostError) this.auth.set({ step: 'key_lost' });
+      else if (failure instanceof TdError) this.#refused(failure);
     } finally {
       this.#asking = false;
     }
@@ -98,9 +101,17 @@ export class TgAccount {
   /** Lets go of everything but the client. */
   dispose(): void {
     this.#stop();
+    this.#waitsForParameters = false;
     const features = [...this.#features.values()];
     this.#features.clear();
     for (const { dispose } of features) dispose?.();
+  }
+
+  #refused({ detail }: TdError): void {
+    if (!this.#waitsForParameters) return;
+    // A client that is still closing holds the folder: there is nothing wrong with it.
+    if (detail.startsWith("Can't lock file")) setTimeout(() => void this.open(), TRY_AGAIN_MS);
+    else this.auth.set({ step: 'damaged' });
   }
 
   #apply(update: TdUpdate): void {

@@ -220,17 +220,52 @@ test('without its key, data goes only when its user says so, and in the order th
   expect(state()).toEqual([['aa phone'], 'new key', 'key_lost']);
 });
 
-test('a wrong key leaves the data alone', async () => {
+test('what the library refuses to open is left alone, until it opens or its user gives it up', async () => {
   const { accounts, databases, keep, secret } = computer();
   keep(1, 'aa', 10);
   secret.items.set(secretKey('aa'), 'wrong');
   await accounts.start(1);
   await settle();
-  expect([steps(accounts), databases.get(`${ROOT}/1/aa`)]).toEqual([['aa starting'], { key: 'key of aa', user: 10, openedBy: null }]);
+  expect([steps(accounts), databases.get(`${ROOT}/1/aa`)]).toEqual([['aa damaged'], { key: 'key of aa', user: 10, openedBy: null }]);
   secret.items.set(secretKey('aa'), 'key of aa');
   await accounts.restart();
   await settle();
+  expect([steps(accounts), accounts.notice.get()]).toEqual([['aa ready'], null]);
+
+  await accounts.stop();
+  secret.items.set(secretKey('aa'), 'wrong');
+  await accounts.start(1);
+  await settle();
+  await accounts.startAnew('aa');
+  await settle();
+  expect([steps(accounts), databases.get(`${ROOT}/1/aa`)?.key]).toEqual([['aa phone'], 'new key']);
+});
+
+test('a folder that another client still holds is waited for', async () => {
+  const { accounts, databases, keep } = computer();
+  keep(1, 'aa', 10);
+  const database = databases.get(`${ROOT}/1/aa`)!;
+  database.openedBy = 99;
+  await accounts.start(1);
+  await settle();
+  expect(steps(accounts)).toEqual(['aa starting']);
+  database.openedBy = null;
+  await vi.advanceTimersByTimeAsync(1000);
   expect(steps(accounts)).toEqual(['aa ready']);
+});
+
+test('an account whose data the library had to begin anew says so', async () => {
+  const { accounts, databases, keep } = computer();
+  keep(1, 'aa', 10);
+  keep(1, 'ab', null);
+  await accounts.start(1);
+  await settle();
+  expect(accounts.notice.get()).toBeNull();
+  await accounts.stop();
+  databases.get(`${ROOT}/1/aa`)!.user = null;
+  await accounts.start(1);
+  await settle();
+  expect([steps(accounts), accounts.notice.get()]).toEqual([['aa phone', 'ab phone'], 'key_lost']);
 });
 
 test('a list that cannot be read is never written', async () => {
@@ -353,6 +388,7 @@ test('an account that was signed out elsewhere goes, with its key and folder', a
   state(id, 'Closed');
   await settle();
   expect([stored(1), databases.size, secret.items.size, accounts.views.get()]).toEqual([[], 0, 0, []]);
+  expect(accounts.signedOut.get()).toBe('Ann');
 });
 
 test('a departed user is signed out and leaves nothing; what is left is tried again', async () => {

@@ -31,6 +31,8 @@ export class TgAccounts {
   readonly active = createObservable<string | null>(null);
   /** The last event that the account screens tell of. */
   readonly notice = createObservable<'key_lost' | 'duplicate' | null>(null);
+  /** The name of the account that was last signed out by Telegram or from another device. */
+  readonly signedOut = createObservable<string | null>(null);
   readonly #hub: TdHub;
   readonly #data: AccountData;
   readonly #platform: TgPlatform;
@@ -116,6 +118,7 @@ export class TgAccounts {
         return [...list, { key, userId: null, name: '', phone: '' }];
       });
       this.#publish();
+      this.signedOut.set(null);
       const account = await this.#openAccount(owner, key);
       this.active.set(key);
       this.#publish();
@@ -127,10 +130,11 @@ export class TgAccounts {
     if (this.#open.has(key)) this.active.set(key);
   }
 
-  /** Gives up data whose key is lost, so that the account can be signed in again. */
+  /** Gives up data that can't be opened, so that the account can be signed in again. */
   async startAnew(key: string): Promise<void> {
     const account = this.#open.get(key);
-    if (this.#owner === null || account?.auth.get().step !== 'key_lost') return;
+    const step = account?.auth.get().step;
+    if (this.#owner === null || !account || (step !== 'key_lost' && step !== 'damaged')) return;
     await this.#data.startAnew(this.#owner, key);
     this.notice.set('key_lost');
     await account.open();
@@ -210,6 +214,7 @@ export class TgAccounts {
     this.#begun.clear();
     this.#owner = null;
     this.active.set(null);
+    this.signedOut.set(null);
     this.#publish();
   }
 
@@ -234,6 +239,8 @@ export class TgAccounts {
       const { step } = account.auth.get();
       this.#publish();
       if (step === 'ready') this.#welcome(owner, account).catch(() => {});
+      // The library begins damaged data anew by itself.
+      if (step === 'phone' && this.#stored.some((entry) => entry.key === key && entry.userId)) this.notice.set('key_lost');
       leaving ||= step === 'logging_out';
       if (step === 'closed' && leaving) void client.whenClosed().then(() => this.#signedOutElsewhere(owner, account));
     });
@@ -246,7 +253,10 @@ export class TgAccounts {
   }
 
   async #signedOutElsewhere(owner: number, account: TgAccount): Promise<void> {
-    if (!this.#leaving.has(account.key) && this.#isOpen(account)) await this.#forget(owner, account.key, account).catch(() => {});
+    if (this.#leaving.has(account.key) || !this.#isOpen(account)) return;
+    const name = this.#stored.find(({ key }) => key === account.key)?.name;
+    await this.#forget(owner, account.key, account).catch(() => {});
+    if (name && owner === this.#owner) this.signedOut.set(name);
   }
 
   /** Notes who has signed in. The same Telegram account is never kept twice. */

@@ -16,6 +16,8 @@ export type AuthStep =
   | { step: 'starting' | 'phone' | 'email' | 'registration' | 'ready' | 'logging_out' | 'closed' }
   /** Its data is here, but the key that opens it is gone. */
   | { step: 'key_lost' }
+  /** Its data is here, but the library can't open it. */
+  | { step: 'damaged' }
   | { step: 'qr'; link: string }
   /** `timeout`: seconds until the next kind of code may be asked for. */
   | ({ step: 'code'; phone: string; next: CodeKind | null; timeout: number } & CodeType)

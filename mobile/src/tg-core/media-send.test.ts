@@ -107,6 +107,8 @@ test('files of a library that was lost stay while it may go on, and no longer', 
 test('an outcome that overtakes the answer counts; what is refused or too large lets go of its files', async () => {
   const early = sending();
   const sent = early.send([file('a')]);
+  // The request goes out, but isn't answered yet.
+  await Promise.resolve();
   early.outcome(1, 101);
   await sent;
   expect([early.released, uploadingPaths()]).toEqual([['/a'], []]);

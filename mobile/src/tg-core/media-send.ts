@@ -109,7 +109,7 @@ export const sendUpload = (uploads: Uploads, target: TgSendTarget, content: td.I
 export interface MediaToSend {
   files: readonly PickedMedia[];
   /** Goes with the first of them. */
-  caption: td.formattedText | null;
+  caption: td.formattedText | null | Promise<td.formattedText | null>;
   /** Lets go of the app's own copy of a file that is not sent. */
   release: (path: string) => void;
   /** The caption has gone out: a later failure doesn't bring it back. */
@@ -125,12 +125,13 @@ export async function sendMedia(
   const tooLarge = files.find(({ size }) => size > MAX_TG_FILE_BYTES);
   const groups = tooLarge ? [] : albums(files);
   let left = files.map(({ path }) => path);
-  // The last one waits until the others have gone out, and the app may be locked meanwhile.
+  // The last one waits for the caption and until the others have gone out, and the app may be locked meanwhile.
   left.forEach(registerUpload);
   try {
+    const words = await caption;
     if (tooLarge) throw new TooLargeError(tooLarge.name);
     for (const [at, group] of groups.entries()) {
-      const contents = group.map((file, place) => mediaContent(file, at === 0 && place === 0 ? caption : null));
+      const contents = group.map((file, place) => mediaContent(file, at === 0 && place === 0 ? words : null));
       left = left.slice(group.length);
       await uploads.send(
         group.map(({ path }) => path),

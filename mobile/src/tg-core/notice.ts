@@ -42,13 +42,20 @@ export const inTurn = (task: () => Promise<unknown>): Promise<void> => {
 /** With several accounts the title names the one that it came to. */
 export function presentTelegram(notice: TgNotice, account: string | null): Promise<void> {
   const { id, title, silent, chatId } = notice;
+  const names = [title, account === null ? '' : t('tg_notify_title', { account })].filter(Boolean);
   const content = {
-    title: account === null ? title || t('tg_notify_channel') : `${title} · ${t('tg_notify_title', { account })}`,
+    title: names.join(' · ') || t('tg_notify_channel'),
     body: bodyOf(notice),
     ...(!silent && { sound: 'default' }),
     data: { tg_account: notice.account, ...(chatId !== 0 && { tg_chat: chatId }) },
   };
   return inTurn(() => scheduleNotificationAsync({ identifier: id, content, trigger: { channelId: 'telegram' } }));
+}
+
+/** An account's chats may vanish under the user's eyes, or while nobody looks. */
+export function presentSignedOut(name: string): Promise<void> {
+  const content = { title: t('tg_notify_channel'), body: t('tg_signed_out', { name }), sound: 'default' };
+  return inTurn(() => scheduleNotificationAsync({ content, trigger: { channelId: 'telegram' } }));
 }
 
 export const removeTelegram = (id: string): Promise<void> => inTurn(() => dismissNotificationAsync(id));

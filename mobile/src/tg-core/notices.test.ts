@@ -29,6 +29,7 @@ function telegram() {
   const accounts = {
     views,
     ready: () => [...open.values()].filter(({ isReady }) => isReady),
+    signedOut: createObservable<string | null>(null),
     onOpen: (listener: (account: TgAccount) => void) => (listeners.push(listener), () => {}),
   } as unknown as TgAccounts;
   const asked: Record<string, unknown>[] = [];
@@ -58,6 +59,8 @@ function telegram() {
   return { accounts, asked, add, remove };
 }
 
+const session = createObservable({ phase: 'ready' });
+
 const settle = () => new Promise((resolve) => setImmediate(resolve));
 const heard = async () => {
   await settle();
@@ -82,7 +85,7 @@ const group = (id: number, type: td.NotificationType, part: Part<'notification'>
 
 test('notices come and go as the library says, and with their account', async () => {
   const { accounts, asked, add, remove } = telegram();
-  attachNotifications(accounts);
+  attachNotifications(accounts, session);
   const { tell } = add('aa', 'Marcus');
   await settle();
   const options = asked.filter((request) => request['@type'] === 'setOption').map(({ name }) => name);
@@ -103,11 +106,29 @@ test('notices come and go as the library says, and with their account', async ()
   const left = await heard();
   expect(new Set(left.filter((line) => line.startsWith('no ')))).toEqual(new Set(['no aa:3:2', 'no aa:3:4']));
   expect(left.join()).not.toContain('aa:3:5');
+  remove('ab');
+  await settle();
+});
+
+test('a locked app tells neither who writes nor what, and takes back what it told before', async () => {
+  const { accounts, add } = telegram();
+  const stop = attachNotifications(accounts, session);
+  const { tell } = add('aa', 'Marcus');
+  tell(group(1, message()));
+  await heard();
+  session.set({ phase: 'locked' });
+  tell(group(2, message()));
+  const data = '{"tg_account":"aa","tg_chat":-5}';
+  expect(await heard()).toEqual(['no aa:3:1', `aa:3:2: Telegram / New message ${data}`]);
+  session.set({ phase: 'ready' });
+  tell(group(3, message()));
+  expect(await heard()).toEqual([`aa:3:3: Family / Mira: Tea? ${data}`]);
+  stop();
 });
 
 test('a ringing call is told once, and its notice ends with it', async () => {
   const { accounts, asked, add } = telegram();
-  attachNotifications(accounts);
+  attachNotifications(accounts, session);
   attachCalls(accounts);
   const { account, tell } = add('aa', 'Marcus');
   const ring = (state: td.CallState, part: Part<'call'> = {}) =>

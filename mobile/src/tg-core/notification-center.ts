@@ -1,9 +1,10 @@
 import { dismissNotificationAsync, getPresentedNotificationsAsync } from '../desktop/notifications';
+import type { Store } from '../core/store';
 import type { TgAccount } from './account';
 import type { TgAccounts } from './accounts';
 import { callShownFor } from './call-notice';
 import { isGroup, shortName } from './chat-row';
-import { inTurn, ownLabel, presentTelegram, removeTelegram, type NoticePort, type TgNotice } from './notice';
+import { inTurn, ownLabel, presentSignedOut, presentTelegram, removeTelegram, type NoticePort, type TgNotice } from './notice';
 import { messagePreview, type TgPreview } from './preview';
 import type * as td from './td';
 import type { TdUpdate } from './td-client';
@@ -61,15 +62,20 @@ export class NotificationCenter {
   }
 }
 
-const dismissNoticesOf = (account: string): Promise<void> =>
+const dismissWhere = (isMeant: (account: unknown, id: string) => boolean): Promise<void> =>
   inTurn(async () => {
     for (const { request } of await getPresentedNotificationsAsync()) {
-      if (request.content.data['tg_account'] === account) await dismissNotificationAsync(request.identifier);
+      if (isMeant(request.content.data['tg_account'], request.identifier)) await dismissNotificationAsync(request.identifier);
     }
   });
 
-/** Shows the notices of every account that opens from now on. An account that is gone takes its notices along. */
-export function attachNotifications(accounts: TgAccounts): () => void {
+/**
+ * Shows the notices of every account that opens from now on. An account that is gone takes its notices along.
+ * While the app is locked they tell neither who writes nor what.
+ */
+export function attachNotifications(accounts: TgAccounts, session: Pick<Store<{ phase: string }>, 'get' | 'subscribe'>): () => void {
+  const isOpen = () => session.get().phase === 'ready';
+  let wasOpen = isOpen();
   const centers = new Map<string, NotificationCenter>();
   const drop = (key: string) => {
     centers.get(key)?.dispose();
@@ -81,7 +87,8 @@ export function attachNotifications(accounts: TgAccounts): () => void {
     const center = new NotificationCenter(account, {
       show(notice) {
         if (notice.kind === 'call' && callShownFor(notice.account, notice.chatId)) return;
-        void presentTelegram(notice, ownLabel(accounts, account));
+        const shown = isOpen() ? notice : { ...notice, title: '', showPreview: false };
+        void presentTelegram(shown, ownLabel(accounts, account));
       },
       remove: (id) => void removeTelegram(id),
     });
@@ -100,8 +107,18 @@ export function attachNotifications(accounts: TgAccounts): () => void {
       for (const key of centers.keys()) {
         if (listed.has(key)) continue;
         drop(key);
-        void dismissNoticesOf(key);
+        void dismissWhere((account) => account === key);
       }
+    }),
+    accounts.signedOut.subscribe(() => {
+      const name = accounts.signedOut.get();
+      if (name !== null) void presentSignedOut(name);
+    }),
+    session.subscribe(() => {
+      if (isOpen() === wasOpen) return;
+      wasOpen = isOpen();
+      // One that rings goes on ringing.
+      if (!wasOpen) void dismissWhere((account, id) => account !== undefined && !id.includes(':call:'));
     }),
   ];
   return () => {

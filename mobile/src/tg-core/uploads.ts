@@ -1,3 +1,4 @@
+import { discardUpload } from '../desktop/files-picker';
 import type * as td from './td';
 import type { TdClient, TdUpdate } from './td-client';
 
@@ -5,9 +6,14 @@ import type { TdClient, TdUpdate } from './td-client';
 const held = new Set<string>();
 
 export const uploadingPaths = (): readonly string[] => [...held];
-export const isUploading = (path: string): boolean => held.has(path);
 export const registerUpload = (path: string): void => void held.add(path);
 export const unregisterUpload = (path: string): void => void held.delete(path);
+
+/** Lets go of the app's own copy of a file that nobody sends any more. */
+export function dropUpload(path: string): void {
+  unregisterUpload(path);
+  void discardUpload(path).catch(() => {});
+}
 
 /** A library that ended while it was sending goes on when it is back, and nobody hears how that ends. */
 export const LOST_MS = 600_000;

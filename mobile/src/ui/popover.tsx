@@ -5,8 +5,8 @@ import { useEscapeLayer } from './escape-layers';
 import { FocusLayer } from './focus-layer';
 import { View } from './kit';
 import { placePopover, type PopoverAnchor, type Size } from './pointer';
-import { webTransition } from './theme';
-import { MOTION } from './tokens';
+import { useTheme, webTransition } from './theme';
+import { MOTION, RADIUS } from './tokens';
 import { useWindowSize } from './window-size';
 
 export interface PopoverProps {
@@ -66,5 +66,28 @@ function Layer({ anchor, onClose, children }: Omit<PopoverProps, 'visible'>) {
         {children}
       </View>
     </FocusLayer>
+  );
+}
+
+interface PopoverCardProps {
+  label: string;
+  /** Its size and its inner spacing. */
+  style: CSSProperties;
+  children: ReactNode;
+}
+
+/** The card on which a dialog in a popover stands. */
+export function PopoverCard({ label, style, children }: PopoverCardProps) {
+  const { line, panel, shadow } = useTheme();
+  const card: CSSProperties = {
+    border: `1px solid ${line}`,
+    borderRadius: RADIUS.bubble,
+    backgroundColor: panel,
+    boxShadow: `0 6px 20px ${shadow}`,
+  };
+  return (
+    <View role="dialog" aria-label={label} style={{ ...card, ...style }}>
+      {children}
+    </View>
   );
 }

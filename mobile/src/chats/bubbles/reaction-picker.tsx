@@ -1,8 +1,8 @@
 import { t } from '../../i18n';
 import { Pressable, Text, View } from '../../ui/kit';
-import { Popover } from '../../ui/popover';
+import { Popover, PopoverCard } from '../../ui/popover';
 import { focusRing, useTheme } from '../../ui/theme';
-import { RADIUS, TYPE } from '../../ui/tokens';
+import { TYPE } from '../../ui/tokens';
 import { EMOJI, type EmojiCategory } from '../messages/emoji';
 
 export interface ReactionPickerProps {
@@ -20,21 +20,9 @@ export const ReactionPicker = ({ visible, onPick, onClose }: ReactionPickerProps
 );
 
 function Emoji({ onPick }: Pick<ReactionPickerProps, 'onPick'>) {
-  const { panel, line, text, muted, shadow } = useTheme();
+  const { text, muted } = useTheme();
   return (
-    <View
-      role="dialog"
-      aria-label={t('reactions_title')}
-      style={{
-        width: 340,
-        padding: 8,
-        gap: 6,
-        border: `1px solid ${line}`,
-        borderRadius: RADIUS.bubble,
-        backgroundColor: panel,
-        boxShadow: `0 6px 20px ${shadow}`,
-      }}
-    >
+    <PopoverCard label={t('reactions_title')} style={{ width: 340, padding: 8, gap: 6 }}>
       <Text style={{ color: text, fontSize: TYPE.header, fontWeight: 600 }}>{t('reactions_title')}</Text>
       <View style={{ maxHeight: 320, overflowY: 'auto' }}>
         {(Object.keys(EMOJI) as EmojiCategory[]).map((category) => (
@@ -48,7 +36,7 @@ function Emoji({ onPick }: Pick<ReactionPickerProps, 'onPick'>) {
           </View>
         ))}
       </View>
-    </View>
+    </PopoverCard>
   );
 }
 

@@ -11,8 +11,11 @@ export const en = {
   tg_key_lost_title: 'These chats can’t be opened',
   tg_key_lost_hint:
     'The key to what this account keeps here is missing or damaged. Nothing was deleted. If you have a backup of the app’s data, restore it. Otherwise you can sign in again: your chats come back from Telegram, except secret chats.',
+  tg_damaged_hint:
+    'Telegram can’t open what this account keeps here. It may be damaged, or the disk may be full. Nothing was deleted. If another try doesn’t help, you can sign in again: your chats come back from Telegram, except secret chats.',
   tg_key_lost_anew: 'Delete and sign in again',
   tg_key_lost_confirm: 'What this account keeps here is deleted. Its secret chats can’t be brought back.',
+  tg_signed_out: ':name was signed out by Telegram or from another device. Sign in again to see its chats here.',
   tg_accounts_remove: 'Log out of this account',
   tg_accounts_remove_confirm: 'Log out of :name on this phone? Its chats and files on this phone are deleted.',
   tg_accounts_remove_all: 'Remove Telegram from this phone',
@@ -24,6 +27,8 @@ export const en = {
   tg_accounts_others_confirm:
     'Remove other people’s Telegram data from this phone? Their Telegram accounts are logged out here and their chats and files on this phone are deleted. Nothing of it is shown.',
   tg_sign_in_title: 'Sign in to Telegram',
+  tg_sign_in_again:
+    'What this account kept here could not be opened. Sign in again: your chats come back from Telegram, except secret chats.',
   tg_sign_in_phone: 'Phone number',
   tg_sign_in_phone_hint: 'With the country code, for example +380…',
   tg_sign_in_next: 'Next',
@@ -77,8 +82,11 @@ export const uk: Translation<typeof en> = {
   tg_key_lost_title: 'Ці чати не вдається відкрити',
   tg_key_lost_hint:
     'Ключ до того, що цей обліковий запис зберігає тут, зник або пошкоджений. Нічого не видалено. Якщо маєте резервну копію даних застосунку, відновіть її. Інакше можна ввійти знову: чати повернуться з Telegram, крім секретних.',
+  tg_damaged_hint:
+    'Telegram не може відкрити те, що цей обліковий запис зберігає тут. Можливо, дані пошкоджено або на диску немає місця. Нічого не видалено. Якщо повторна спроба не допоможе, можна ввійти знову: чати повернуться з Telegram, крім секретних.',
   tg_key_lost_anew: 'Видалити і ввійти знову',
   tg_key_lost_confirm: 'Те, що цей обліковий запис зберігає тут, буде видалено. Його секретні чати не повернути.',
+  tg_signed_out: 'Сеанс «:name» завершено: це зробив Telegram або інший пристрій. Увійдіть знову, щоб бачити чати тут.',
   tg_accounts_remove: 'Вийти з цього облікового запису',
   tg_accounts_remove_confirm: 'Вийти з облікового запису «:name» на цьому телефоні? Його чати й файли буде видалено з телефона.',
   tg_accounts_remove_all: 'Видалити Telegram із цього телефона',
@@ -90,6 +98,8 @@ export const uk: Translation<typeof en> = {
   tg_accounts_others_confirm:
     'Видалити дані Telegram інших людей із цього телефона? Їхні облікові записи Telegram буде відключено, а чати й файли на цьому телефоні видалено. Нічого з цього не буде показано.',
   tg_sign_in_title: 'Вхід у Telegram',
+  tg_sign_in_again:
+    'Те, що цей обліковий запис зберігав тут, не вдалося відкрити. Увійдіть знову: чати повернуться з Telegram, крім секретних.',
   tg_sign_in_phone: 'Номер телефону',
   tg_sign_in_phone_hint: 'З кодом країни, наприклад +380…',
   tg_sign_in_next: 'Далі',

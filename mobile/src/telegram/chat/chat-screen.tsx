@@ -15,6 +15,7 @@ import { useAccountOfChat } from '../hooks';
 import { openLink } from '../links';
 import { TgScheduledBar } from '../scheduled/scheduled-bar';
 import { secretNotice } from '../secret/secret-chat';
+import { watchScreen } from '../user-gone';
 import { TgChatTitle } from './chat-title';
 import { Composer, type ComposerProps } from './composer';
 import { draftOf, type TgDraft } from './draft';
@@ -110,8 +111,10 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
   );
   const editLast = async () => {
     const message = lastOwnText(chat.history.state.get().messages);
+    const hasLeft = watchScreen();
     const properties = message && (await chat.history.properties(message.id).catch(() => null));
-    if (properties?.can_be_edited) draft.edit(message!);
+    // Whoever has begun to write meanwhile would go on in the old message.
+    if (properties?.can_be_edited && !hasLeft() && draft.state.get().text === '') draft.edit(message!);
   };
   return (
     <View style={{ flex: 1, backgroundColor: panel2 }}>

@@ -44,6 +44,7 @@ export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
           accountKey={account.key}
           chatId={chatId}
           title={chat?.title ?? ''}
+          photoFile={chat?.photo?.small.id ?? null}
           minithumbnail={chat?.photo?.minithumbnail?.data ?? null}
           secret={secret}
           size={SIZE.headerAvatar}

@@ -1,18 +1,18 @@
 import { createStore, type Store } from '../../core/store';
 import { writeRecording } from '../../desktop/files-drop';
-import { discardUpload, type PickedMedia } from '../../desktop/files-picker';
+import type { PickedMedia } from '../../desktop/files-picker';
 import { onLeaving } from '../../desktop/leaving';
 import { windowShown } from '../../desktop/window-shown';
 import { errorText, t } from '../../i18n';
 import {
   asFormatted,
   ChatHistory,
+  dropUpload,
   type HistorySource,
   joinWritten,
   keepFormatting,
   NOTHING_WRITTEN,
   quoteOf,
-  registerUpload,
   sendMedia,
   sendUpload,
   type td,
@@ -20,7 +20,6 @@ import {
   type TgSendOptions,
   TooLargeError,
   trimmed,
-  unregisterUpload,
   Uploads,
   type Written,
   writtenOf,
@@ -72,13 +71,7 @@ function sayWhy(failure: unknown): string | null {
 
 /** A small file is sent before the chat has drawn the picture in it. */
 const DRAWN_MS = 2000;
-const discardLater = (path: string) => void setTimeout(() => discardUpload(path).catch(() => {}), DRAWN_MS);
-
-/** Lets go of the app's own copy of a file that is not sent. */
-export function dropUpload(path: string): void {
-  unregisterUpload(path);
-  void discardUpload(path).catch(() => {});
-}
+const discardLater = (path: string) => void setTimeout(dropUpload, DRAWN_MS, path);
 
 /** The one keeper of an account's files on their way. */
 export const uploadsOf = (account: TgAccount): Uploads => account.feature('uploads', ({ client }) => new Uploads(client, discardLater));
@@ -233,13 +226,7 @@ export class TgDraft {
     if (files.length === 0) return;
     const { replyTo } = this;
     const sent = this.#take();
-    // Also while the caption is on its way, a lock may come.
-    for (const { path } of files) registerUpload(path);
-    const caption = await this.#captionOf(sent).catch((failure: unknown) => {
-      for (const { path } of files) dropUpload(path);
-      this.putBack(sent, failure);
-    });
-    if (caption === undefined) return;
+    const caption = this.#captionOf(sent);
     const target = { client: this.#chat.client, chatId: this.#chat.chatId, topic: this.#chat.topic(), replyTo };
     let left = sent;
     try {

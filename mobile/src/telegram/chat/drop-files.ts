@@ -1,8 +1,8 @@
 import { Alert } from '../../desktop/alert';
 import { DropTooLargeError, localMediaFromDrop, writeUpload } from '../../desktop/files-drop';
 import { t } from '../../i18n';
-import { registerUpload } from '../../tg-core';
-import { dropUpload, type TgDraft } from './draft';
+import { dropUpload, registerUpload } from '../../tg-core';
+import type { TgDraft } from './draft';
 import { sayFailure } from './open-chat';
 
 /** What is dropped is as good as sent: a lock that comes while it is copied doesn't take it away. */

@@ -47,20 +47,28 @@ export function PinnedBar({ account, chatId, onOpen }: PinnedBarProps) {
 function usePinned({ client }: TgAccount, chatId: number): td.message | null {
   const [pinned, setPinned] = useState<td.message | null>(null);
   useEffect(() => {
-    let asked = 0;
-    const ask = () => {
-      const turn = ++asked;
-      const take = (message: td.message | null) => turn === asked && setPinned(message);
-      client.invoke({ '@type': 'getChatPinnedMessage', chat_id: chatId }).then(take, () => take(null));
+    let gone = false;
+    let asking = false;
+    let again = false;
+    // The pictures of an album come one by one: what happens while an answer is under way is asked for once.
+    const ask = async () => {
+      again = asking;
+      if (asking) return;
+      asking = true;
+      const message = await client.invoke({ '@type': 'getChatPinnedMessage', chat_id: chatId }).catch(() => null);
+      asking = false;
+      if (gone) return;
+      setPinned(message);
+      if (again) void ask();
     };
-    ask();
+    void ask();
     const stop = client.onUpdate((update) => {
       const type = update['@type'];
       // The last message is another one also after a pinned one was deleted.
-      if ((type === 'updateMessageIsPinned' || type === 'updateChatLastMessage') && update.chat_id === chatId) ask();
+      if ((type === 'updateMessageIsPinned' || type === 'updateChatLastMessage') && update.chat_id === chatId) void ask();
     });
     return () => {
-      asked = -1;
+      gone = true;
       stop();
     };
   }, [client, chatId]);

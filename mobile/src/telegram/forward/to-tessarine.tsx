@@ -2,17 +2,11 @@ import { useState } from 'react';
 import { ForwardParts, IntoTeamChat } from '../../chats';
 import { t } from '../../i18n';
 import type { ScreenProps } from '../../ui/stack';
-import { useAccountViews, useTelegram } from '../hooks';
+import { useTelegram } from '../hooks';
 import { fetched, type ForwardParams, itemsOf } from './from-telegram';
 
 /** Chooses the team chat that gets copies of Telegram messages. */
-export function TgForwardToTessarineScreen(props: ScreenProps<ForwardParams>) {
-  // It stays listed while its library starts again, and so does what went wrong by that.
-  const isListed = useAccountViews().some(({ key }) => key === props.route.params.account);
-  return isListed ? <Forward {...props} /> : null;
-}
-
-function Forward({ route, navigation }: ScreenProps<ForwardParams>) {
+export function TgForwardToTessarineScreen({ route, navigation }: ScreenProps<ForwardParams>) {
   const { account, chat, messages } = route.params;
   const { accounts } = useTelegram();
   const [parts] = useState(() => {

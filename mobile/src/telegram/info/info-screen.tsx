@@ -55,6 +55,7 @@ function ChatInfo({ route, navigation, account }: ScreenProps<Params> & { accoun
             accountKey={account.key}
             chatId={chat}
             title={title}
+            photoFile={row?.photo ?? null}
             minithumbnail={row?.minithumbnail ?? null}
             secret={kind === 'secret'}
             size={SIZE.profileAvatar}

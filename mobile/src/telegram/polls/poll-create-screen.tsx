@@ -3,13 +3,11 @@ import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { sendContent, type td } from '../../tg-core';
 import { Column } from '../../ui/column';
-import { Text, View } from '../../ui/kit';
+import { View } from '../../ui/kit';
 import { Button, Field, Form, Screen, useAction } from '../../ui/screen-kit';
 import type { ScreenProps } from '../../ui/stack';
-import { Switch } from '../../ui/switch';
-import { useTheme } from '../../ui/theme';
-import { TYPE } from '../../ui/tokens';
 import { useAccount } from '../hooks';
+import { Toggle } from '../setting-controls';
 import { MAX_OPTIONS, type NewPoll, pollContent, pollProblem } from './new-poll';
 
 interface PollParams {
@@ -58,10 +56,10 @@ export function TgPollCreateScreen({ route, navigation }: ScreenProps<PollParams
           {options.length < MAX_OPTIONS && (
             <Button kind="link" title={t('tg_poll_add_option')} onPress={() => change({ options: [...options, ''] })} />
           )}
-          <Choice label={t('tg_poll_anonymous')} on={poll.anonymous} onChange={(anonymous) => change({ anonymous })} />
-          {!quiz && <Choice label={t('tg_poll_multiple')} on={poll.multiple} onChange={(multiple) => change({ multiple })} />}
-          <Choice
-            label={t('tg_poll_quiz')}
+          <Toggle title={t('tg_poll_anonymous')} on={poll.anonymous} onChange={(anonymous) => change({ anonymous })} />
+          {!quiz && <Toggle title={t('tg_poll_multiple')} on={poll.multiple} onChange={(multiple) => change({ multiple })} />}
+          <Toggle
+            title={t('tg_poll_quiz')}
             on={quiz !== null}
             onChange={(on) => change({ quiz: on ? { correct: 0, explanation: '' } : null, multiple: false })}
           />
@@ -88,16 +86,5 @@ export function TgPollCreateScreen({ route, navigation }: ScreenProps<PollParams
         </Form>
       </Column>
     </Screen>
-  );
-}
-
-function Choice({ label, on, onChange }: { label: string; on: boolean; onChange: (on: boolean) => void }) {
-  return (
-    <View style={{ flex: 'none', flexDirection: 'row', alignItems: 'center', gap: 12 }}>
-      <Text aria-hidden style={{ flex: 1, color: useTheme().text, fontSize: TYPE.name }}>
-        {label}
-      </Text>
-      <Switch on={on} label={label} onChange={onChange} />
-    </View>
   );
 }

@@ -7,11 +7,22 @@ export const listScheduled = async (client: TdClient, chat_id: number): Promise<
 export const sendNow = (client: TdClient, chat_id: number, message_id: number): Promise<unknown> =>
   client.invoke({ '@type': 'editMessageSchedulingState', chat_id, message_id });
 
-/** Whether the list may be another one now. */
-function changes(update: TdUpdate, chat: number): boolean {
-  if (update['@type'] === 'updateNewMessage') return update.message.chat_id === chat && update.message.scheduling_state !== undefined;
-  if (update['@type'] === 'updateMessageSendSucceeded') return update.message.chat_id === chat;
-  return (update['@type'] === 'updateDeleteMessages' || update['@type'] === 'updateMessageContent') && update.chat_id === chat;
+/** Whether the list of these messages may be another one now. */
+function changes(update: TdUpdate, chat: number, listed: readonly td.message[]): boolean {
+  const has = (id: number) => listed.some((message) => message.id === id);
+  switch (update['@type']) {
+    case 'updateNewMessage':
+      return update.message.chat_id === chat && update.message.scheduling_state !== undefined;
+    case 'updateMessageSendSucceeded':
+    case 'updateMessageSendFailed':
+      return update.message.chat_id === chat && (update.message.scheduling_state !== undefined || has(update.old_message_id));
+    case 'updateDeleteMessages':
+      return update.chat_id === chat && update.message_ids.some(has);
+    case 'updateMessageContent':
+      return update.chat_id === chat && has(update.message_id);
+    default:
+      return false;
+  }
 }
 
 interface Scheduled {
@@ -26,15 +37,20 @@ export function useScheduled(client: TdClient, chat: number): Scheduled {
   const [state, setState] = useState(NONE);
   useEffect(() => {
     let turn = 0;
+    let listed: readonly td.message[] = [];
     const load = () => {
       const own = ++turn;
       listScheduled(client, chat).then(
-        (messages) => own === turn && setState({ messages, failure: null, loaded: true }),
+        (messages) => {
+          if (own !== turn) return;
+          listed = messages;
+          setState({ messages, failure: null, loaded: true });
+        },
         (failure: unknown) => own === turn && setState((old) => ({ ...old, failure })),
       );
     };
     load();
-    const stop = client.onUpdate((update) => changes(update, chat) && load());
+    const stop = client.onUpdate((update) => changes(update, chat, listed) && load());
     return () => {
       turn = -1;
       stop();

@@ -30,6 +30,7 @@ function Accounts({ accounts }: { accounts: TgAccounts }) {
   const views = useAccountViews();
   const navigation = useNavigation();
   const notice = useStore(accounts.notice, (value) => value);
+  const signedOut = useStore(accounts.signedOut, (name) => name);
   const { busy, error, run } = useAction();
 
   const add = () =>
@@ -48,6 +49,7 @@ function Accounts({ accounts }: { accounts: TgAccounts }) {
   return (
     <Screen top>
       {notice && <Hint>{t(NOTICES[notice])}</Hint>}
+      {signedOut !== null && <Hint>{t('tg_signed_out', { name: signedOut })}</Hint>}
       {views.length === 0 && <Hint>{t('tg_accounts_empty')}</Hint>}
       {views.map((view) => (
         <AccountCard key={view.key} view={view} accounts={accounts} />

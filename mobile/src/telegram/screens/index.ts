@@ -44,7 +44,13 @@ const screens: readonly ScreenDef[] = [
   { name: 'TgForwardToTessarine', region: 'pane', component: TgForwardToTessarineScreen, title: () => t('tg_fwd_pick_ours') },
   { name: 'TgStickerSet', region: 'pane', component: TgStickerSetScreen, title: () => t('tg_stickers') },
   { name: 'TgStories', region: 'pane', component: TgStoriesScreen, title: () => t('tg_stories') },
-  { name: 'TgStoryPost', region: 'pane', component: TgStoryPostScreen, title: () => t('tg_story_post') },
+  {
+    name: 'TgStoryPost',
+    region: 'pane',
+    component: TgStoryPostScreen,
+    title: () => t('tg_story_post'),
+    getId: ({ account }) => String(account),
+  },
   {
     name: 'TgRecordRound',
     region: 'pane',

@@ -9,7 +9,7 @@ import type { ScreenProps } from '../../ui/stack';
 import { MEDIA, RADIUS } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { useOpenAccount, useAccountViews, useTelegram } from '../hooks';
-import { KeyLost } from './key-lost';
+import { CannotOpen } from './cannot-open';
 
 type Step<Name extends AuthStep['step']> = Extract<AuthStep, { step: Name }>;
 
@@ -20,7 +20,7 @@ export function TgSignInScreen({ route, navigation }: ScreenProps<{ account: str
   const view = useAccountViews().find(({ key }) => key === route.params.account);
   const account = useOpenAccount(route.params.account);
   const { error, run } = useAction();
-  const lost = view?.step === 'key_lost';
+  const lost = view?.step === 'key_lost' || view?.step === 'damaged';
   const over = !view || view.step === 'ready';
   useEffect(() => {
     if (over) navigation.goBack();
@@ -51,9 +51,10 @@ function Steps({ account }: { account: TgAccount }) {
   const step = useStore(account.auth, (value) => value);
   const flow = useMemo(() => new AuthFlow(account.client), [account]);
   const [otherNumber, setOtherNumber] = useState(false);
+  const wasSignedIn = Boolean(useAccountViews().find(({ key }) => key === account.key)?.userId);
   switch (step.step) {
     case 'phone':
-      return <PhoneStep flow={flow} />;
+      return <PhoneStep flow={flow}>{wasSignedIn && <Hint>{t('tg_sign_in_again')}</Hint>}</PhoneStep>;
     case 'code':
       if (otherNumber) return <PhoneStep flow={flow} onSent={() => setOtherNumber(false)} />;
       return <CodeStep flow={flow} step={step} onOtherNumber={() => setOtherNumber(true)} />;
@@ -81,7 +82,8 @@ function Steps({ account }: { account: TgAccount }) {
         </Answer>
       );
     case 'key_lost':
-      return <KeyLost account={account} />;
+    case 'damaged':
+      return <CannotOpen account={account} damaged={step.step === 'damaged'} />;
     case 'registration':
       return <Hint>{t('tg_sign_in_registration')}</Hint>;
     default:
@@ -115,7 +117,7 @@ function Answer({ title, label, send, children, more, ...field }: AnswerProps) {
   );
 }
 
-function PhoneStep({ flow, onSent }: { flow: AuthFlow; onSent?: () => void }) {
+function PhoneStep({ flow, onSent, children }: { flow: AuthFlow; onSent?: () => void; children?: ReactNode }) {
   const { accounts } = useTelegram();
   const others = () => (accounts?.ready() ?? []).flatMap(({ core }) => core.meId ?? []);
   return (
@@ -131,7 +133,9 @@ function PhoneStep({ flow, onSent }: { flow: AuthFlow; onSent?: () => void }) {
         onSent?.();
       }}
       more={(run) => <Button kind="secondary" title={t('tg_sign_in_qr')} onPress={() => void run(() => flow.qr(others()))} />}
-    />
+    >
+      {children}
+    </Answer>
   );
 }
 

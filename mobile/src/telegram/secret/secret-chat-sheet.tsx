@@ -6,10 +6,10 @@ import { userName, type TgAccount } from '../../tg-core';
 import { confirm } from '../../ui/confirm';
 import { View } from '../../ui/kit';
 import type { PopoverAnchor } from '../../ui/pointer';
-import { Popover } from '../../ui/popover';
+import { Popover, PopoverCard } from '../../ui/popover';
 import { Button, Hint } from '../../ui/screen-kit';
 import { useTheme } from '../../ui/theme';
-import { RADIUS, TYPE } from '../../ui/tokens';
+import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { sayFailure } from '../chat/open-chat';
 import { KeyPicture } from './key-picture';
@@ -25,7 +25,7 @@ export interface SecretChatSheetProps {
 /** What two people settle about their secret chat. */
 export function SecretChatSheet({ account, chatId, anchor, onClose }: SecretChatSheetProps) {
   useLocale();
-  const { line, panel, shadow } = useTheme();
+  const { line } = useTheme();
   const { chats, client, core } = account;
   const [closing, setClosing] = useState(false);
   const seconds = useStore(chats.revision, () => chats.chats.get(chatId)?.message_auto_delete_time ?? 0);
@@ -46,21 +46,9 @@ export function SecretChatSheet({ account, chatId, anchor, onClose }: SecretChat
   };
   return (
     <Popover visible anchor={anchor} onClose={onClose}>
-      <View
-        role="dialog"
-        aria-label={t('tg_secret_timer')}
-        style={{
-          gap: 12,
-          width: 340,
-          maxWidth: '100%',
-          padding: 16,
-          border: `1px solid ${line}`,
-          borderRadius: RADIUS.bubble,
-          backgroundColor: panel,
-          boxShadow: `0 6px 20px ${shadow}`,
-          overflowY: 'auto',
-          scrollbarWidth: 'thin',
-        }}
+      <PopoverCard
+        label={t('tg_secret_timer')}
+        style={{ gap: 12, width: 340, maxWidth: '100%', padding: 16, overflowY: 'auto', scrollbarWidth: 'thin' }}
       >
         {notice && <Hint>{notice}</Hint>}
         <Heading>{t('tg_secret_timer')}</Heading>
@@ -102,7 +90,7 @@ export function SecretChatSheet({ account, chatId, anchor, onClose }: SecretChat
             }
           />
         )}
-      </View>
+      </PopoverCard>
     </Popover>
   );
 }

@@ -5,10 +5,10 @@ import { Pressable } from '../../ui/kit';
 import { SearchBox } from '../../ui/search-box';
 import { focusRing, useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
+import { usePaused } from '../search/use-paused';
 import { type Gif, GifList } from './gif-list';
 import { PanelGrid } from './panel-grid';
 
-const SEARCH_MS = 300;
 const ignore = () => {};
 
 function gifContent({ animation, width, height, duration }: td.animation): td.inputMessageAnimation {
@@ -29,11 +29,8 @@ export function Gifs({ account, chatId, topic, run }: GifsProps) {
   const [query, setQuery] = useState('');
   const list = useMemo(() => new GifList(account, chatId), [account, chatId]);
   const gifs = useStore(list.gifs, (all) => all);
-  const wanted = query.trim();
-  useEffect(() => {
-    const timer = setTimeout(() => void list.find(wanted).catch(ignore), wanted === '' ? 0 : SEARCH_MS);
-    return () => clearTimeout(timer);
-  }, [list, wanted]);
+  const wanted = usePaused(query);
+  useEffect(() => void list.find(wanted).catch(ignore), [list, wanted]);
   const { client } = account;
   const send = ({ animation, result }: Gif) =>
     run(() =>

@@ -4,17 +4,16 @@ import { useLocale } from '../../i18n/use-locale';
 import { canSendOther, sendContent, type td, type TgAccount } from '../../tg-core';
 import { Pressable, Text, View } from '../../ui/kit';
 import { anchorNow } from '../../ui/pointer';
-import { Popover } from '../../ui/popover';
+import { Popover, PopoverCard } from '../../ui/popover';
 import { SearchBox } from '../../ui/search-box';
 import { focusRing, useTheme } from '../../ui/theme';
 import { RADIUS, TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
+import { usePaused } from '../search/use-paused';
 import { Gifs } from './gifs';
 import { PanelGrid } from './panel-grid';
 import { StickerView } from './sticker-view';
 import { stickerContent, stickerStore } from './sticker-store';
-
-const SEARCH_MS = 300;
 
 export interface StickerPanelProps {
   account: TgAccount;
@@ -26,7 +25,7 @@ export interface StickerPanelProps {
 /** Stickers and GIFs to send with one press. */
 export function StickerPanel({ account, chatId, topic, onClose }: StickerPanelProps) {
   useLocale();
-  const { danger, line, muted, panel, shadow } = useTheme();
+  const { danger, muted } = useTheme();
   const [anchor] = useState(() => anchorNow({ width: innerWidth, height: innerHeight }));
   const [failed, setFailed] = useState(false);
   const [tab, setTab] = useState('recent');
@@ -41,19 +40,7 @@ export function StickerPanel({ account, chatId, topic, onClose }: StickerPanelPr
   const allowed = canSendOther(account, chatId);
   return (
     <Popover visible anchor={anchor} onClose={onClose}>
-      <View
-        role="dialog"
-        aria-label={t('tg_stickers')}
-        style={{
-          width: 380,
-          height: allowed ? 420 : undefined,
-          border: `1px solid ${line}`,
-          borderRadius: RADIUS.bubble,
-          backgroundColor: panel,
-          boxShadow: `0 6px 20px ${shadow}`,
-          overflow: 'hidden',
-        }}
-      >
+      <PopoverCard label={t('tg_stickers')} style={{ width: 380, height: allowed ? 420 : undefined, overflow: 'hidden' }}>
         {allowed ? (
           <Sets account={account} tab={tab} onTab={setTab}>
             {failed && (
@@ -78,32 +65,9 @@ export function StickerPanel({ account, chatId, topic, onClose }: StickerPanelPr
             {t('tg_stickers_not_allowed')}
           </Text>
         )}
-      </View>
+      </PopoverCard>
     </Popover>
   );
-}
-
-/** What a search finds a moment after the last key. Older answers are dropped. */
-function useFound<T>(text: string, search: (text: string) => Promise<T>, none: T): T {
-  const [found, setFound] = useState({ text: '', value: none });
-  const wanted = text.trim();
-  useEffect(() => {
-    let current = true;
-    const timer = setTimeout(
-      () => {
-        search(wanted).then(
-          (value) => current && setFound({ text: wanted, value }),
-          () => {},
-        );
-      },
-      wanted === '' ? 0 : SEARCH_MS,
-    );
-    return () => {
-      current = false;
-      clearTimeout(timer);
-    };
-  }, [wanted]);
-  return wanted === '' && found.text !== '' ? none : found.value;
 }
 
 const NO_SETS: readonly td.stickerSetInfo[] = [];
@@ -114,7 +78,18 @@ function Sets({ account, tab, onTab, children }: { account: TgAccount; tab: stri
   useEffect(() => void store.load().catch(() => {}), [store]);
   const installed = useStore(store.installed, (sets) => sets);
   const [query, setQuery] = useState('');
-  const found = useFound(query, async (words) => (words === '' ? NO_SETS : store.search(words)), NO_SETS);
+  const [found, setFound] = useState(NO_SETS);
+  const wanted = usePaused(query);
+  useEffect(() => {
+    let current = true;
+    (wanted === '' ? Promise.resolve(NO_SETS) : store.search(wanted)).then(
+      (sets) => current && setFound(sets),
+      () => {},
+    );
+    return () => {
+      current = false;
+    };
+  }, [store, wanted]);
   const own = [
     { id: 'recent', title: t('tg_stickers_recent') },
     { id: 'favorites', title: t('tg_stickers_favorites') },

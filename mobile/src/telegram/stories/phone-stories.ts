@@ -1,9 +1,6 @@
 import { Alert } from '../../desktop/alert';
-import { discardUpload } from '../../desktop/files-picker';
 import { errorText, t } from '../../i18n';
-import { StoryStore, type TgAccount } from '../../tg-core';
-
-const discard = (path: string) => void discardUpload(path).catch(() => {});
+import { dropUpload, StoryStore, type TgAccount } from '../../tg-core';
 
 /** The user has left the screen by then, and would take the story for posted. */
 function sayNotPosted(failure: unknown): void {
@@ -13,4 +10,4 @@ function sayNotPosted(failure: unknown): void {
 
 /** The account's one store of stories. */
 export const phoneStories = (account: TgAccount): StoryStore =>
-  account.feature('stories', () => new StoryStore(account, { discard, onFailure: sayNotPosted }));
+  account.feature('stories', () => new StoryStore(account, { discard: dropUpload, onFailure: sayNotPosted }));

@@ -2,15 +2,14 @@ import { useEffect, useRef, useState } from 'react';
 import { Alert } from '../../desktop/alert';
 import { chooseFiles } from '../../desktop/files-chooser';
 import { DropTooLargeError } from '../../desktop/files-drop';
-import { discardUpload } from '../../desktop/files-picker';
 import { errorText, t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
-import type { StoryAudience, StoryFile } from '../../tg-core';
+import { dropUpload, type StoryAudience, type StoryFile } from '../../tg-core';
 import { Column } from '../../ui/column';
-import { View } from '../../ui/kit';
 import { Button, Form, Field, Hint, Screen } from '../../ui/screen-kit';
-import type { Navigation, ScreenProps } from '../../ui/stack';
-import { useAccount, useAccountViews } from '../hooks';
+import type { ScreenProps } from '../../ui/stack';
+import { useAccount } from '../hooks';
+import { Choice } from '../setting-controls';
 import { phoneStories } from './phone-stories';
 import { AUDIENCES } from './story-bars';
 import { NoStoryError, storyFile, StoryTooLongError } from './story-file';
@@ -22,19 +21,12 @@ function failureText(failure: unknown): string {
   return errorText(failure);
 }
 
-const drop = (file: StoryFile | null) => void (file && discardUpload(file.path).catch(() => {}));
+const drop = (file: StoryFile | null) => void (file && dropUpload(file.path));
 
-/** Posts a picture or a video as a story. */
+/** Posts a picture or a video as a story. What was written stays while the account's library starts again. */
 export function TgStoryPostScreen({ route, navigation }: ScreenProps<{ account: string }>) {
   useLocale();
-  const { account } = route.params;
-  // It stays listed while its library starts again, and with it what was written here.
-  const isListed = useAccountViews().some(({ key }) => key === account);
-  return isListed ? <Post key={account} accountKey={account} navigation={navigation} /> : null;
-}
-
-function Post({ accountKey, navigation }: { accountKey: string; navigation: Navigation }) {
-  const account = useAccount(accountKey);
+  const account = useAccount(route.params.account);
   const [file, setFile] = useState<StoryFile | null>(null);
   const [caption, setCaption] = useState('');
   const [audience, setAudience] = useState<StoryAudience>('contacts');
@@ -114,19 +106,13 @@ function Post({ accountKey, navigation }: { accountKey: string; navigation: Navi
             readOnly={busy === 'posting'}
             onText={setCaption}
           />
-          <Hint>{t('tg_story_audience')}</Hint>
-          <View role="group" aria-label={t('tg_story_audience')} style={{ flexDirection: 'row', gap: 8 }}>
-            {AUDIENCES.map((each) => (
-              <Button
-                key={each}
-                compact
-                kind={each === audience ? 'primary' : 'secondary'}
-                chosen={each === audience}
-                title={t(`tg_story_${each}`)}
-                onPress={() => setAudience(each)}
-              />
-            ))}
-          </View>
+          <Choice
+            title={t('tg_story_audience')}
+            values={AUDIENCES}
+            current={audience}
+            name={(each) => t(`tg_story_${each}`)}
+            onPick={setAudience}
+          />
         </Form>
       </Column>
     </Screen>

@@ -131,7 +131,7 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
             hasScreen('TgSignIn') && (
               <TextLink
                 small={!full}
-                title={t(tgStep === 'key_lost' ? 'tg_key_lost_title' : 'tg_list_signing_in')}
+                title={t(tgStep === 'key_lost' || tgStep === 'damaged' ? 'tg_key_lost_title' : 'tg_list_signing_in')}
                 onPress={() => nav.navigate('TgSignIn', { account })}
               />
             )

@@ -5,7 +5,7 @@ import { Button, ErrorLine, Hint, Title, useAction } from '../../ui/screen-kit';
 import { useTelegram } from '../hooks';
 
 /** What an account keeps here can't be opened. Only its user may give it up. */
-export function KeyLost({ account }: { account: TgAccount }) {
+export function CannotOpen({ account, damaged }: { account: TgAccount; damaged: boolean }) {
   const { accounts } = useTelegram();
   const { busy, error, run } = useAction();
   const action = t('tg_key_lost_anew');
@@ -14,8 +14,9 @@ export function KeyLost({ account }: { account: TgAccount }) {
   return (
     <>
       <Title>{t('tg_key_lost_title')}</Title>
-      <Hint>{t('tg_key_lost_hint')}</Hint>
+      <Hint>{t(damaged ? 'tg_damaged_hint' : 'tg_key_lost_hint')}</Hint>
       <ErrorLine text={error} />
+      {damaged && <Button title={t('retry')} busy={busy} onPress={() => void run(() => account.open())} />}
       <Button kind="danger" title={action} busy={busy} onPress={startAnew} />
     </>
   );
