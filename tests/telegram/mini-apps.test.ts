@@ -141,7 +141,9 @@ test('who has only a keyboard leaves a mini app that keeps every key', async () 
   await using started = await startWithMarcus({ ...telegram, hosts: { [TEA_HOST]: server.port } });
   const { app, page } = started;
   await openChat(page, 'Mira Reed');
-  await openMiniApp(app, 'hold');
+  await drive(app, '/say Mira https://t.me/tearound_bot/shop?startapp=hold');
+  await page.getByRole('link', { name: 'startapp=hold' }).press('Enter');
+  await panel(page).locator('h1:focus').waitFor();
   const answering = (async () => {
     for (;;) {
       const question = await app.boxes.next();
@@ -149,7 +151,9 @@ test('who has only a keyboard leaves a mini app that keeps every key', async () 
     }
   })().catch(() => {});
   const said = frame(page).locator('pre');
-  await frame(page).getByLabel('Trap').click();
+  // As a screen reader goes there, whose keys the app never hears.
+  await frame(page).getByLabel('Trap').focus();
+  await page.waitForFunction(() => document.activeElement?.tagName === 'IFRAME');
   for (const key of ['Tab', 'a', 'Escape']) await page.keyboard.press(key);
   // The first Escape is for what the mini app itself has open.
   await expect.poll(() => said.textContent()).toBe('Tab\na\nEscape\n');

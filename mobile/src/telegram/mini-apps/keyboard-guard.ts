@@ -21,12 +21,13 @@ export interface KeyboardGuard {
 
 /**
  * A page in a frame can take the keyboard at any time, and with it what is being written in the app. This gives it back unless
- * the user went there, by pointer or Tab. A frame that keeps taking it is hidden until then: only so it can't.
+ * the user went there, by pointer or Tab, or from beside the frame. A frame that keeps taking it is hidden until then: only so it can't.
  * Nor can it hold the keyboard: Escape twice in a row leads to the exit. The first one is the frame's own, to close what it has open.
  */
 export function guardKeyboard(frame: HTMLIFrameElement, exit: () => HTMLElement | null): KeyboardGuard {
   const box = frame.parentElement!;
   const screen = box.parentElement!;
+  const panel = screen.closest('[role=complementary]');
   let owner: Element | null = document.activeElement;
   let isInside = false;
   let key = NO_KEY;
@@ -37,6 +38,8 @@ export function guardKeyboard(frame: HTMLIFrameElement, exit: () => HTMLElement 
   let hasLeft = false;
 
   const wentThere = (): boolean => {
+    // Nobody writes in the panel, and a screen reader goes on from there without a key that this page would hear.
+    if (!hasLeft && panel?.contains(owner)) return true;
     const isFresh = (movedAt ?? performance.now()) - key.at < WRITING_MS;
     return isFresh ? key.isTab : !hasLeft && frame.matches(':hover');
   };
