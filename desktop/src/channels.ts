@@ -50,6 +50,7 @@ export const EVENTS = [
   'open-settings',
   'window-shown',
   'leaving',
+  'escape',
   'escape-again',
 ] as const;
 

@@ -55,7 +55,8 @@ function expose(info: BridgeInfo): void {
   );
   listen('window-shown', (shown) => window.postMessage({ tessarine: 'window-shown', shown: shown === true }, APP_ORIGIN));
 
-  for (const word of ['leaving', 'escape-again'] as const) listen(word, () => window.postMessage({ tessarine: word }, APP_ORIGIN));
+  for (const word of ['leaving', 'escape', 'escape-again'] as const)
+    listen(word, () => window.postMessage({ tessarine: word }, APP_ORIGIN));
 
   const request: DesktopBridge['api']['request'] = async (wanted, onProgress) => {
     if (typeof onProgress !== 'function') return invoke('api:request')(wanted);

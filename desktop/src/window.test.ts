@@ -82,16 +82,16 @@ test('closing hides the window, out of full screen first, until the app quits', 
   expect(close()).toBe(false);
 });
 
-test('the page hears of Escape pressed twice in a row, not of one that is held', () => {
+test('the page hears of Escape, and whether it came twice in a row, but not of one that is held', () => {
   const told: string[] = [];
   window.webContents.send = (word) => void told.push(word);
   const press = (key: string, isAutoRepeat = false) => {
     told.length = 0;
     for (const type of ['keyDown', 'keyUp']) window.webContents.emit('before-input-event', {}, { type, key, isAutoRepeat });
-    return told.length;
+    return [...told];
   };
-  expect([press('Escape'), press('Escape', true), press('a'), press('Escape')]).toEqual([0, 0, 0, 0]);
-  expect([press('Escape'), press('Escape'), told]).toEqual([1, 1, ['escape-again']]);
+  expect([press('Escape'), press('Escape', true), press('a'), press('Escape')]).toEqual([['escape'], [], [], ['escape']]);
+  expect([press('Escape'), press('Escape')]).toEqual([['escape-again'], ['escape-again']]);
 });
 
 test('calls end with the page, not with a link that leads out of the app', () => {

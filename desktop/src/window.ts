@@ -89,12 +89,12 @@ function reportShown(window: BrowserWindow): void {
   window.webContents.on('did-finish-load', report);
 }
 
-/** A page in a frame gets the keys there, and may keep them all. Who presses Escape again wants out of it. */
+/** A page in a frame gets the keys there, and may keep them all: the app's own page hears of Escape from here. */
 function reportEscape({ webContents }: BrowserWindow): void {
   let before = '';
   webContents.on('before-input-event', (_, { type, key, isAutoRepeat }) => {
     if (type !== 'keyDown' || isAutoRepeat) return;
-    if (key === 'Escape' && before === 'Escape') sendToPage('escape-again');
+    if (key === 'Escape') sendToPage(before === 'Escape' ? 'escape-again' : 'escape');
     before = key;
   });
 }

@@ -14,5 +14,6 @@ function heard(word: string): (listener: () => void) => () => void {
 /** Tells when the app is about to end. What the page posts at once still goes out. */
 export const onLeaving = heard('leaving');
 
-/** Tells when Escape is pressed again, also in a frame, whose keys the page itself never hears. */
+/** These two tell of Escape also in a frame, whose keys the page itself never hears: of the first, and of each that follows right after. */
+export const onEscape = heard('escape');
 export const onEscapeAgain = heard('escape-again');

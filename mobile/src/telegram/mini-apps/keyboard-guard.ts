@@ -1,4 +1,4 @@
-import { onEscapeAgain } from '../../desktop/leaving';
+import { onEscape, onEscapeAgain } from '../../desktop/leaving';
 import { holdsFocus } from '../../ui/focus-layer';
 
 /** Whoever pressed a key so shortly before is writing, whatever the pointer rests on. */
@@ -36,6 +36,8 @@ export function guardKeyboard(frame: HTMLIFrameElement, exit: () => HTMLElement 
   let taken = 0;
   let isGivingBack = false;
   let hasLeft = false;
+  /** Whether the last Escape was pressed in the frame. */
+  let isWarned = false;
 
   const wentThere = (): boolean => {
     // Nobody writes in the panel, and a screen reader goes on from there without a key that this page would hear.
@@ -69,16 +71,19 @@ export function guardKeyboard(frame: HTMLIFrameElement, exit: () => HTMLElement 
     frame.hidden = false;
     setLeft(false);
   };
+  const warn = () => void (isWarned = document.activeElement === frame);
   const leave = () => {
-    if (document.activeElement !== frame) return;
+    if (!isWarned || document.activeElement !== frame) return warn();
     isInside = false;
     key = NO_KEY;
     exit()?.focus(SHOWN);
     setLeft(true);
+    isWarned = true;
   };
   const move = ({ target }: Event) => {
     if (!(target instanceof Element) || target === frame) return;
     owner = target;
+    isWarned = false;
     if (screen.contains(target) && !isGivingBack) come();
   };
   // The page's focus moves only after this event.
@@ -88,14 +93,14 @@ export function guardKeyboard(frame: HTMLIFrameElement, exit: () => HTMLElement 
   };
 
   const timer = setInterval(look, LOOK_MS);
-  const stopHearing = onEscapeAgain(leave);
+  const stops = [onEscape(warn), onEscapeAgain(leave)];
   addEventListener('keydown', press, true);
   addEventListener('focusin', move, true);
   addEventListener('blur', blur);
   for (const event of POINTER) box.addEventListener(event, come);
   const stop = () => {
     clearInterval(timer);
-    stopHearing();
+    for (const each of stops) each();
     removeEventListener('keydown', press, true);
     removeEventListener('focusin', move, true);
     removeEventListener('blur', blur);
