@@ -141,9 +141,7 @@ test('who has only a keyboard leaves a mini app that keeps every key', async () 
   await using started = await startWithMarcus({ ...telegram, hosts: { [TEA_HOST]: server.port } });
   const { app, page } = started;
   await openChat(page, 'Mira Reed');
-  await drive(app, '/say Mira https://t.me/tearound_bot/shop?startapp=hold');
-  await page.getByRole('link', { name: 'startapp=hold' }).press('Enter');
-  await panel(page).locator('h1:focus').waitFor();
+  await openMiniApp(app, 'hold');
   const answering = (async () => {
     for (;;) {
       const question = await app.boxes.next();
@@ -151,7 +149,9 @@ test('who has only a keyboard leaves a mini app that keeps every key', async () 
     }
   })().catch(() => {});
   const said = frame(page).locator('pre');
-  // As a screen reader goes there, whose keys the app never hears.
+  // As a screen reader goes there from the panel's heading, with keys that the app never hears.
+  await frame(page).getByLabel('Trap').waitFor();
+  await panel(page).getByRole('heading', { name: 'Mini app' }).focus();
   await frame(page).getByLabel('Trap').focus();
   await page.waitForFunction(() => document.activeElement?.tagName === 'IFRAME');
   for (const key of ['Tab', 'a', 'Escape']) await page.keyboard.press(key);

@@ -21,11 +21,7 @@ export function PanelHost({ beside }: { beside: boolean }) {
     const from = { transform: `translateX(${SIZE.panel.width}px)` };
     box.current!.animate([from, { transform: 'none' }], { duration: motionMs(MOTION.panel), easing: 'ease-out' });
   }, [shown, beside]);
-  // Unless something inside has taken the keyboard already, such as a field.
-  useEffect(
-    () => registerPanel(() => (box.current?.contains(document.activeElement) ? null : (box.current?.querySelector('h1') ?? null))),
-    [],
-  );
+  useEffect(() => registerPanel(() => box.current?.querySelector('h1') ?? null), []);
   if (!route) return null;
   return (
     <View
