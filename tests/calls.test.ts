@@ -14,6 +14,9 @@ const talks = (page: Page) =>
     .waitFor(CONNECTING);
 const emoji = (page: Page) => card(page).getByTitle('The same four pictures on both screens').textContent();
 
+/** The card says how the call ended for a moment only: whoever looks after the act may be late. */
+const endsWith = (page: Page, text: string, act: Promise<unknown>) => Promise.all([shows(card(page), text), act]);
+
 /** The other's picture is the first; an own preview stands in front of it. */
 const sees = (page: Page) => moves(card(page).locator('video'));
 
@@ -68,8 +71,7 @@ test('two people at two windows hear and see each other', async () => {
   laptop.thaw();
   await Promise.all([talks(page), talks(his.page)]);
 
-  await press(his.page, 'End the call');
-  await Promise.all([shows(card(page), 'Call ended'), shows(card(his.page), 'Call ended')]);
+  await endsWith(page, 'Call ended', endsWith(his.page, 'Call ended', press(his.page, 'End the call')));
   await card(page).waitFor({ state: 'detached' });
   // Who quits in a call says so first.
   await button(page, 'Call').click();
@@ -77,9 +79,8 @@ test('two people at two windows hear and see each other', async () => {
   await Promise.all([talks(page), talks(his.page)]);
   const ends = () => site.control.log().filter(({ path }) => path.endsWith('/end')).length;
   const before = ends();
-  await his.quit();
+  await endsWith(page, 'Call ended', his.quit());
   expect(ends()).toBe(before + 1);
-  await shows(card(page), 'Call ended');
   // Whatever the two ends told each other, the site has only seen sealed.
   const signals = site.control.log().filter(({ path }) => path.endsWith('/signal'));
   expect(
@@ -110,8 +111,7 @@ test('a call is within reach wherever it comes, and takes no key from who is wri
   await panel.waitFor({ state: 'detached' });
   await page.keyboard.type('s more ');
   await page.keyboard.press('Enter');
-  await press(page, 'Decline');
-  await shows(card(page), 'Call declined');
+  await endsWith(page, 'Call declined', press(page, 'Decline'));
   await page.keyboard.press('Escape');
   await card(page).waitFor({ state: 'detached' });
   await page.keyboard.type(' and the rest');
@@ -148,8 +148,7 @@ test('a call is within reach wherever it comes, and takes no key from who is wri
   await talks(page);
   await unlock();
   await talks(page);
-  await marcus.phone.hangUp(ringing);
-  await shows(card(page), 'Call ended');
+  await endsWith(page, 'Call ended', marcus.phone.hangUp(ringing));
   await card(page).waitFor({ state: 'detached' });
 
   // Answered at the lock screen, it waits for the key.

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { newKeyRecord } from '../standins/site/demo/seal';
 import { inside, PASSWORD, press, sees, unlock } from './person';
-import { bubble, openChat, screenOf, shows, startTeam, write } from './team';
+import { arrived, bubble, openChat, screenOf, shows, startTeam, write } from './team';
 
 type Team = Awaited<ReturnType<typeof startTeam>>;
 
@@ -83,7 +83,7 @@ test('a text is sent once or comes back, whatever happens on its way', async () 
   // Only the look at it fails.
   rule({ user: olena.id, method: 'GET', path: '/messages', status: 503, times: 2 });
   await write(page, 'One');
-  await bubble(page, 'One').waitFor();
+  await arrived(bubble(page, 'One'));
   expect(await field(team).inputValue()).toBe('');
 
   // It fails when another text has its place.

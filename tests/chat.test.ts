@@ -51,7 +51,8 @@ test('two people write to each other, and nobody between them can read it', asyn
   site.control.realtime({ refuse: true, drop: true });
   await typing.waitFor({ state: 'detached' });
   await write(marcus.page, 'The line is dead');
-  await feed(marcus.page).getByText('The line is dead').waitFor();
+  // Her page is allowed one look at the site, so it must be there by then.
+  await arrived(feed(marcus.page).getByText('The line is dead'));
   const user = [...site.state.users.values()][0]!.id;
   site.control.rule({ user, path: '/messages', skip: 1, times: 0, hold: 'all but one' });
   expect(await feed(olena.page).getByText('The line is dead').count()).toBe(0);
@@ -110,7 +111,6 @@ test('a conversation with everything in it, seen by both', async () => {
   expect(await field(page).inputValue()).toBe('');
 
   // The newest own message opens for a change in an empty field.
-  await feed(page).getByText('tower').waitFor();
   await arrived(feed(page).getByText('tower'));
   await page.keyboard.press('ArrowUp');
   await sees(page, 'Editing');
@@ -127,7 +127,7 @@ test('a conversation with everything in it, seen by both', async () => {
   await page.keyboard.press('Enter');
   await expect.poll(last).toMatchObject({ payload: { text: 'See https://example.com/\ntonight', preview: { title: 'Example Domain' } } });
   // Its coming moves the others from under the pointer.
-  await feed(page).getByText('tonight').waitFor();
+  await arrived(feed(page).getByText('tonight'));
 
   await choose('meet', '👍');
   await expect.poll(async () => (await marcus.read(chat))[0]).toMatchObject({ reactions: [{ emoji: '👍', count: 1 }] });

@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { TopicsAnswer } from '../standins/site/wire';
-import { bubble, button, choose, menuItem, openChat, screenOf, shows, startTeam, write } from './team';
+import { arrived, bubble, button, choose, menuItem, openChat, screenOf, shows, startTeam, write } from './team';
 
 test('a forum: topics are made, written in, changed and deleted by either', async () => {
   await using team = await startTeam();
@@ -212,6 +212,7 @@ test('the pinned message: reached, changed, taken down and deleted', async () =>
   expect(await hisPin()).toBeUndefined();
 
   await write(page, 'Noted');
+  await arrived(bubble(page, 'Noted'));
   await choose(bubble(page, 'Message 69'), 'Pin');
   await shows(bar, 'Message 69');
   const pinned = (await marcus.read(chat)).at(-2)!;

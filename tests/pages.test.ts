@@ -90,6 +90,8 @@ test('the user’s own settings', async () => {
   const signOut = card(page).getByRole('button', { name: 'Sign out', exact: true });
   await signOut.click();
   (await app.boxes.next()).answer('Cancel');
+  // While the question stands, a second press asks nothing.
+  await app.caughtUp();
   await signOut.click();
   const box = await app.boxes.next();
   expect(box.message).toBe('Sign this device out?');

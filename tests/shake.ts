@@ -46,13 +46,24 @@ export function lateLine(): (act: () => unknown) => void {
 
 function slow(): Transform {
   let before = 0;
+  let due = 0;
+  let last = Promise.resolve();
   return new Transform({
     transform(data, _encoding, done) {
-      const wait = Date.now() - before < TOGETHER_MS ? 0 : late();
-      setTimeout(() => {
-        before = Date.now();
-        done(null, data);
-      }, wait);
+      const now = Date.now();
+      // Late, but not narrow: the parts of a large file are under way together.
+      if (now - before >= TOGETHER_MS) due = Math.max(due, now + late());
+      before = now;
+      const at = due;
+      last = last.then(async () => {
+        if (at > Date.now()) await pause(at - Date.now());
+        if (!this.destroyed) this.push(data);
+      });
+      done();
+    },
+    async flush(done) {
+      await last;
+      done();
     },
   });
 }

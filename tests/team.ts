@@ -59,9 +59,11 @@ export const menuItem = (page: Page, name: string): Locator => page.getByRole('m
 export const openChat = (page: Page, title: string): Promise<void> =>
   page.getByTestId('chat-list').getByText(title, { exact: true }).click();
 
-/** A message on its way has no menu yet, and isn't edited. */
-export const arrived = (target: Locator): Promise<void> =>
-  target.locator('xpath=ancestor::*[@aria-busy="true"]').waitFor({ state: 'detached' });
+/** Waits until the site has the message: on its way it has no menu yet, and isn't edited. */
+export async function arrived(target: Locator): Promise<void> {
+  await target.waitFor();
+  await target.locator('xpath=ancestor::*[@aria-busy="true"]').waitFor({ state: 'detached' });
+}
 
 /** Chooses from the menu of a message or a row. */
 export async function choose(target: Locator, entry: string): Promise<void> {

@@ -43,7 +43,7 @@ function telegramDeps(quitting: () => boolean): BridgeDeps['telegram'] {
 /** What the page of this window reaches. */
 export const bridgeDeps = (window: BrowserWindow, site: Session, baseUrl: string, quitting: () => boolean): BridgeDeps => ({
   api: { request: (request, onProgress) => api.request(site, baseUrl, request, onProgress) },
-  instagram: { request: (request) => instagram.request(request) },
+  instagram: { piece: instagram.piece, request: (request) => instagram.request(request) },
   files: {
     roots: fileRoots,
     read: (file) => files.read(fileRoots(), file),

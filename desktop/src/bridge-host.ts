@@ -23,7 +23,7 @@ export interface BridgeDeps {
   store: Omit<Behind<Page['store']>, 'set'> & { set(scope: unknown, key: unknown, value: unknown, options?: { auth: true }): Answer<void> };
   biometric: Behind<Page['biometric']>;
   telegram: Behind<Page['telegram']>;
-  instagram: Behind<Page['instagram']>;
+  instagram: Behind<Page['instagram']> & { piece(name: unknown, at: unknown, size: unknown, bytes: unknown): void };
   notify: Behind<Page['notifications']>;
   dialogs: { ask: Behind<Page['ui']>['dialog'] };
   ui: Omit<Behind<Page['ui']>, 'dialog'>;
@@ -85,6 +85,7 @@ export function registerBridge(window: BrowserWindow, deps: BridgeDeps, endpoint
     'store:remove': (scope, key) => store.remove(scope, key),
     'biometric:available': () => biometric.available(),
     'telegram:config': () => telegram.config(),
+    'instagram:piece': (name, at, size, bytes) => instagram.piece(name, at, size, bytes),
     'instagram:request': (request) => instagram.request(request),
     'ui:dialog': (request) => dialogs.ask(request),
   };

@@ -23,7 +23,7 @@ vi.mock('electron', () => {
     ipcMain: {},
     contextBridge: { exposeInMainWorld: (name: string, value: unknown) => (runtime.exposed[name] = value) },
     ipcRenderer: {
-      invoke: async (channel: string, ...values: unknown[]) => runtime.handlers.get(channel)!(event(), ...values),
+      invoke: async (channel: string, ...values: unknown[]) => runtime.handlers.get(channel)!(event(), ...structuredClone(values)),
       send: (channel: string, ...values: unknown[]) => void runtime.listeners.get(channel)!(event(), ...values),
       sendSync(channel: string) {
         const sent = event({ returnValue: undefined }) as { returnValue: unknown };
@@ -138,10 +138,22 @@ test('every call of the page reaches its module with its own arguments', async (
     const answer = await members[group]![name]!(1, 2, 3, 4);
     expect([calls.splice(0), answer]).toEqual([[[reached, ...[1, 2, 3].slice(0, passed)]], oneWay.includes(each) ? undefined : reached]);
   }
-  // `api.request` has a test of its own.
-  expect([answered.length + 1, oneWay.length]).toEqual([INVOKE.length, SEND.length]);
+  // `api.request` and the pieces of a file have tests of their own.
+  expect([answered.length + 2, oneWay.length]).toEqual([INVOKE.length, SEND.length]);
   expect([[...runtime.handlers.keys()], [...runtime.listeners.keys()]]).toEqual([[...INVOKE], [...SEND, INFO]]);
   expect(new Set(runtime.events.keys())).toEqual(new Set(EVENTS));
+});
+
+test('a file crosses in pieces ahead of its request', async () => {
+  const page = (await load())!;
+  const bytes = new Uint8Array(600_000).map((_, at) => at % 251);
+  const request = { method: 'POST', url: '/', headers: {} };
+  expect(await page.instagram.request({ ...request, body: new Blob([bytes]) })).toBe('instagram.request');
+  const pieces = calls.splice(0, 3);
+  const name = pieces[0]![1];
+  expect(pieces.map((piece) => piece.slice(0, 4))).toEqual([0, 262_144, 524_288].map((at) => ['instagram.piece', name, at, bytes.length]));
+  expect(Buffer.concat(pieces.map((piece) => piece[4] as Uint8Array)).equals(bytes)).toBe(true);
+  expect(calls).toEqual([['instagram.request', { ...request, file: name }]]);
 });
 
 test('the store learns of Touch ID only when it is asked for plainly', async () => {

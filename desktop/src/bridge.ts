@@ -21,6 +21,9 @@ export interface ProxyRequest {
   responseType?: 'text' | 'arraybuffer';
 }
 
+/** A file goes over as it is: nobody has to hold all of it in the page. */
+export type FileRequest = Omit<ProxyRequest, 'body'> & { body?: ProxyRequest['body'] | Blob };
+
 export interface ProxyResponse {
   status: number;
   /** Names in lower case; never a cookie. */
@@ -148,7 +151,7 @@ export interface DesktopBridge {
     requestPort(): void;
     onLost(listener: () => void): Remover;
   };
-  instagram: { request(request: ProxyRequest): Promise<ProxyResponse> };
+  instagram: { request(request: FileRequest): Promise<ProxyResponse> };
   notifications: {
     show(notice: Shown): void;
     dismiss(id: string): void;

@@ -17,6 +17,7 @@ export const INVOKE = [
   'store:remove',
   'biometric:available',
   'telegram:config',
+  'instagram:piece',
   'instagram:request',
   'ui:dialog',
 ] as const;

@@ -1,5 +1,6 @@
 // The page's requests to Instagram. They share nothing with the site's session: no cookie is sent or kept.
 import { net, session, type Session } from 'electron';
+import { ArrivingFiles } from './arriving-files';
 import type { ProxyRequest, ProxyResponse } from './bridge';
 import { bodyBytes, bodySize, exchange, forPage, forwardable, type Answer, type OpenRequest } from './exchange';
 
@@ -26,12 +27,17 @@ export function allowedIgUrl(url: string, method: string): boolean {
   return OFFICIAL_HOSTS.includes(hostname) || PRIVATE_HOSTS.includes(hostname) || (method === 'GET' && CDN.test(hostname));
 }
 
+const files = new ArrivingFiles(MAX_UPLOAD);
+/** A part of a file that a later request sends. */
+export const piece = (name: unknown, at: unknown, size: unknown, bytes: unknown): void => files.add(name, at, size, bytes);
+
 let made: Session | undefined;
 /** In memory only, and without a cache. */
 const ownSession = () => (made ??= session.fromPartition('instagram-proxy', { cache: false }));
 
 export async function request(record: unknown, open: OpenRequest = (options) => net.request(options)): Promise<ProxyResponse> {
-  const { method, url, headers, body: given, responseType } = (record ?? {}) as Partial<ProxyRequest>;
+  const { method, url, headers, body, file, responseType } = (record ?? {}) as Partial<ProxyRequest & { file: string }>;
+  const given = file === undefined ? body : files.take(file);
   if (typeof url !== 'string' || typeof method !== 'string') throw refused('malformed.');
   if (!METHODS.includes(method)) throw refused('method.');
   if (!allowedIgUrl(url, method)) throw refused('not Instagram.');

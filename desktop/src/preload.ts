@@ -1,9 +1,12 @@
 // Runs beside the page, apart from its scripts, at every load. All it can reach is the shell's channels.
 import { contextBridge, ipcRenderer } from 'electron';
-import type { Answered, BridgeInfo, DesktopBridge } from './bridge';
+import type { Answered, BridgeInfo, DesktopBridge, FileRequest } from './bridge';
 import type { EventChannel, InvokeChannel, SendChannel } from './channels';
 
 const APP_ORIGIN = 'app://tessarine';
+const PIECE = 256 * 1024;
+/** The next pieces are read while these cross. */
+const CROSSING = 8;
 
 const invoke =
   (channel: InvokeChannel) =>
@@ -19,6 +22,26 @@ const send =
     ipcRenderer.send(channel, ...values);
 const listen = (channel: EventChannel, listener: (...values: unknown[]) => void) =>
   ipcRenderer.on(channel, (_, ...values: unknown[]) => listener(...values));
+
+/** The page would stand still while a large file is copied at once. */
+async function sendPieces(name: string, file: Blob): Promise<void> {
+  const reader = file.stream().getReader({ mode: 'byob' });
+  const crossing: Promise<void>[] = [];
+  let space = new ArrayBuffer(PIECE);
+  for (let at = 0; at < file.size;) {
+    const { value } = await reader.read(new Uint8Array(space, 0, Math.min(PIECE, file.size - at)));
+    if (!value?.length) throw new Error('The file has become shorter.');
+    if (crossing.length === CROSSING) await crossing.shift();
+    const sent: Promise<void> = invoke('instagram:piece')(name, at, file.size, value);
+    // Told of by the first that fails.
+    sent.catch(() => {});
+    crossing.push(sent);
+    at += value.length;
+    // A copy of it crosses.
+    space = value.buffer;
+  }
+  await Promise.all(crossing);
+}
 
 /** One listener with the runtime, as many as the page likes behind it. */
 function fanOut(channel: EventChannel) {
@@ -69,6 +92,14 @@ function expose(info: BridgeInfo): void {
     }
   };
 
+  const askInstagram = async (wanted: FileRequest) => {
+    if (!(wanted.body instanceof Blob)) return invoke('instagram:request')(wanted);
+    const { body, ...request } = wanted;
+    const file = `f${++named}`;
+    await sendPieces(file, body);
+    return invoke('instagram:request')({ ...request, file });
+  };
+
   const bridge: DesktopBridge = {
     version: String(info.version),
     platform: info.platform,
@@ -92,7 +123,7 @@ function expose(info: BridgeInfo): void {
     store: { get: invoke('store:get'), set: invoke('store:set'), remove: invoke('store:remove') },
     biometric: { available: invoke('biometric:available') },
     telegram: { config: invoke('telegram:config'), requestPort: send('telegram:requestPort'), onLost },
-    instagram: { request: invoke('instagram:request') },
+    instagram: { request: askInstagram },
     notifications: { show: send('notify:show'), dismiss: send('notify:dismiss'), dismissAll: send('notify:dismissAll'), onClick },
     ui: {
       setUnread: send('ui:setUnread'),

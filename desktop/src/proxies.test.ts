@@ -6,7 +6,7 @@ import type { ClientRequest, ClientRequestConstructorOptions } from 'electron';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { allowedUrl, originHeaders, request as askSite } from './api-proxy';
 import { exchange, type OpenRequest } from './exchange';
-import { allowedIgUrl, request as askInstagram } from './ig-proxy';
+import { allowedIgUrl, piece, request as askInstagram } from './ig-proxy';
 
 vi.mock('electron', () => ({ session: { fromPartition: (...made: unknown[]) => made } }));
 
@@ -186,6 +186,46 @@ test('tells how far an upload got on the wire, piece by piece', async () => {
   expect(atQuarter).toBeGreaterThan(0.2);
   // What stands in the system's own buffers counts as sent, and Linux lets them grow to 36 MiB.
   expect(atQuarter).toBeLessThan(0.7);
+});
+
+test('a file that came in pieces is sent whole, once, or not at all', async () => {
+  const post = (file: string) => instagram({ method: 'POST', url: 'https://rupload.facebook.com/x', file });
+  const malformed = 'Request refused: malformed.';
+  answer = async (req, res) => res.end(Buffer.concat(await req.toArray()));
+  const part = (text: string) => Buffer.from(text);
+  piece('f1', 0, 9, part('left'));
+  piece('f1', 0, 6, part('who'));
+  piece('f2', 0, 3, part('two'));
+  piece('f1', 3, 6, part('le!'));
+  expect([(await post('f1')).body, (await post('f2')).body]).toEqual(['whole!', 'two']);
+  await expect(post('f1')).rejects.toThrow(malformed);
+
+  piece('f3', 0, 6, part('who'));
+  for (const [at, text] of [
+    [0.5, 'a'],
+    [2, 'a'],
+    [4, 'a'],
+    [3, 'four'],
+  ] as const)
+    expect(() => piece('f3', at, 6, part(text))).toThrow(malformed);
+  await expect(post('f3')).rejects.toThrow(malformed);
+  expect(() => piece('f4', 0, 300 * MiB + 1, part('a'))).toThrow('Request refused: body too large.');
+  for (const size of [-1, 0.5, 'many']) expect(() => piece('f4', 0, size, part(''))).toThrow(malformed);
+  expect(opened).toHaveLength(2);
+
+  vi.useFakeTimers();
+  try {
+    piece('f5', 0, 2, part('a'));
+    vi.advanceTimersByTime(59_000);
+    piece('f5', 1, 2, part('b'));
+    vi.advanceTimersByTime(59_000);
+    expect(vi.getTimerCount()).toBe(1);
+    vi.advanceTimersByTime(1000);
+    expect(vi.getTimerCount()).toBe(0);
+    await expect(post('f5')).rejects.toThrow(malformed);
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test('hands a redirect back; an upload fails on one', async () => {

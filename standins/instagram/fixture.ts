@@ -21,20 +21,21 @@ interface Sent {
   method: string;
   url: string;
   headers?: Record<string, string>;
-  body?: string | ArrayBuffer;
+  body?: string | Blob;
   responseType?: 'text' | 'arraybuffer';
 }
 
 /** Sends what the page would through its shell, following a redirect as that does. */
 export const httpTo = (port: number) => ({
   async request(sent: Sent): Promise<{ status: number; headers: Record<string, string>; body: string | Uint8Array }> {
-    const { method, url, headers = {}, body, responseType } = sent;
+    const { method, url, headers = {}, responseType } = sent;
+    const body = sent.body instanceof Blob ? Buffer.from(await sent.body.arrayBuffer()) : sent.body;
     const { host, pathname, search } = new URL(url);
     const length = body === undefined ? {} : { 'content-length': Buffer.byteLength(body) };
     const answer = await new Promise<IncomingMessage>((done, fail) => {
       request({ host: '127.0.0.1', port, method, path: pathname + search, headers: { ...headers, ...length, host } }, done)
         .on('error', fail)
-        .end(body instanceof ArrayBuffer ? Buffer.from(body) : body);
+        .end(body);
     });
     const bytes = await buffer(answer);
     if (answer.headers.location) return this.request({ ...sent, url: answer.headers.location });

@@ -27,6 +27,9 @@ function eachMessage(from: Readable, take: (frame: Frame) => void): void {
   });
 }
 
+/** Whoever shakes a test run (tests/shake.ts) shakes its workers too. */
+const { TESSARINE_SHAKE } = process.env;
+
 export class UtilityProcess extends EventEmitter {
   pid: number | undefined;
   readonly stdout: Readable | null;
@@ -38,7 +41,7 @@ export class UtilityProcess extends EventEmitter {
     super();
     const out = stdio === 'pipe' || stdio === 'ignore' ? stdio : 'inherit';
     this.child = fork(file, args, {
-      env,
+      env: { ...env, ...(TESSARINE_SHAKE && { TESSARINE_SHAKE }) },
       serialization: 'advanced',
       execArgv: ['-r', path.join(__dirname, 'utility.cjs')],
       stdio: ['ignore', out, out, 'ipc', 'pipe'],

@@ -15,7 +15,8 @@ import {
   wholeMessage,
 } from './world';
 
-export const SEND_MS = 40;
+/** In a shaken test run long enough for everybody to meet a message on its way. */
+export const SEND_MS = process.env['TESSARINE_SHAKE'] ? 1000 : 40;
 /** How long somebody who is there takes to read. */
 const READ_MS = 1500;
 const FAILING = '(fail)';

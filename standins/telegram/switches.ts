@@ -1,3 +1,5 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { createRandom } from '../site/demo/random';
 import { Refusal } from './refusal';
 
 interface Rule {
@@ -35,11 +37,17 @@ export function takeLog(): LogEntry[] {
   return taken;
 }
 
+/** In a shaken test run half of what is only read comes as late as this at most. */
+const LATEST_MS = 300;
+const seed = Number(process.env['TESSARINE_SHAKE'] ?? 0);
+const random = createRandom(seed);
+
 export async function passRules(type: string): Promise<void> {
+  if (seed > 0 && /^(get|search)/.test(type) && random.next() < 0.5) await pause(random.between(1, LATEST_MS));
   const rule = rules.find(({ request }) => request === type);
   if (!rule) return;
   if (--rule.left === 0) rules = rules.filter((other) => other !== rule);
-  if (rule.delay) await new Promise((done) => setTimeout(done, rule.delay));
+  if (rule.delay) await pause(rule.delay);
   if (rule.hold) await new Promise<void>((done) => held.push(done));
   if (rule.refusal) throw new Refusal(rule.refusal.code, rule.refusal.message);
 }

@@ -86,8 +86,7 @@ test('accounts are added by code, password and QR code, tell of messages and cal
   await source(app.page, /^All/).click();
   await sees(app.page, 'Telegram · Marcus');
   const unread = () => source(app.page, /^All/).textContent();
-  await expect.poll(async () => (await unread())?.replace('All', '')).toBe(app.desk.badge);
-  expect(Number(app.desk.badge)).toBeGreaterThan(0);
+  await expect.poll(async () => Number(app.desk.badge) > 0 && (await unread()) === `All${app.desk.badge}`).toBe(true);
   expect(app.pageErrors).toEqual([]);
 });
 

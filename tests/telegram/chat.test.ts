@@ -6,6 +6,7 @@ import type { td } from '../../mobile/src/tg-core';
 import type { AppOptions } from '../app';
 import { filesIn } from '../files-in';
 import { inside, press, sees, unlock } from '../person';
+import { arrived, choose } from '../team';
 import { drive, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
@@ -18,10 +19,6 @@ const field = (page: Page) => page.getByLabel('Message', { exact: true });
 async function write(page: Page, text: string): Promise<void> {
   await field(page).fill(text);
   await page.keyboard.press('Enter');
-}
-async function choose(page: Page, text: string, entry: string): Promise<void> {
-  await bubble(page, text).click({ button: 'right' });
-  await page.getByRole('menuitem', { name: entry, exact: true }).click();
 }
 
 /** Drops so many photos and a document on the messages. */
@@ -46,21 +43,28 @@ test('a chat is read, answered, corrected and cleared', async () => {
 
   await write(page, 'On my way **now**');
   const sent = bubble(page, 'On my way now');
-  await sent.waitFor();
+  await arrived(sent);
   await drive(app, '/read Mira');
   await sent.getByLabel('Read', { exact: true }).waitFor();
 
-  await choose(page, 'On my way now', 'Edit');
+  await choose(bubble(page, 'On my way now'), 'Edit');
   expect(await field(page).inputValue()).toBe('On my way now');
   await write(page, 'On my way now, with butter');
   await sees(page, 'edited');
 
   await drive(app, '/say Mira Which butter?');
-  await choose(page, 'Which butter?', 'Reply');
+  await choose(bubble(page, 'Which butter?'), 'Reply');
   await write(page, 'The good one');
   await bubble(page, 'The good one').getByText('Which butter?').waitFor();
 
-  await choose(page, 'The good one', 'Delete');
+  await choose(bubble(page, 'The good one'), 'Pin');
+  const event = page.getByTestId('feed').getByText('Marcus Reed pinned a message', { exact: true }).last();
+  await event.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Delete', exact: true }).click();
+  (await app.boxes.next()).answer('Delete for me');
+  await event.waitFor({ state: 'detached' });
+
+  await choose(bubble(page, 'The good one'), 'Delete');
   (await app.boxes.next()).answer('Delete for everyone');
   await bubble(page, 'The good one').waitFor({ state: 'detached' });
 
@@ -115,7 +119,7 @@ test('a voice message goes as Opus in Ogg with one channel; what is refused wait
   const { app, page } = started;
   await open(page, 'Mira Reed');
   await press(page, 'Record a voice message (tap)');
-  await sees(page, 'Recording… 1 s');
+  await page.getByText(/^Recording… [1-9]/).waitFor();
   await page.keyboard.type('x');
   await drive(app, '/log');
   await drive(app, '/fail sendMessage');

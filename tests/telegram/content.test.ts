@@ -105,7 +105,8 @@ test('what is to be seen once waits for a press and goes; a large file comes whe
   await file.getByText('20.0 MB · Open', { exact: true }).waitFor();
 
   await drive(app, '/once Mira 1');
-  const photo = feed(page).getByRole('article', { name: 'Photo' }).last();
+  // The last row: an older photo is there already.
+  const photo = feed(page).locator('[data-key]').last().getByRole('article', { name: 'Photo' });
   await photo.getByRole('button', { name: 'Photo', exact: true }).waitFor();
   expect(await photo.locator('img[src^="tsr-file:"]').count()).toBe(0);
   await photo.getByRole('button', { name: 'Photo', exact: true }).click();

@@ -49,6 +49,7 @@ test('a damaged store of keys costs no chats: they are back with the file, or go
   await press(app.page, 'These chats can’t be opened');
   await press(app.page, 'Delete and sign in again');
   (await app.boxes.next()).answer('Cancel');
+  await app.caughtUp();
   await press(app.page, 'Delete and sign in again');
   (await app.boxes.next()).answer('Delete and sign in again');
   await sees(app.page, 'Phone number');

@@ -14,6 +14,8 @@ import { connect, drive, withTelegram } from './simulated';
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-forward')));
 
+/** Encrypting and uploading the largest file there is takes half a minute on a machine that has eight times too much to do. */
+const UPLOADED = { timeout: 120_000 };
 const copies = (app: App) => filesIn(path.join(app.profile, 'opened'));
 const rowOf = (screen: Locator, text: string) => screen.getByTestId('feed').getByRole('article').filter({ hasText: text }).last();
 
@@ -47,7 +49,7 @@ test('a text, a photo, a voice note and a large file go from Telegram into a tea
     site.control.rule({ user, method: 'POST', path: '/(messages|files)$', after: true, cut: true });
     site.control.rule({ user, path: '/api/conversations/', cut: true, times: 0 });
     await forward.getByText('Works', { exact: true }).click();
-    await forward.getByText(/^No connection/).waitFor({ timeout: 60_000 });
+    await forward.getByText(/^No connection/).waitFor(UPLOADED);
     site.control.clearRules();
     await forward.getByText('Works', { exact: true }).click();
     await shows(screenOf(page, 'Chat').getByTestId('chat-header'), 'Works');
@@ -113,7 +115,7 @@ test('a text, a picture and a large file go from a team chat to Telegram, once e
     await telegramChat.waitFor();
   }
   await expect.poll(() => telegramChat.locator('[aria-busy=true]').count()).toBe(0);
-  await expect.poll(() => copies(app), { timeout: 60_000 }).toEqual([]);
+  await expect.poll(() => copies(app), UPLOADED).toEqual([]);
   const log = JSON.parse(await drive(app, '/log')) as { request: td.sendMessage; code: number }[];
   const sent = log.filter(({ request, code }) => request['@type'] === 'sendMessage' && code === 0).map(({ request }) => request);
   expect(sent.map(({ input_message_content }) => input_message_content)).toMatchObject([

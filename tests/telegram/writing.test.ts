@@ -3,6 +3,7 @@ import { beforeAll, expect, test } from 'vitest';
 import type { td } from '../../mobile/src/tg-core';
 import type { App, AppOptions } from '../app';
 import { press } from '../person';
+import { choose } from '../team';
 import { drive, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
@@ -15,10 +16,6 @@ const field = (page: Page) => page.getByLabel('Message', { exact: true });
 async function write(page: Page, text: string): Promise<void> {
   await field(page).fill(text);
   await page.keyboard.press('Enter');
-}
-async function choose(page: Page, text: string, entry: string): Promise<void> {
-  await bubble(page, text).first().click({ button: 'right' });
-  await page.getByRole('menuitem', { name: entry, exact: true }).click();
 }
 
 /** What Telegram was asked since the last time, of these kinds alone. */
@@ -37,7 +34,7 @@ test('formatting outlives a quote and a correction; what Telegram refuses comes 
   const italic = { offset: 20, length: 4, type: { '@type': 'textEntityTypeItalic' } };
 
   await asked(app);
-  await choose(page, 'Price list', 'Reply');
+  await choose(bubble(page, 'Price list').first(), 'Reply');
   await page.getByRole('checkbox', { name: 'Quote' }).click();
   await write(page, 'Too dear');
   await bubble(page, 'Too dear').waitFor();
@@ -45,7 +42,7 @@ test('formatting outlives a quote and a correction; what Telegram refuses comes 
   expect(answer).toMatchObject({ reply_to: { quote: { text: { text: 'Price list\nTea 2.00\nCake 3.50', entities: [bold, italic] } } } });
 
   await field(page).fill('By the way');
-  await choose(page, 'Price list', 'Edit');
+  await choose(bubble(page, 'Price list').first(), 'Edit');
   await page.keyboard.press('Control+End');
   await page.keyboard.type('!');
   await drive(app, '/hold editMessageText');
@@ -58,7 +55,7 @@ test('formatting outlives a quote and a correction; what Telegram refuses comes 
   expect(edits).toMatchObject([
     { input_message_content: { text: { text: 'Price list\nTea 2.00\nCake 3.50!', entities: [bold, italic] } } },
   ]);
-  await choose(page, 'Price list', 'Copy');
+  await choose(bubble(page, 'Price list').first(), 'Copy');
   await expect.poll(() => app.desk.clipboard).toBe('Price list\nTea 2.00\nCake 3.50!');
 
   await drive(app, '/hold parseMarkdown');
@@ -81,6 +78,8 @@ test('a draft of another device is left as it is; a caption of an album can be c
   await open(page, 'Тарас Бондар');
   await expect.poll(() => field(page).inputValue()).toContain('Тобто чай');
   await open(page, 'Mira Reed');
+  // Her messages come with a list of their own: what is dropped on the one before goes nowhere.
+  await bubble(page, 'the good butter').first().waitFor();
   expect(await asked(app, 'setChatDraftMessage')).toEqual([]);
 
   await field(page).fill('Twelve **pictures**');
@@ -101,7 +100,7 @@ test('a draft of another device is left as it is; a caption of an album can be c
     .getByLabel('Sent', { exact: true })
     .or(bubble(page, 'Twelve pictures').getByLabel('Read', { exact: true }))
     .waitFor();
-  await choose(page, 'Twelve pictures', 'Edit');
+  await choose(bubble(page, 'Twelve pictures').first(), 'Edit');
   await page.keyboard.press('Control+End');
   await page.keyboard.type(', one cat');
   await page.keyboard.press('Enter');

@@ -1,6 +1,6 @@
-import { bridge, type ProxyRequest, type ProxyResponse, type StoreScope } from './bridge';
+import { bridge, type FileRequest, type ProxyResponse, type StoreScope } from './bridge';
 
-type IgRequest = Pick<ProxyRequest, 'method' | 'url'> & Partial<ProxyRequest>;
+type IgRequest = Pick<FileRequest, 'method' | 'url'> & Partial<FileRequest>;
 
 /** The shell refuses every host that isn't Instagram's. */
 export const igHttp = {

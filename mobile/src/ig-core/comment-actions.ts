@@ -55,13 +55,40 @@ export async function runCommentAction(session: IgSession, comment: IgComment, a
     if (!mayBeDone(error) || !(await isDone(session, comment, action, text, now).catch(() => false))) throw error;
   }
   const { store } = session;
+  const reading = readingOf(session, comment.mediaId);
+  reading.changed = ++reading.asked;
   if (action === 'delete') store.patchComment(comment.mediaId, comment.id, null);
   else if (action === 'hide' || action === 'unhide') store.patchComment(comment.mediaId, comment.id, { hidden: action === 'hide' });
 }
 
+/** The requests for a post's comments, counted: on a slow line their answers overtake each other. */
+interface Reading {
+  asked: number;
+  /** The newest that was answered. */
+  answered: number;
+  /** Whatever was asked before the user's last change may not know of it. */
+  changed: number;
+}
+
+const readings = new WeakMap<IgSession['store'], Map<string, Reading>>();
+
+function readingOf({ store }: Pick<IgSession, 'store'>, mediaId: string): Reading {
+  const posts = readings.get(store) ?? new Map<string, Reading>();
+  readings.set(store, posts);
+  const reading = posts.get(mediaId) ?? { asked: 0, answered: 0, changed: 0 };
+  posts.set(mediaId, reading);
+  return reading;
+}
+
 /** Brings a post's comments, and takes out those that are gone: one deleted elsewhere must not stay on this screen. */
-export async function reloadComments({ backend, store }: IgSession, mediaId: string): Promise<void> {
-  const page = await backend.comments(mediaId);
+export async function reloadComments(session: Pick<IgSession, 'backend' | 'store'>, mediaId: string): Promise<void> {
+  const { backend, store } = session;
+  const reading = readingOf(session, mediaId);
+  const read = async () => ({ asked: ++reading.asked, page: await backend.comments(mediaId) });
+  let { asked, page } = await read();
+  while (asked < reading.changed) ({ asked, page } = await read());
+  if (asked < reading.answered) return;
+  reading.answered = asked;
   const present = new Set(page.items.map(({ id }) => id));
   // Behind a full page there may be more, all of them older than its last one.
   const last = page.cursor === null ? null : page.items.findLast(({ parentId }) => parentId === null);

@@ -10,7 +10,7 @@ export interface IgHttpRequest {
   method: 'GET' | 'POST' | 'DELETE';
   url: string;
   headers?: Record<string, string>;
-  body?: string | ArrayBuffer;
+  body?: string | Blob;
   responseType?: 'text' | 'arraybuffer';
 }
 

@@ -4,14 +4,14 @@ import { MAX_CAROUSEL } from './publisher';
 import type { IgPublishKind } from './reply-window';
 
 /** A chosen file, as it will be shown. */
-export interface IgPickedMedia extends IgPublishItem {
+export type IgPickedMedia = IgPublishItem & {
   width: number;
   height: number;
   /** 0 for a picture. */
   durationMs: number;
   /** A small picture of it. */
   preview: string | null;
-}
+};
 
 export const MAX_CAPTION = 2200;
 // What the text calls "4:5 to 1.91:1", with some room for rounded sizes.

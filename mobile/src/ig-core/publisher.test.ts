@@ -35,13 +35,13 @@ test('of many files one at a time is in memory, and none stays on the site', asy
   await using shop = await publishing();
   const uploads = () => shop.instagram.control.log().filter(({ path }) => path.startsWith('/ig-api-upload')).length;
   const read: number[] = [];
-  const video = {
-    kind: 'video' as const,
-    read: async () => {
+  const file = Object.assign(new Blob([JPEG]), {
+    async arrayBuffer() {
       read.push(uploads());
-      return JPEG;
+      return JPEG.buffer;
     },
-  };
+  });
+  const video = { kind: 'video' as const, file };
   const picture = { kind: 'image' as const, read: async () => JPEG };
   const steps: string[] = [];
   const items = [video, picture, video, video];

@@ -2,11 +2,8 @@ import { IgError, IgNetworkError } from './errors';
 import { GRAPH_VERSION, type GraphClient, graphError, type IgHttp, type Parameters, parseJson, UPLOAD_HOST } from './graph';
 import type { IgTempMedia } from './temp-media';
 
-/** `read` is asked only when it is this item's turn: ten videos would not fit into memory. */
-export interface IgPublishItem {
-  kind: 'image' | 'video';
-  read(): Promise<Uint8Array<ArrayBuffer>>;
-}
+/** A picture is made only when it is its turn, and a video stays the chosen file: ten of them would not fit into memory. */
+export type IgPublishItem = { kind: 'image'; read(): Promise<Uint8Array<ArrayBuffer>> } | { kind: 'video'; file: Blob };
 
 export type IgPublishRequest =
   | { kind: 'photo'; item: IgPublishItem; caption: string }
@@ -128,17 +125,16 @@ export class OfficialPublisher {
       used.push(id);
       return (await this.#newContainer({ image_url: url, ...parameters })).id;
     }
-    // A large file takes a second, in which Instagram makes room for it.
-    const [{ id, uri }, bytes] = await Promise.all([this.#newContainer({ ...parameters, upload_type: 'resumable' }), item.read()]);
+    const { file } = item;
+    const { id, uri } = await this.#newContainer({ ...parameters, upload_type: 'resumable' });
     const headers = {
       Authorization: `OAuth ${await token()}`,
       offset: '0',
-      file_size: String(bytes.length),
+      file_size: String(file.size),
       'Content-Type': 'application/octet-stream',
     };
-    // The buffer itself: a view of it takes nearly twice as long over the bridge.
     const url = uri ?? `${UPLOAD_HOST}/ig-api-upload/${GRAPH_VERSION}/${id}`;
-    const answer = await http.request({ method: 'POST', url, headers, body: bytes.buffer, responseType: 'text' }).catch(() => {
+    const answer = await http.request({ method: 'POST', url, headers, body: file, responseType: 'text' }).catch(() => {
       throw new IgNetworkError();
     });
     if (answer.status < 200 || answer.status > 299) throw graphError(answer.status, parseJson(answer.body));

@@ -1,5 +1,5 @@
 import { ApiFailure } from '../core/api-failure';
-import { nativeFiles, readBlob } from '../desktop/files';
+import { nativeFiles } from '../desktop/files';
 import { env, measure, release } from '../desktop/files-pictures';
 import { shrink } from '../desktop/files-shrink';
 import type { IgPickedMedia } from '../ig-core';
@@ -10,13 +10,12 @@ const VIDEO_MAX = 300 * 1024 * 1024;
 
 async function pickedVideo(file: File, url: string): Promise<IgPickedMedia> {
   if (file.size > VIDEO_MAX) throw new ApiFailure(413, 'file_too_large');
-  const read = () => readBlob(file);
   const video = await env.video(url).catch(() => null);
-  if (!video) return { kind: 'video', width: 0, height: 0, durationMs: 0, preview: null, read };
+  if (!video) return { kind: 'video', width: 0, height: 0, durationMs: 0, preview: null, file };
   const { videoWidth: width, videoHeight: height, duration } = video;
   const preview = await shrink(video, width, height).catch(() => null);
   release(video);
-  return { kind: 'video', width, height, durationMs: Number.isFinite(duration) ? Math.round(duration * 1000) : 0, preview, read };
+  return { kind: 'video', width, height, durationMs: Number.isFinite(duration) ? Math.round(duration * 1000) : 0, preview, file };
 }
 
 /** A chosen file as the user will see it published; null for what is neither picture nor video. Its bytes are read only when they are sent. */

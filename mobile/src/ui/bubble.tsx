@@ -1,14 +1,12 @@
-import { useRef, useState, type CSSProperties, type ReactNode } from 'react';
+import { useState, type CSSProperties, type ReactNode } from 'react';
 import { t } from '../i18n';
 import { Icon, type IconName } from './icon';
 import { Pressable, Text, View } from './kit';
+import { MenuArea, rightClick } from './menu-area';
 import { focusRing, OnOwnBubble, useTheme, webTransition } from './theme';
 import { BUBBLE_MAX_WIDTH, MOTION, RADIUS, TYPE } from './tokens';
 
 const AVATAR_COLUMN = 30;
-const LONG_PRESS_MS = 300;
-/** A hand that moves further selects text. */
-const STILL_PX = 6;
 
 export interface BubbleProps {
   mine: boolean;
@@ -37,8 +35,6 @@ export function Bubble({ mine, position, avatar, label, card = false, highlighte
   const { onMenu, onReply, onPickReaction } = actions;
   const { accent, accentTint, accentLine, bubbleOut, bubbleIn, shadow } = useTheme();
   const [hovered, setHovered] = useState(false);
-  const [focused, setFocused] = useState(false);
-  const press = useLongPress(onMenu);
   const last = position?.last ?? true;
   const look: CSSProperties = card
     ? { padding: 12, border: `1px solid ${accentLine}`, borderRadius: 13, backgroundColor: accentTint }
@@ -65,35 +61,16 @@ export function Bubble({ mine, position, avatar, label, card = false, highlighte
         aria-busy={busy || undefined}
         onPointerEnter={() => setHovered(true)}
         onPointerLeave={() => setHovered(false)}
-        onContextMenu={(event) => {
-          if (!onMenu) return;
-          event.preventDefault();
-          onMenu();
-        }}
+        onContextMenu={rightClick(onMenu)}
       >
-        <View
-          {...press}
+        <MenuArea
+          onMenu={onMenu}
           role={label === undefined ? undefined : 'article'}
           aria-label={label}
-          tabIndex={onMenu && 0}
-          aria-description={onMenu && t('reply')}
-          onFocus={(event) => setFocused(event.currentTarget.matches(':focus-visible'))}
-          onBlur={() => setFocused(false)}
-          onKeyDown={(event) => {
-            if (!onMenu || event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
-            event.preventDefault();
-            onMenu();
-          }}
-          style={{
-            ...look,
-            minWidth: 64,
-            outline: 'none',
-            ...(highlighted && { boxShadow: `0 0 0 2px ${accent}` }),
-            ...focusRing(focused, accent),
-          }}
+          style={{ ...look, minWidth: 64, ...(highlighted && { boxShadow: `0 0 0 2px ${accent}` }) }}
         >
           <OnOwnBubble value={mine && !card}>{children}</OnOwnBubble>
-        </View>
+        </MenuArea>
         {under}
         {hovered && (onReply || onPickReaction) && (
           <HoverBar mine={mine} onReply={onReply} onPickReaction={onPickReaction} onMore={onMenu} />
@@ -101,26 +78,6 @@ export function Bubble({ mine, position, avatar, label, card = false, highlighte
       </View>
     </View>
   );
-}
-
-function useLongPress(onLongPress: (() => void) | undefined) {
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  const from = useRef({ x: 0, y: 0 });
-  const cancel = () => clearTimeout(timer.current);
-  return {
-    onPointerDown: ({ button, clientX: x, clientY: y }: React.PointerEvent) => {
-      cancel();
-      if (!onLongPress || button !== 0) return;
-      from.current = { x, y };
-      timer.current = setTimeout(onLongPress, LONG_PRESS_MS);
-    },
-    onPointerMove: ({ clientX, clientY }: React.PointerEvent) => {
-      if (Math.hypot(clientX - from.current.x, clientY - from.current.y) > STILL_PX) cancel();
-    },
-    onPointerUp: cancel,
-    onPointerCancel: cancel,
-    onPointerLeave: cancel,
-  };
 }
 
 interface HoverBarProps extends Pick<BubbleProps, 'mine' | 'onReply' | 'onPickReaction'> {

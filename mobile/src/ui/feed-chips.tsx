@@ -1,44 +1,28 @@
-import type { ReactNode } from 'react';
+import type { CSSProperties, ReactNode } from 'react';
 import { dayLabel } from '../core/labels';
 import type { Store } from '../core/store';
 import { useLocale } from '../i18n/use-locale';
 import { View } from './kit';
+import { MenuArea, rightClick } from './menu-area';
 import { useTheme } from './theme';
 import { TYPE } from './tokens';
 import { useMoment } from './use-moment';
 import { useStore } from './use-store';
 
-interface ChipProps {
-  heading?: boolean;
-  gap?: number;
-  children: ReactNode;
-}
-
-function Chip({ heading = false, gap = 8, children }: ChipProps) {
+const useLook = (): CSSProperties => {
   const { dateChip, line, muted } = useTheme();
-  return (
-    <View style={{ alignItems: 'center', padding: `${gap}px 0` }}>
-      <View
-        role={heading ? 'heading' : undefined}
-        aria-level={heading ? 2 : undefined}
-        style={{
-          maxWidth: '80%',
-          padding: '4px 12px',
-          border: `1px solid ${line}`,
-          borderRadius: 14,
-          backgroundColor: dateChip,
-          backdropFilter: heading ? 'blur(8px)' : undefined,
-          color: muted,
-          fontSize: TYPE.meta,
-          fontWeight: 700,
-          textAlign: 'center',
-        }}
-      >
-        {children}
-      </View>
-    </View>
-  );
-}
+  return {
+    maxWidth: '80%',
+    padding: '4px 12px',
+    border: `1px solid ${line}`,
+    borderRadius: 14,
+    backgroundColor: dateChip,
+    color: muted,
+    fontSize: TYPE.meta,
+    fontWeight: 700,
+    textAlign: 'center',
+  };
+};
 
 export interface DateChipProps {
   /** In seconds since 1970. */
@@ -52,14 +36,28 @@ export function DateChip({ at, sticky = false }: DateChipProps) {
   useLocale();
   const label = useMoment(() => dayLabel(at));
   return (
-    <Chip heading gap={sticky ? 2 : 8}>
-      {label}
-    </Chip>
+    <View style={{ alignItems: 'center', padding: `${sticky ? 2 : 8}px 0` }}>
+      <View role="heading" aria-level={2} style={{ ...useLook(), backdropFilter: 'blur(8px)' }}>
+        {label}
+      </View>
+    </View>
   );
 }
 
+export interface ServiceChipProps {
+  /** Opens the line's menu, if it has one. */
+  onMenu?: (() => void) | undefined;
+  children: ReactNode;
+}
+
 /** A line between the bubbles that nobody wrote. */
-export const ServiceChip = ({ children }: { children: ReactNode }) => <Chip>{children}</Chip>;
+export const ServiceChip = ({ onMenu, children }: ServiceChipProps) => (
+  <View style={{ alignItems: 'center', padding: '8px 0' }}>
+    <MenuArea onMenu={onMenu} role={onMenu && 'note'} onContextMenu={rightClick(onMenu)} style={useLook()}>
+      {children}
+    </MenuArea>
+  </View>
+);
 
 /** The day of the topmost message. Draws alone, since it changes while the list scrolls. */
 export function StickyDay({ day }: { day: Store<number | null> }) {

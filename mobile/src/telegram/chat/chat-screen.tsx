@@ -83,18 +83,18 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
     const open = async (message: td.message) => {
       const properties = await chat.history.properties(message.id).catch(() => null);
       const own = canWrite ? draft : null;
-      setMenu(
-        menuFor({
-          account,
-          chat,
-          message,
-          properties,
-          navigation,
-          draft: own,
-          react: (one) => void pickReaction(one),
-          forward: ({ id }) => setForwarded({ id, toSecret: properties?.can_be_copied_to_secret_chat === true }),
-        }),
-      );
+      const entries = menuFor({
+        account,
+        chat,
+        message,
+        properties,
+        navigation,
+        draft: own,
+        react: (one) => void pickReaction(one),
+        forward: ({ id }) => setForwarded({ id, toSecret: properties?.can_be_copied_to_secret_chat === true }),
+      });
+      // Some events of a channel are there to be read only.
+      if (entries.length > 0) setMenu(entries);
     };
     return {
       menu: (message) => void open(message),

@@ -55,6 +55,18 @@ test('a draft is saved only where something was changed', async () => {
   expect(take()).toMatchObject([{ '@type': 'setChatDraftMessage', draft_message: { content: { text: { text: 'from the phone and' } } } }]);
 });
 
+test('whoever types at once goes on in the draft', async () => {
+  const { draft, type, rules, release, text, account } = writing('a thought');
+  const content = make('draftMessageContentText', { text: formatted('a thought') });
+  account.chats.apply(make('updateNewChat', { chat: make('chat', { id: CHAT, draft_message: make('draftMessage', { content }) }) }));
+  rules['getChat'] = 'hold';
+  draft.open();
+  expect(text()).toBe('a thought');
+  type('a thought, and more');
+  await release();
+  expect(text()).toBe('a thought, and more');
+});
+
 test('a draft that comes late does not bring back what was sent meanwhile', async () => {
   const { draft, type, rules, release, text } = writing('a thought');
   rules['getChat'] = 'hold';

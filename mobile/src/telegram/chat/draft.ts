@@ -326,11 +326,18 @@ export class TgDraft {
 
   /** Takes over what the user left here on another device. */
   async #load(): Promise<void> {
+    const { chatId, source } = this.#chat;
     const steps = this.#steps;
+    // Whoever types before the answer is there goes on in the draft, and doesn't replace it.
+    if (steps === 0 && source.kind === 'chat') this.#show(this.#account.chats.chats.get(chatId)?.draft_message ?? null);
     const draft = await this.#chat.draft().catch(() => undefined);
     const { context } = this.state.get();
     if (draft === undefined || steps !== this.#steps || this.#changed || context) return;
     this.#own = false;
+    this.#show(draft);
+  }
+
+  #show(draft: td.draftMessage | null): void {
     const text = draft && 'text' in draft.content ? draft.content.text : null;
     if ((text?.text ?? '') !== this.state.get().text)
       this.state.set(filled({ ...NOTHING, ...(text && { text: text.text, entities: text.entities }) }));

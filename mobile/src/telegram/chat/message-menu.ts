@@ -1,4 +1,4 @@
-import { canPin, canReact, writtenOf, type td, type TgAccount } from '../../tg-core';
+import { canPin, canReact, isServiceContent, writtenOf, type td, type TgAccount } from '../../tg-core';
 import { Alert } from '../../desktop/alert';
 import { t } from '../../i18n';
 import type { MenuEntry } from '../../ui/menus';
@@ -41,7 +41,9 @@ export function menuFor(context: MessageActionContext): MenuEntry[] {
         onPress: () => void navigator.clipboard.writeText(written.text).catch(sayFailure),
       },
     draft && written && properties?.can_be_edited && { title: t('tg_chat_edit'), onPress: () => draft.edit(message) },
-    sent && canReact(account, chat_id) && { title: t('tg_react'), onPress: () => react(message) },
+    sent &&
+      !isServiceContent(message.content['@type']) &&
+      canReact(account, chat_id) && { title: t('tg_react'), onPress: () => react(message) },
     pinnable && {
       title: is_pinned ? t('tg_unpin') : t('tg_pin'),
       onPress: () =>

@@ -78,9 +78,10 @@ function Drawn({ account, messages, position = ALONE, ...rest }: MessageViewProp
   const message = messages[0]!;
   const name = useSenderName(account, message.sender_id);
   const { is_outgoing: mine, content, date, edit_date } = message;
+  const { commands } = rest;
   if (isServiceContent(content['@type']))
     return (
-      <ServiceChip>
+      <ServiceChip onMenu={commands.menu && (() => commands.menu!(message))}>
         <MessageContent account={account} message={message} onLink={rest.onLink} />
       </ServiceChip>
     );
@@ -91,7 +92,6 @@ function Drawn({ account, messages, position = ALONE, ...rest }: MessageViewProp
   const reply = replyOf(account, message, rest.replied);
   const failed = messages.filter(({ sending_state }) => sending_state?.['@type'] === 'messageSendingStateFailed');
   const state = mine ? stateOf(failed[0] ?? messages.at(-1)!, rest.read) : undefined;
-  const { commands } = rest;
   const offer = (command: ((message: td.message) => void) | undefined) =>
     command && !message.sending_state ? () => command(message) : undefined;
   return (

@@ -6,7 +6,8 @@ import { entryMessages, type td } from '../../tg-core';
 import { Announcer } from '../../ui/announcer';
 import { Feed, type FeedHandle } from '../../ui/feed';
 import { DateChip, StickyDay } from '../../ui/feed-chips';
-import { Pressable } from '../../ui/kit';
+import { Pressable, View } from '../../ui/kit';
+import { Spinner } from '../../ui/spinner';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
@@ -16,6 +17,9 @@ import { tgGroupable, tgRows, type TgFeedRow } from './entries';
 import { MessageView, type MessageViewProps } from './message-view';
 import { lineOf, senderName } from './names';
 import type { OpenTgChat } from './open-chat';
+
+/** What comes sooner needs no sign of its coming. */
+const LATE_MS = 400;
 
 type ShownRow = TgFeedRow | { kind: 'sponsored'; key: string; content: SponsoredMessage };
 
@@ -101,6 +105,7 @@ export function Messages({ chat, commands, onLink }: MessagesProps) {
         onVisible={onVisible}
       />
       <StickyDay day={day} />
+      <FirstMessages chat={chat} />
       <EarlierMessages chat={chat} />
       <Announcer latest={hasNewer ? null : latestOf(chat, messages.at(-1))} />
     </Wallpaper>
@@ -131,6 +136,25 @@ function useRows(messages: readonly td.message[], keyOf: KeyOf): readonly TgFeed
   const rows = tgRows(messages, drawn.rows, keyOf);
   setDrawn({ messages, rows });
   return rows;
+}
+
+/** Without it a chat that is slow to come looks empty. */
+function FirstMessages({ chat }: { chat: OpenTgChat }) {
+  const { muted } = useTheme();
+  const waits = useStore(chat.history.state, ({ loading, opened }) => loading && opened.number === 0);
+  const [late, setLate] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(setLate, LATE_MS, true);
+    return () => clearTimeout(timer);
+  }, []);
+  return (
+    waits &&
+    late && (
+      <View style={{ position: 'absolute', inset: 0, alignItems: 'center', justifyContent: 'center', pointerEvents: 'none' }}>
+        <Spinner size={28} color={muted} label={t('loading')} />
+      </View>
+    )
+  );
 }
 
 /** Tries again where older messages didn't come. */

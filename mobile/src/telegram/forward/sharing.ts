@@ -8,8 +8,10 @@ import { uploadsOf } from '../chat/draft';
 /** A picture goes as one; everything else arrives as the file that it is, not as what Telegram takes it for. */
 async function fileContent(uri: string, { name, mime, image }: NonNullable<ForwardDraft['file']>, caption: td.formattedText | null) {
   const path = localPath(uri);
-  const sides = image ? await measure(uri) : null;
-  if (sides) return mediaContent({ path, name, mime, size: new File(uri).size ?? 0, kind: 'photo', ...sides }, caption);
+  const size = new File(uri).size ?? 0;
+  // Telegram refuses a large one, so one that may be large goes as a file.
+  const sides = image && size > 0 ? await measure(uri) : null;
+  if (sides) return mediaContent({ path, name, mime, size, kind: 'photo', ...sides }, caption);
   const document = {
     '@type': 'inputDocument',
     document: { '@type': 'inputFileLocal', path },

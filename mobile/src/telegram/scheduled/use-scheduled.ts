@@ -7,9 +7,9 @@ export const listScheduled = async (client: TdClient, chat_id: number): Promise<
 export const sendNow = (client: TdClient, chat_id: number, message_id: number): Promise<unknown> =>
   client.invoke({ '@type': 'editMessageSchedulingState', chat_id, message_id });
 
-/** Whether the list of these messages may be another one now. */
-function changes(update: TdUpdate, chat: number, listed: readonly td.message[]): boolean {
-  const has = (id: number) => listed.some((message) => message.id === id);
+/** Whether the list of these messages may be another one now. While it is on its way, it may hold any message. */
+function changes(update: TdUpdate, chat: number, listed: readonly td.message[] | null): boolean {
+  const has = (id: number) => listed?.some((message) => message.id === id) ?? true;
   switch (update['@type']) {
     case 'updateNewMessage':
       return update.message.chat_id === chat && update.message.scheduling_state !== undefined;
@@ -37,9 +37,10 @@ export function useScheduled(client: TdClient, chat: number): Scheduled {
   const [state, setState] = useState(NONE);
   useEffect(() => {
     let turn = 0;
-    let listed: readonly td.message[] = [];
+    let listed: readonly td.message[] | null = null;
     const load = () => {
       const own = ++turn;
+      listed = null;
       listScheduled(client, chat).then(
         (messages) => {
           if (own !== turn) return;

@@ -180,7 +180,8 @@ function CodeStep({ flow, step, onOtherNumber }: CodeStepProps) {
   const words = step.kind === 'sms_word' || step.kind === 'sms_phrase';
   return (
     <Answer
-      key="code"
+      // Another kind of code makes the one typed so far useless.
+      key={`code ${step.kind}`}
       title="tg_sign_in_code"
       label="tg_sign_in_code"
       inputMode={words ? 'text' : 'numeric'}

@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import { IgAccountStore } from './account-store';
+import type { IgSession } from './accounts';
+import { reloadComments, runCommentAction } from './comment-actions';
+import type { IgComment, IgPage } from './records';
+
+const comment = (id: string): IgComment => ({
+  id,
+  mediaId: 'post',
+  parentId: null,
+  from: { id: '2', username: 'lina.k', name: 'Lina', avatar: null },
+  text: id,
+  at: Number(id),
+  hidden: false,
+  likes: 0,
+});
+
+/** Each read waits for the test to answer it. */
+function slowLine() {
+  const store = new IgAccountStore();
+  const reads: ((...ids: string[]) => void)[] = [];
+  const backend = {
+    comments: () => new Promise<IgPage<IgComment>>((done) => reads.push((...ids) => done({ items: ids.map(comment), cursor: null }))),
+    deleteComment: async () => {},
+  };
+  const session = { store, backend } as unknown as IgSession;
+  const shown = () =>
+    store
+      .comments('post')
+      .get()
+      .map(({ id }) => id);
+  return { session, reads, shown };
+}
+
+test('an older answer that comes last takes no new comment away', async () => {
+  const { session, reads, shown } = slowLine();
+  const both = [reloadComments(session, 'post'), reloadComments(session, 'post')];
+  reads[1]!('1', '2');
+  await both[1];
+  reads[0]!('1');
+  await both[0];
+  expect(shown()).toEqual(['1', '2']);
+});
+
+test('what was read while the user deleted a comment is read again', async () => {
+  const { session, reads, shown } = slowLine();
+  const reload = reloadComments(session, 'post');
+  await runCommentAction(session, comment('1'), 'delete');
+  reads[0]!('1', '2');
+  await expect.poll(() => reads.length).toBe(2);
+  reads[1]!('2', '3');
+  await reload;
+  expect(shown()).toEqual(['2', '3']);
+});
