@@ -52,6 +52,8 @@ export const EVENTS = [
   'open-settings',
   'window-shown',
   'leaving',
+  'escape',
+  'escape-again',
 ] as const;
 
 export const CHANNELS = [...INVOKE, ...SEND] as const;

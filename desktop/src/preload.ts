@@ -88,6 +88,7 @@ function expose(info: BridgeInfo): void {
     window.addEventListener('message', answer);
     window.postMessage({ tessarine: 'leaving' }, APP_ORIGIN);
   });
+  for (const word of ['escape', 'escape-again'] as const) listen(word, () => window.postMessage({ tessarine: word }, APP_ORIGIN));
 
   const request: DesktopBridge['api']['request'] = async (wanted, onProgress) => {
     if (typeof onProgress !== 'function') return invoke('api:request')(wanted);

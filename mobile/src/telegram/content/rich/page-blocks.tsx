@@ -39,16 +39,17 @@ interface BlocksProps {
 export const PageBlockList = ({ blocks, context, depth }: BlocksProps & { blocks: readonly td.PageBlock[] }) =>
   depth > DEEPEST ? null : blocks.map((block, at) => <PageBlockView key={at} block={block} context={context} depth={depth} />);
 
+const headingSize = (size: number): number => Math.min(6, Math.max(1, size || 2));
 function headingStyle(size: number) {
-  const font = HEADINGS[Math.min(6, Math.max(1, size || 2)) - 1]!;
+  const font = HEADINGS[size - 1]!;
   return sized(font, Math.round(1.3 * font), { fontWeight: 700 });
 }
 
 function PageBlockView({ block, context, depth }: BlocksProps & { block: td.PageBlock }): ReactNode {
   const { account, message, colors } = context;
   const { muted, accentText, line } = colors;
-  const text = (rich: td.RichText | undefined, style?: CSSProperties) => (
-    <RichTextView text={rich} context={context} {...(style && { style })} />
+  const text = (rich: td.RichText | undefined, style?: CSSProperties, heading?: number) => (
+    <RichTextView text={rich} context={context} {...(style && { style })} {...(heading && { heading })} />
   );
   const inner = (blocks: readonly td.PageBlock[]) => <PageBlockList blocks={blocks} context={context} depth={depth + 1} />;
   const captioned = (media: ReactNode, caption: td.pageBlockCaption | undefined) => (
@@ -60,15 +61,17 @@ function PageBlockView({ block, context, depth }: BlocksProps & { block: td.Page
   const open = () => context.openMedia(block);
   switch (block['@type']) {
     case 'pageBlockTitle':
-      return text(block.title, sized(22, 28, { fontWeight: 700 }));
+      return text(block.title, sized(22, 28, { fontWeight: 700 }), 2);
     case 'pageBlockSubtitle':
       return text(block.subtitle, sized(17, 22, { color: muted }));
     case 'pageBlockHeader':
-      return text(block.header, sized(20, 26, { fontWeight: 700 }));
+      return text(block.header, sized(20, 26, { fontWeight: 700 }), 3);
     case 'pageBlockSubheader':
-      return text(block.subheader, sized(17, 22, { fontWeight: 700 }));
-    case 'pageBlockSectionHeading':
-      return text(block.text, headingStyle(block.size));
+      return text(block.subheader, sized(17, 22, { fontWeight: 700 }), 4);
+    case 'pageBlockSectionHeading': {
+      const size = headingSize(block.size);
+      return text(block.text, headingStyle(size), Math.min(6, size + 1));
+    }
     case 'pageBlockKicker':
       return text(block.kicker, sized(12, 16, { fontWeight: 700, textTransform: 'uppercase', letterSpacing: 0.5, color: accentText }));
     case 'pageBlockAuthorDate': {
@@ -189,7 +192,7 @@ function PageBlockView({ block, context, depth }: BlocksProps & { block: td.Page
     case 'pageBlockRelatedArticles':
       return (
         <>
-          {text(block.header, sized(17, 22, { fontWeight: 700 }))}
+          {text(block.header, sized(17, 22, { fontWeight: 700 }), 4)}
           {block.articles.map((article, at) => (
             <Article key={at} article={article} />
           ))}

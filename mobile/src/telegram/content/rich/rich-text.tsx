@@ -18,15 +18,18 @@ export interface RichTextViewProps {
   text: td.RichText | undefined;
   context: RichRenderContext;
   style?: CSSProperties;
+  /** The level of a heading, by which a screen reader leaps through a long post. */
+  heading?: number;
 }
 
 /** Nothing for a blank one. */
-export function RichTextView({ text, context, style }: RichTextViewProps) {
+export function RichTextView({ text, context, style, heading }: RichTextViewProps) {
   const formatted = useMemo(() => richFormatted(text), [text]);
   if (formatted.text.trim() === '') return null;
   const aligned: CSSProperties | undefined = context.rtl ? { direction: 'rtl', textAlign: 'right', ...style } : style;
   const { account, onLink, colors } = context;
-  return <TextRuns text={formatted} account={account} onLink={onLink} colors={colors} {...(aligned && { style: aligned })} />;
+  const look = { ...(aligned && { style: aligned }), ...(heading && { heading }) };
+  return <TextRuns text={formatted} account={account} onLink={onLink} colors={colors} {...look} />;
 }
 
 export function Credit({ text, context, style }: RichTextViewProps) {
