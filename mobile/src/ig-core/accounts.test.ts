@@ -85,6 +85,16 @@ test('what cannot be read is neither deleted nor written over', async () => {
   await expect(accounts.add(7, 'business', profile('3'), 'three')).rejects.toThrow();
   await expect(accounts.remove('key1')).rejects.toThrow();
   expect([now(), keysOf(accounts)]).toEqual([whole, []]);
+  store.break(null);
+  const list = 'plain tessarine.ig.accounts.7';
+  for (const damaged of ['', '[{"key"', '{"version":2}']) {
+    stored.set(list, damaged);
+    await expect(accounts.start(7)).rejects.toThrow();
+    await expect(accounts.add(7, 'business', profile('3'), 'three')).rejects.toThrow();
+    await expect(start().wipeOwner(7)).rejects.toThrow();
+    expect([now(), await accounts.hasData(7)]).toEqual([{ ...whole, [list]: damaged }, true]);
+  }
+  stored.set(list, whole[list]!);
 
   // The list can be read now, one sign-in can't: the account stays, and needs connecting again.
   store.break(/^get secret .*key2/);
