@@ -80,7 +80,7 @@ export async function atHome(locale: Locale, { app: options, way, back, keep, re
   const stored = await app.page.evaluate(() => ({ ...localStorage }));
   const [width, height] = await app.page.evaluate(() => [innerWidth, innerHeight] as const);
   /** Where the app is: at the end of these steps, once the others are taken. */
-  let place: Screen['undo'] | null = { to: way, by: [] };
+  let places: NonNullable<Screen['undo']> = [{ to: way, by: [] }];
 
   async function goBack(screen: Screen) {
     await restore?.(app);
@@ -100,14 +100,14 @@ export async function atHome(locale: Locale, { app: options, way, back, keep, re
   return {
     async show(screen: Screen, draw: (stage: Stage) => Promise<void>): Promise<void> {
       const steps = screen.steps ?? [];
-      const start = !screen.site && place?.to.every((step, at) => step === steps[at]) ? place : null;
-      place = null;
+      const start = screen.site ? undefined : places.find(({ to }) => to.every((step, at) => step === steps[at]));
+      places = [];
       await app.page.emulateMedia({ colorScheme: null });
       await app.resize(width, height);
       if (!start) await goBack(screen);
       for (const step of [...(start?.by ?? []), ...steps.slice((start?.to ?? way).length)]) await step(app, site.control);
       await draw(stage);
-      if (!screen.site && !screen.resized) place = screen.undo ?? { to: steps, by: [] };
+      if (!screen.site && !screen.resized) places = [{ to: steps, by: [] }, ...(screen.undo ?? [])];
     },
     close: stage.close,
   };

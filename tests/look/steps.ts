@@ -18,14 +18,18 @@ export interface Screen {
   resized?: readonly Step[];
   /** Nobody can go on from there: an app of its own. */
   alone?: boolean;
-  /** Leads back to an earlier place on the way, where the next screen may begin. */
-  undo?: { to: readonly Step[]; by: readonly Step[] };
+  /** Lead back to earlier places on the way, where the next screen may begin. The longest way comes first. */
+  undo?: readonly Undo[];
+}
+interface Undo {
+  to: readonly Step[];
+  by: readonly Step[];
 }
 
 /** A screen that goes on from a place, and what leads back there. */
 export const from = (to: readonly Step[], by: readonly Step[], ...steps: readonly Step[]): Screen => ({
   steps: [...to, ...steps],
-  undo: { to, by },
+  undo: [{ to, by }],
 });
 
 /** Where many screens begin: the app goes there once, and back by loading its page again. */
@@ -51,6 +55,8 @@ export const type =
   (key: TextKey, text: string): Step =>
   (app) =>
     app.page.getByLabel(t(key), { exact: true }).fill(text);
+/** Takes what was written out of the composer. */
+export const blank: Step = ({ page }) => page.getByLabel(t('message_placeholder'), { exact: true }).fill('');
 export const enter: Step = (app) => app.page.keyboard.press('Enter');
 export const shown =
   (key: TextKey): Step =>
@@ -110,7 +116,7 @@ export const newest = (app: App) => app.page.getByTestId('feed').getByText('Seco
 export const settings = (section: TextKey, ...then: Step[]): Screen => ({
   ...touchId,
   // Another page of the settings opens over any.
-  ...(then.length === 0 && { undo: { to: withTouchId, by: [] } }),
+  ...(then.length === 0 && { undo: [{ to: withTouchId, by: [] }] }),
   steps: [
     ...withTouchId,
     async (app) => app.menu(t('settings_title'), t('settings_title')),

@@ -30,7 +30,13 @@ const look = (steps: readonly Step[], more: Pick<Screen, 'undo' | 'alone'> = {})
   steps,
   ...more,
 });
-const over = (to: readonly Step[], by: readonly Step[], ...steps: readonly Step[]): Screen => look([...to, ...steps], { undo: { to, by } });
+const over = (to: readonly Step[], by: readonly Step[], ...steps: readonly Step[]): Screen =>
+  look([...to, ...steps], { undo: [{ to, by }] });
+
+/** From a chat the list leads on to the next. */
+const beside = (steps: readonly Step[], by: readonly Step[] = []): Screen => look(steps, { undo: [{ to: listOf, by }] });
+
+const back = press('back');
 
 const openAccounts: Step = async (app) => {
   await app.menu(t('settings_title'), t('settings_title'));
@@ -133,13 +139,13 @@ export const telegramScreens: Record<string, Screen> = {
   'telegram-password': look([...asked, ...typed('22222'), shown('tg_sign_in_forgot')]),
   'telegram-qr': look([...phone, press('tg_sign_in_qr'), ({ page }) => page.getByTestId('qr-code').waitFor()], { alone: true }),
   'telegram-accounts': look(signedIn),
-  'telegram-devices': look([...signedIn, press('tg_accounts_devices'), shown('tg_devices_this')]),
+  'telegram-devices': over(signedIn, [back], press('tg_accounts_devices'), shown('tg_devices_this')),
   'telegram-settings': look(ownSettings),
-  'telegram-profile': look([...ownSettings, press('tg_settings_profile'), ({ page }) => page.getByText('Old beams by day').waitFor()]),
-  'telegram-privacy': look([...ownSettings, press('tg_settings_privacy'), shown('tg_blocked_title')]),
-  'telegram-notifications': look([...ownSettings, press('tg_settings_notifications'), shown('tg_notify_channels')]),
+  'telegram-profile': over(ownSettings, [back], press('tg_settings_profile'), ({ page }) => page.getByText('Old beams by day').waitFor()),
+  'telegram-privacy': over(ownSettings, [back], press('tg_settings_privacy'), shown('tg_blocked_title')),
+  'telegram-notifications': over(ownSettings, [back], press('tg_settings_notifications'), shown('tg_notify_channels')),
   'telegram-list': look(listOf),
-  'telegram-chat': look(mira),
+  'telegram-chat': beside(mira),
   'telegram-stickers': over(
     mira,
     escape,
@@ -154,15 +160,15 @@ export const telegramScreens: Record<string, Screen> = {
     ({ page }) => page.getByRole('link', { name: MINI_APP, exact: true }).last().click(),
     ({ page }) => page.getByTestId('right-panel').frameLocator('iframe').getByRole('button').nth(1).waitFor(),
   ]),
-  'telegram-inline': look([
+  'telegram-inline': beside([
     ...mira,
     type('tg_chat_message', '@tearound_bot oolong'),
     ({ page }) => page.getByTestId('bot-panel').getByText('One oolong, please').waitFor(),
   ]),
-  'telegram-group': look(walkers),
+  'telegram-group': beside(walkers),
   'telegram-info': over(walkers, escape, press('chat_info'), shown('tg_info_leave')),
-  'telegram-find': look([...walkers, press('tg_chat_search'), find('tg_chat_search', 'the')]),
-  'telegram-family': look(family),
+  'telegram-find': beside([...walkers, press('tg_chat_search'), find('tg_chat_search', 'the')], escape),
+  'telegram-family': beside(family),
   'telegram-answer': look([
     ...family,
     ({ page }) => page.getByTestId('feed').getByRole('article').last().click({ button: 'right' }),
@@ -170,8 +176,8 @@ export const telegramScreens: Record<string, Screen> = {
     ({ page }) => page.getByTestId('feed').getByRole('article').last().click({ button: 'right' }),
     ({ page }) => page.getByRole('menuitem').first().waitFor(),
   ]),
-  'telegram-topics': look(topics),
-  'telegram-topic': look([
+  'telegram-topics': beside(topics),
+  'telegram-topic': beside([
     ...topics,
     ({ page }) => page.getByTestId('topics').getByRole('button').nth(1).click(),
     ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
@@ -190,13 +196,13 @@ export const telegramScreens: Record<string, Screen> = {
     ({ page }) => page.getByTestId('chat-header').getByTitle(t('tg_secret_timer')).click(),
     ({ page }) => page.getByRole('img', { name: t('tg_secret_key') }).waitFor(),
   ]),
-  'telegram-everything': look(inChat('One of everything')),
-  'telegram-channel': look(inChat('Leeds in pictures')),
-  'telegram-bot': look(bot),
+  'telegram-everything': beside(inChat('One of everything')),
+  'telegram-channel': beside(inChat('Leeds in pictures')),
+  'telegram-bot': beside(bot),
   'telegram-commands': over(bot, [], type('tg_chat_message', '/'), ({ page }) =>
     page.getByTestId('bot-panel').getByText('/start').waitFor(),
   ),
-  'telegram-keys': look([
+  'telegram-keys': beside([
     ...bot,
     type('tg_chat_message', '/keys'),
     enter,
@@ -224,9 +230,9 @@ export const telegramScreens: Record<string, Screen> = {
     ],
     { alone: true },
   ),
-  'telegram-story': look([...listOf, ...ring(() => 'Mira Reed')]),
-  'telegram-story-own': look([...listOf, ...ring(() => t('tg_story_yours'))]),
-  'telegram-story-post': look([...listOf, press('tg_story_post'), shown('tg_story_publish')]),
+  'telegram-story': over(listOf, escape, ...ring(() => 'Mira Reed')),
+  'telegram-story-own': over(listOf, escape, ...ring(() => t('tg_story_yours'))),
+  'telegram-story-post': over(listOf, escape, press('tg_story_post'), shown('tg_story_publish')),
   'telegram-search': look([...listOf, type('shell_search', 'hill'), press('shell_search_telegram'), find('tg_list_search', 'hill')]),
   'telegram-storage': look([...listOf, ...storage]),
   'telegram-downloads': look([
