@@ -63,6 +63,8 @@ export interface AppOptions {
   /** The size of the page as the test wants it from the start. */
   size?: { width: number; height: number };
   colorScheme?: 'light' | 'dark';
+  /** For somebody who asked the system for less motion. */
+  lessMotion?: boolean;
   /** The page's clock starts at this time; `page.clock` moves it. */
   time?: Date | number | string;
   /** The command line, such as a link or "--hidden". */
@@ -227,8 +229,9 @@ export class App {
     if (this.options.windowless) return;
     this.devtools = await started;
     const page = await this.connect();
-    const { size, colorScheme, time } = this.options;
+    const { size, colorScheme, lessMotion, time } = this.options;
     if (colorScheme) await page.emulateMedia({ colorScheme });
+    if (lessMotion) await page.emulateMedia({ reducedMotion: 'reduce' });
     if (time !== undefined) await page.clock.install({ time });
     this.order({ type: 'go' });
     // The address changes before the old document is gone: only the document itself tells.

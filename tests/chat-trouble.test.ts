@@ -58,6 +58,13 @@ test('a chat key that changes between two messages goes unnoticed, and nothing i
   await bubble(page, 'At seven').waitFor();
   await bubble(page, 'Message deleted').waitFor();
   await shows(page, 'Members: 2');
+
+  // What she was reading and writing stays, but nobody writes where they are no longer a member.
+  await field(team).fill('Goodbye then');
+  await marcus.removeMembers(chat, ['olena']);
+  await shows(screenOf(page, 'Chat'), 'This chat or message no longer exists.');
+  await shows(screenOf(page, 'Chat'), 'Goodbye then');
+  expect([await field(team).count(), await bubble(page, 'At seven').count()]).toEqual([0, 1]);
   expect(app.pageErrors).toEqual([]);
 });
 

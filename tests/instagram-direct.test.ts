@@ -55,6 +55,10 @@ test('a customer is answered in words, pictures and likes, and what she sends is
   await button(feed(page), 'Play').click();
   const video = feed(page).locator('video');
   await expect.poll(() => video.evaluate((element: HTMLVideoElement) => element.currentTime)).toBeGreaterThan(0);
+
+  control.say('lina.k', 'annas.shop', { file: { kind: 'audio', type: 'audio/mp4', bytes: Buffer.from('Hm') } });
+  await choose(bubble(page, 'Voice message'), 'Reply');
+  await button(screenOf(page, 'IgThread'), 'Reply: Voice message').click();
   expect(app.pageErrors).toEqual([]);
 });
 

@@ -70,11 +70,19 @@ test('comments are answered, hidden and deleted, and follow what others do', asy
   const { page, posts, instagram, site } = shop;
   const { control, state } = instagram;
   const blob = [...state.files.keys()][0] ?? null;
-  posts().push({ id: '500', created_at: site.now(), kind: 'IMAGE', caption: 'New lamps', blob, thumbnail: blob, likes: 0, comments: [] });
+  for (let id = 500; id > 470; id--) {
+    const caption = id === 500 ? 'New lamps' : 'Old lamps';
+    posts().push({ id: `${id}`, created_at: site.now(), kind: 'IMAGE', caption, blob, thumbnail: blob, likes: 0, comments: [] });
+  }
   const first = control.comment('lina.k', 'annas.shop', '500', 'How much?');
   await expect.poll(() => site.control.listens('olena')).toBe(true);
 
   await button(page, 'Comments').click();
+  await button(page, 'New lamps').waitFor();
+  // The first page doesn't fill a window like this, so nobody could scroll to the next one.
+  await page.setViewportSize({ width: 620, height: 1700 });
+  await expect.poll(() => button(page, 'Old lamps').count()).toBe(29);
+  await page.setViewportSize({ width: 1200, height: 800 });
   await button(page, 'New lamps').click();
   const screen = screenOf(page, 'IgComments').last();
   const act = async (text: string, action: string) => {

@@ -50,7 +50,21 @@ test('an account connected in the browser shows its customers, also after a rest
   await app.page.keyboard.press('Escape');
   control.say('marco_v', 'annas.shop', { text: 'Hello again' });
   await row(app, 'Hello again').waitFor();
-  expect(app.pageErrors).toEqual([]);
+
+  // Without a network the site learns of it later.
+  const links = () => [...site.state.instagram_links.values()];
+  expect(links()).toHaveLength(1);
+  site.control.rule({ path: '/links/', cut: true });
+  await openAccounts(app);
+  await button(settingsCard(app), 'Account settings').click();
+  await button(settingsCard(app), 'Remove from this device').click();
+  (await app.boxes.next()).answer('Remove from this device');
+  await shows(settingsCard(app), 'Connect a business account');
+  await expect.poll(() => site.control.log().filter(({ path: asked }) => asked.includes('/links/')).length).toBe(1);
+  expect(links()).toHaveLength(1);
+  site.control.realtime({ drop: true });
+  await expect.poll(links).toEqual([]);
+  expect(app.pageErrors.filter((error) => !error.startsWith('WebSocket'))).toEqual([]);
 });
 
 test('each person has accounts of their own, and of those who left nothing stays on the disk', async () => {

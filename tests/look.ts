@@ -49,7 +49,7 @@ const taker =
       for (const colorScheme of themes) {
         await app.resize(width, height);
         for (const step of screens[name]!.resized ?? []) await step(app, site.control);
-        await app.page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
+        await app.page.emulateMedia({ colorScheme });
         await take(`${folder}/${name}-${width}-${colorScheme}-${locale}.png`);
       }
     await close();

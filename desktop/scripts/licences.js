@@ -1,13 +1,15 @@
 // Names every library that goes into the package, with the licence that its own package brings.
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { rolldown } from 'rolldown';
 import { shellBuilds } from '../../rolldown.config.js';
+import { stampOf } from '../../scripts/stamp.js';
 
 const ROOT = fileURLToPath(new URL('../..', import.meta.url));
 const TDLIB = path.join(ROOT, 'node_modules/@prebuilt-tdlib');
 const KEPT = path.join(ROOT, 'mobile/src/telegram/licences/texts');
+const SHELL_MODULES = path.join(ROOT, '.cache/shell-modules.json');
 
 /** What Telegram's library is made of. The packages that bring it tell only of themselves. */
 const INSIDE_TDLIB = [
@@ -35,13 +37,20 @@ const note = (modules, files) => {
   for (const { moduleIds = [] } of Object.values(files)) for (const id of moduleIds) modules.add(id);
 };
 
-/** The shell is built apart from the page, but their libraries are named together. */
-async function noteShell(modules) {
+/** The shell is built apart from the page, but their libraries are named together. Bundled for that alone, it is so once for each change of it. */
+async function shellModules() {
+  const stamp = stampOf(['desktop/src', 'rolldown.config.js', 'package-lock.json'].map((name) => path.join(ROOT, name)));
+  const known = existsSync(SHELL_MODULES) ? JSON.parse(readFileSync(SHELL_MODULES, 'utf8')) : {};
+  if (known.stamp === stamp) return known.modules;
+  const modules = new Set();
   for (const { output, ...input } of shellBuilds) {
     const made = await rolldown(input);
     note(modules, (await made.generate(output)).output);
     await made.close();
   }
+  mkdirSync(path.dirname(SHELL_MODULES), { recursive: true });
+  writeFileSync(SHELL_MODULES, JSON.stringify({ stamp, modules: [...modules] }));
+  return modules;
 }
 
 const packageOf = (module) => /^\0?(.*[\\/]node_modules[\\/](?:@[^\\/]+[\\/])?[^\\/]+)/.exec(module)?.[1];
@@ -105,7 +114,7 @@ export function licences() {
     name,
     async generateBundle(_, files) {
       note(modules, files);
-      await noteShell(modules);
+      for (const id of await shellModules()) modules.add(id);
       this.emitFile({ type: 'asset', fileName: 'licences.json', source: JSON.stringify(licencesOf(modules)) });
     },
   };

@@ -13,6 +13,7 @@ import * as instagram from './ig-proxy';
 import * as files from './local-files';
 import { mainWindow } from './main-window';
 import * as notify from './notify';
+import { pageLeft } from './page-leaves';
 import { pageUi } from './page-ui';
 import { fileRoots, telegramRoot } from './profile';
 import * as store from './secure-store';
@@ -69,6 +70,7 @@ export const bridgeDeps = (window: BrowserWindow, site: Session, baseUrl: string
   dialogs: { ask: (request) => ask(window, request) },
   ui: pageUi(window),
   clipboard: { copyForAMinute },
+  pageLeft,
   info: () => ({
     version: app.getVersion(),
     platform: process.platform,

@@ -28,6 +28,8 @@ export interface BridgeDeps {
   dialogs: { ask: Behind<Page['ui']>['dialog'] };
   ui: Omit<Behind<Page['ui']>, 'dialog'>;
   clipboard: Behind<Page['clipboard']>;
+  /** The page has heard that the app ends, and done what it does then. */
+  pageLeft(): void;
   info(): BridgeInfo;
 }
 
@@ -101,6 +103,7 @@ export function registerBridge(window: BrowserWindow, deps: BridgeDeps, endpoint
     'ui:focus': () => ui.focus(),
     'ui:setTitleBarTheme': (theme) => ui.setTitleBarTheme(theme),
     'clipboard:copyForAMinute': (text) => clipboard.copyForAMinute(text),
+    'page:left': () => deps.pageLeft(),
   };
 
   const allowed = (event: Sent) => senderAllowed(event, window, APP_ORIGIN);

@@ -64,7 +64,8 @@ function host() {
       return { status: 200, headers: {}, body: 'done' };
     },
   };
-  const deps = { api, info: () => INFO_ANSWER, ...Object.fromEntries(groups.map((group) => [group, recorder(group)])) };
+  const pageLeft = () => calls.push(['pageLeft']);
+  const deps = { api, pageLeft, info: () => INFO_ANSWER, ...Object.fromEntries(groups.map((group) => [group, recorder(group)])) };
   const endpoint: Endpoint = {
     handle: (channel, answer) => runtime.handlers.set(channel, answer as Listener),
     on: (channel, listener) => runtime.listeners.set(channel, listener as Listener),
@@ -75,8 +76,8 @@ function host() {
 async function load(origin = 'app://tessarine', framed = false): Promise<DesktopBridge | undefined> {
   runtime.exposed = {};
   runtime.events.clear();
-  const page: Record<string, unknown> = { postMessage: (...values: unknown[]) => posted.push(values) };
-  page['top'] = framed ? {} : page;
+  const page = Object.assign(new EventTarget(), { top: {}, postMessage: (...values: unknown[]) => posted.push(values) });
+  if (!framed) page.top = page;
   vi.stubGlobal('window', page);
   vi.stubGlobal('location', { origin });
   vi.resetModules();
@@ -138,8 +139,8 @@ test('every call of the page reaches its module with its own arguments', async (
     const answer = await members[group]![name]!(1, 2, 3, 4);
     expect([calls.splice(0), answer]).toEqual([[[reached, ...[1, 2, 3].slice(0, passed)]], oneWay.includes(each) ? undefined : reached]);
   }
-  // `api.request` and the pieces of a file have tests of their own.
-  expect([answered.length + 2, oneWay.length]).toEqual([INVOKE.length, SEND.length]);
+  // `api.request`, the pieces of a file and 'page:left' have tests of their own.
+  expect([answered.length + 2, oneWay.length + 1]).toEqual([INVOKE.length, SEND.length]);
   expect([[...runtime.handlers.keys()], [...runtime.listeners.keys()]]).toEqual([[...INVOKE], [...SEND, INFO]]);
   expect(new Set(runtime.events.keys())).toEqual(new Set(EVENTS));
 });
@@ -257,6 +258,17 @@ test('events reach every listener, whatever one of them does', async () => {
     [{ tessarine: 'window-shown', shown: true }, 'app://tessarine'],
   ]);
   errors.mockRestore();
+});
+
+test('the shell hears from the page that is told of the end, after the page itself has heard', async () => {
+  await load();
+  const hear = (tessarine: string) => window.dispatchEvent(new MessageEvent('message', { data: { tessarine } }));
+  window.addEventListener('message', ({ data }) => calls.push([data.tessarine]));
+  for (let times = 0; times < 2; times++) {
+    tell('leaving');
+    for (const what of ['window-shown', ...posted.splice(0).map(([data]) => (data as { tessarine: string }).tessarine)]) hear(what);
+  }
+  expect(calls.flat()).toEqual(['window-shown', 'leaving', 'pageLeft', 'window-shown', 'leaving', 'pageLeft']);
 });
 
 test('a failure reaches the page, and nothing fails inside the runtime, which would log it', async () => {

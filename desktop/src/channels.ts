@@ -35,6 +35,7 @@ export const SEND = [
   'ui:focus',
   'ui:setTitleBarTheme',
   'clipboard:copyForAMinute',
+  'page:left',
 ] as const;
 
 /** The one synchronous call, made before the page's own scripts run. */
@@ -51,6 +52,8 @@ export const EVENTS = [
   'open-settings',
   'window-shown',
   'leaving',
+  'escape',
+  'escape-again',
 ] as const;
 
 export const CHANNELS = [...INVOKE, ...SEND] as const;

@@ -10,6 +10,7 @@ import { applicationMenu } from './menus';
 import { lockDown, openOutside } from './navigation';
 import { attach, show as showNotice } from './notify';
 import { attachPill } from './pill';
+import { pageLeaves } from './page-leaves';
 import { postsSent } from './posts';
 import { fileRoots, settleProfile } from './profile';
 import { createQuit } from './quit';
@@ -60,12 +61,9 @@ function wipeAtOnce(): void {
   wipeNow(fileRoots().opened);
 }
 
-// Who talks to this user would otherwise wait half a minute in silence.
-const hangUp = async () => sendToPage('leaving');
-
 const quit = createQuit({
   // What waits for the page or the network goes first: the later steps take its files away.
-  steps: [hangUp, postsSent, stopWorker, () => closeCache(fileRoots()), clearCopied],
+  steps: [pageLeaves, postsSent, stopWorker, () => closeCache(fileRoots()), clearCopied],
   isInstallingUpdate,
   running,
   quit: () => app.quit(),

@@ -78,7 +78,17 @@ function expose(info: BridgeInfo): void {
   );
   listen('window-shown', (shown) => window.postMessage({ tessarine: 'window-shown', shown: shown === true }, APP_ORIGIN));
 
-  listen('leaving', () => window.postMessage({ tessarine: 'leaving' }, APP_ORIGIN));
+  listen('leaving', () => {
+    // It joins behind the page's own listener: when it hears, all that the page has to say is on its way.
+    const answer = ({ data }: MessageEvent<{ tessarine?: unknown } | null>) => {
+      if (data?.tessarine !== 'leaving') return;
+      window.removeEventListener('message', answer);
+      send('page:left')();
+    };
+    window.addEventListener('message', answer);
+    window.postMessage({ tessarine: 'leaving' }, APP_ORIGIN);
+  });
+  for (const word of ['escape', 'escape-again'] as const) listen(word, () => window.postMessage({ tessarine: word }, APP_ORIGIN));
 
   const request: DesktopBridge['api']['request'] = async (wanted, onProgress) => {
     if (typeof onProgress !== 'function') return invoke('api:request')(wanted);

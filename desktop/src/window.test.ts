@@ -17,7 +17,7 @@ vi.mock('./page-ui', () => ({ endPill: () => made.pillEnded++ }));
 vi.mock('./placement', () => ({ restoredBounds: () => ({}), rememberBounds: () => {}, restoreMaximized: () => {} }));
 
 class FakeWindow extends EventEmitter {
-  readonly webContents = Object.assign(new EventEmitter(), { isDestroyed: () => false, send: () => {} });
+  readonly webContents = Object.assign(new EventEmitter(), { isDestroyed: () => false, send: (_: string) => {} });
   readonly loads: string[] = [];
   hidden = false;
   full = false;
@@ -80,6 +80,18 @@ test('closing hides the window, out of full screen first, until the app quits', 
   expect([close(), window.hidden]).toEqual([true, true]);
   quitting = true;
   expect(close()).toBe(false);
+});
+
+test('the page hears of Escape, and whether it came twice in a row, but not of one that is held', () => {
+  const told: string[] = [];
+  window.webContents.send = (word) => void told.push(word);
+  const press = (key: string, isAutoRepeat = false) => {
+    told.length = 0;
+    for (const type of ['keyDown', 'keyUp']) window.webContents.emit('before-input-event', {}, { type, key, isAutoRepeat });
+    return [...told];
+  };
+  expect([press('Escape'), press('Escape', true), press('a'), press('Escape')]).toEqual([['escape'], [], [], ['escape']]);
+  expect([press('Escape'), press('Escape')]).toEqual([['escape-again'], ['escape-again']]);
 });
 
 test('calls end with the page, not with a link that leads out of the app', () => {

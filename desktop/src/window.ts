@@ -89,6 +89,16 @@ function reportShown(window: BrowserWindow): void {
   window.webContents.on('did-finish-load', report);
 }
 
+/** A page in a frame gets the keys there, and may keep them all: the app's own page hears of Escape from here. */
+function reportEscape({ webContents }: BrowserWindow): void {
+  let before = '';
+  webContents.on('before-input-event', (_, { type, key, isAutoRepeat }) => {
+    if (type !== 'keyDown' || isAutoRepeat) return;
+    if (key === 'Escape') sendToPage(before === 'Escape' ? 'escape-again' : 'escape');
+    before = key;
+  });
+}
+
 function reloadAfterFailure({ webContents }: BrowserWindow): void {
   let retried = false;
   webContents.on('did-finish-load', () => {
@@ -116,6 +126,7 @@ export function createWindow({ site, baseUrl, visible, quitting }: WindowOptions
   keepPlacement(window);
   hideInsteadOfClosing(window, quitting);
   reportShown(window);
+  reportEscape(window);
   reloadAfterFailure(window);
   window.on('closed', () => setMainWindow(null));
   window.on('focus', () => window.flashFrame(false));

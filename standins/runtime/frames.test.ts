@@ -10,9 +10,24 @@ const tries = `<!doctype html><body><script>
   };
   picture.src = 'tsr-file://local/etc/passwd';
 </script>`;
+// It takes every key for itself, and tells at last which it got.
+const greedy = `<!doctype html><input><script>
+  const field = document.querySelector('input');
+  const got = [];
+  for (const type of ['keydown', 'keypress', 'keyup'])
+    addEventListener(type, (event) => {
+      event.stopImmediatePropagation();
+      got.push(type + ' ' + event.key);
+      if (type === 'keyup' && event.key === '.') parent.postMessage(got.join(', ') + ': ' + field.value, '*');
+    }, true);
+  field.focus();
+  parent.postMessage('ready', '*');
+</script>`;
 const standin = await prepare('frames', {
   'moved.example': (_request, answer) => answer.writeHead(302, { location: 'https://framed.example/' }).end(),
   'framed.example': (_request, answer) => answer.writeHead(200, { 'content-type': 'text/html' }).end(tries),
+  'keys.example': (_request, answer) =>
+    answer.writeHead(200, { 'content-type': 'text/html', 'content-security-policy': "connect-src 'none'" }).end(greedy),
 });
 afterAll(() => standin.close());
 
@@ -26,6 +41,20 @@ test('a frame of another site gets no bridge, no file and no window', async () =
       'file for a frame',
       'will-redirect frame https://framed.example/',
       'window https://popup.example/',
+    ],
+  });
+});
+
+test('the shell hears every key before a frame does, and may keep it', async () => {
+  const { end, output } = standin.run('keys');
+  expect({ ...(await end), said: output().split('\n') }).toEqual({
+    code: 0,
+    left: 0,
+    said: [
+      'ready',
+      'keydown a, keypress a, keyup a, keydown b, keypress b, keyup b, keydown ., keypress ., keyup .: ab.',
+      // What follows from a key that was kept is gone with it.
+      'keyDown a, keyUp a, keyDown x, keyDown b, keyUp b, keyDown ., keyUp .',
     ],
   });
 });

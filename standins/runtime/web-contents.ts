@@ -5,7 +5,9 @@ import { allowed, app } from './app';
 import { browser, mayLoad, newTarget, setHost } from './browser';
 import type { Chromium, Params } from './chromium';
 import { secret, toApp, toReal } from './edge';
+import type { PageLink } from './edge';
 import type { WindowView } from './desk';
+import { keyDoor, keySource } from './keys';
 import { show } from './native';
 import { bridgeSource, mainSource } from './page';
 import { PageBridge } from './page-bridge';
@@ -15,6 +17,7 @@ import type { Session } from './session';
 import { settings } from './settings';
 
 const pages = new Map<string, WebContents>();
+const keyDoors = new Map<string, PageLink>();
 const FILES = 'http://tessarine.localhost/.tsr-file/';
 const ERRORS: Record<string, number> = { ERR_ABORTED: -3, ERR_FILE_NOT_FOUND: -6, ERR_CONNECTION_REFUSED: -102, ERR_EMPTY_RESPONSE: -324 };
 
@@ -59,6 +62,7 @@ export class WebContents extends EventEmitter {
   readonly mainFrame = frame('about:blank', null);
   readonly attached: Promise<void>;
   private readonly secret = secret();
+  private readonly keySecret = secret();
   private destroyed = false;
   private loading: string | null = null;
   private openHandler: ((details: object) => { action: string }) | null = null;
@@ -74,6 +78,7 @@ export class WebContents extends EventEmitter {
     super();
     this.session = preferences.session ?? session.fromPartition(preferences.partition ?? '');
     pages.set(this.secret, this);
+    keyDoors.set(this.keySecret, keyDoor(this));
     this.attached = this.attach(preferences.preload);
     this.attached.catch((error: unknown) => {
       if (this.destroyed || app.ending) return;
@@ -140,6 +145,9 @@ export class WebContents extends EventEmitter {
       real: 'http://tessarine.localhost',
     };
     await this.cdp('Page.addScriptToEvaluateOnNewDocument', { source: mainSource(shared) });
+    // Every key costs a call. Who listens does so from the start.
+    if (this.listenerCount('before-input-event'))
+      await this.cdp('Page.addScriptToEvaluateOnNewDocument', { worldName: 'keys', source: keySource(this.keySecret) });
     if (preload)
       await this.cdp('Page.addScriptToEvaluateOnNewDocument', {
         worldName: 'preload',
@@ -277,6 +285,7 @@ export class WebContents extends EventEmitter {
     if (this.destroyed) return;
     this.destroyed = true;
     pages.delete(this.secret);
+    keyDoors.delete(this.keySecret);
     this.bridge.close();
     this.emit('destroyed');
     // The browser ends with its last page: while the app lives, that page stays, empty.
@@ -303,7 +312,7 @@ setHost({
     const handler = own.handlers.get(url.split(':')[0] ?? '');
     return handler ? handler(new Request(url, init)) : new Response(null, { status: 404 });
   },
-  page: (name) => pages.get(name)?.bridge,
+  page: (name) => pages.get(name)?.bridge ?? keyDoors.get(name),
   handshake: async (url, headers) => {
     // The Origin tells the page.
     const sent = { ...headers, Origin: toApp(headers.Origin ?? '') };

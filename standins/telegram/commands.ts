@@ -254,7 +254,7 @@ const COMMANDS: Readonly<Record<string, Command>> = {
   },
   pages: {
     takes: '1',
-    about: 'history comes in pages of so many messages; 0 as the library likes',
+    about: 'messages and topics come in pages of so many; 0 as the library likes',
     act(client, words) {
       client.session.pageSize = Number(words) || 0;
     },

@@ -1,18 +1,20 @@
 import { t, type TextKey } from '../../mobile/src/i18n';
-import { press, chat, write, newest, type Screen, type Step } from './steps';
+import { press, chat, escape, from, write, newest, type Screen, type Step } from './steps';
 
 const fromMenu = (entry: TextKey): Step[] => [
   (app) => newest(app).click({ button: 'right' }),
   ({ page }) => page.getByRole('menuitem', { name: t(entry), exact: true }).click(),
 ];
 
+const overNewest: Step = (app) => newest(app).hover();
+
 export const chatScreens: Record<string, Screen> = {
   chat: { steps: chat },
-  'chat-hover': { steps: [...chat, (app) => newest(app).hover()] },
-  'chat-menu': { steps: [...chat, (app) => newest(app).click({ button: 'right' })] },
-  'chat-reply': { steps: [...chat, (app) => newest(app).hover(), press('reply'), write('Mine *too*')] },
+  'chat-hover': from(chat, [], overNewest),
+  'chat-menu': from(chat, escape, (app) => newest(app).click({ button: 'right' })),
+  'chat-reactions': from(chat, escape, overNewest, press('react')),
+  'chat-reply': { steps: [...chat, overNewest, press('reply'), write('Mine *too*')] },
   'chat-quote': { steps: [...chat, ...fromMenu('reply_with_quote'), ({ page }) => page.keyboard.press('Control+a')] },
-  'chat-reactions': { steps: [...chat, (app) => newest(app).hover(), press('react')] },
   'chat-history': {
     steps: [
       ...chat,

@@ -1,7 +1,7 @@
 import { t } from '../../mobile/src/i18n';
 import { drag, drop, onDisk } from '../attachments/desk';
 import { photo, video } from '../attachments/samples';
-import { chats, openChat, press, write, type Screen, type Step } from './steps';
+import { chats, escape, from, openChat, press, write, type Screen, type Step } from './steps';
 
 const chat: readonly Step[] = [...chats, openChat('Studio'), ({ page }) => page.getByLabel(t('attach'), { exact: true }).waitFor()];
 const dropAlbum: Step = (app) =>
@@ -22,14 +22,14 @@ const openPhoto: Step = ({ page }) => page.getByTestId('feed').getByLabel(t('pre
 const decrypted: Step = ({ page }) => page.getByLabel(t('share')).waitFor();
 
 export const filesScreens: Record<string, Screen> = {
-  'attach-menu': { steps: [...chat, press('attach')] },
+  'attach-menu': from(chat, escape, press('attach')),
   'file-drop': { steps: [...chat, (app) => drag(app.page, [onDisk(app, 'Notes.txt', '')])] },
   'file-upload': {
     site: (site) => site.rule({ method: 'POST', path: '/files$', hold: 'upload' }),
     steps: [...chat, dropAlbum, (_app, site) => site.held('upload')],
   },
   album: { steps: album },
-  viewer: { steps: [...album, openPhoto, decrypted] },
+  viewer: from(album, escape, openPhoto, decrypted),
   'viewer-video': { steps: [...album, press('media_video'), decrypted] },
   'viewer-failed': {
     site: (site) => site.rule({ method: 'GET', path: '/files/', times: 0, cut: true }),

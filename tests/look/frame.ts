@@ -1,15 +1,33 @@
 import { t } from '../../mobile/src/i18n';
 import { buildWithAccounts } from '../chat-list/build';
-import { press, shown, signedIn, chats, source, settings, MARCUS, type Screen, type Step } from './steps';
+import {
+  press,
+  shown,
+  signedIn,
+  chats,
+  source,
+  settings,
+  MARCUS,
+  escape,
+  from,
+  type Home,
+  listHome,
+  type Screen,
+  type Step,
+} from './steps';
 
 let built: Promise<string> | undefined;
-const withAccounts = (...steps: Step[]): Screen => ({ build: () => (built ??= buildWithAccounts()), steps: [...chats, ...steps] });
+const build = (): Promise<string> => (built ??= buildWithAccounts());
+const withAccounts = (...steps: Step[]): Screen => ({ build, steps: [...chats, ...steps] });
+export const accountsHome: Home = { ...listHome, build };
 
 /** A narrow window shows the whole sidebar only under the pointer. */
 const unfold: Step = async ({ page }) => {
   await page.mouse.move(400, 700);
   await page.mouse.move(2, 42);
 };
+
+const team = [...chats, source('Tessarine')];
 
 const NEWS = ['The site moves on Friday evening.', '', 'Nothing is asked of you: your chats and keys come along.', 'See you after.'];
 const systemMessage: Step = ({ page }) => page.getByText(NEWS[0]!).click();
@@ -19,7 +37,7 @@ export const frameScreens: Record<string, Screen> = {
   'list-all': { steps: chats },
   'list-team': { steps: [...chats, source('Tessarine')], resized: [unfold] },
   'list-search': { steps: chats, resized: [unfold, ({ page }) => page.getByLabel(t('shell_search'), { exact: true }).last().fill('ol')] },
-  'list-menu': { steps: [...chats, ({ page }) => page.getByTestId('chat-list').getByText('Studio').first().click({ button: 'right' })] },
+  'list-menu': from(chats, escape, ({ page }) => page.getByTestId('chat-list').getByText('Studio').first().click({ button: 'right' })),
   'list-accounts': withAccounts(({ page }) => page.getByRole('button', { name: t('shell_collapse', { name: 'Tessarine' }) }).click()),
   'list-telegram': withAccounts(source('Telegram · Ann')),
   'list-instagram': withAccounts(source('Instagram')),
@@ -43,10 +61,8 @@ export const frameScreens: Record<string, Screen> = {
       ({ page }) => page.getByRole('main').getByText('Priya Nair').click(),
     ],
   },
-  'folder-new': { steps: [...chats, source('Tessarine'), press('folder_new')] },
-  'folder-edit': {
-    steps: [...chats, source('Tessarine'), ({ page }) => page.getByRole('button', { name: 'Buildings' }).click({ button: 'right' })],
-  },
-  archive: { steps: [...chats, source('Tessarine'), press('shell_folder_archive')] },
+  'folder-new': from(team, escape, press('folder_new')),
+  'folder-edit': from(team, escape, ({ page }) => page.getByRole('button', { name: 'Buildings' }).click({ button: 'right' })),
+  archive: { steps: [...team, press('shell_folder_archive')] },
   'list-contacts': { steps: [...chats, press('shell_open_contacts')], resized: [unfold, shown('contacts_colleagues')] },
 };

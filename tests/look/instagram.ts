@@ -1,6 +1,6 @@
 import { locale, t } from '../../mobile/src/i18n';
 import { allow } from '../../standins/instagram/fixture';
-import { chats, press, type Screen, shown, source, type Step } from './steps';
+import { chats, type Home, listHome, press, type Screen, shown, source, type Step } from './steps';
 
 const SHOP = 'mill.and.station';
 
@@ -18,8 +18,14 @@ const consent: Step = async (app, site) => {
   await app.page.getByTestId('settings-card').getByText(`@${SHOP}`).first().waitFor();
 };
 const connected: readonly Step[] = [...chats, openAccounts, press('ig_accounts_add_business'), consent];
+export const instagramHome: Home = {
+  instagram: true,
+  way: connected,
+  back: [...listHome.back, openAccounts, ({ page }) => page.getByTestId('settings-card').getByText(`@${SHOP}`).first().waitFor()],
+};
 const away: Step = ({ page }) => page.keyboard.press('Escape');
 const inShop = [...connected, away, source('Instagram')];
+const posts = [...inShop, press('ig_comments_title')];
 const openThread =
   (name: string): Step =>
   async ({ page }) => {
@@ -35,9 +41,7 @@ export const instagramScreens: Record<string, Screen> = {
   'instagram-list': screen(...inShop),
   'instagram-thread': screen(...inShop, openThread('brick_and_bone')),
   'instagram-closed': screen(...inShop, openThread('old_glass_co'), shown('ig_window_closed')),
-  'instagram-posts': screen(...inShop, press('ig_comments_title')),
-  'instagram-comments': screen(...inShop, press('ig_comments_title'), ({ page }) =>
-    page.getByRole('button', { name: 'Six floors' }).click(),
-  ),
+  'instagram-posts': screen(...posts),
+  'instagram-comments': screen(...posts, ({ page }) => page.getByRole('button', { name: 'Six floors' }).click()),
   'instagram-publish': screen(...inShop, press('ig_publish_title')),
 };

@@ -13,9 +13,21 @@ const still = (): void => {
   document.adoptedStyleSheets = [sheet];
 };
 
+/** Ends when the pictures on the page are there and nothing more comes, or after a while: some pages never rest. */
+const rest = async (): Promise<void> => {
+  const until = performance.now() + 1500;
+  let changed = performance.now();
+  const watch = new MutationObserver(() => (changed = performance.now()));
+  watch.observe(document, { subtree: true, childList: true, attributeFilter: ['src'] });
+  const isMoving = () => performance.now() - changed < 200 || [...document.images].some(({ complete }) => !complete);
+  while (performance.now() < until && isMoving()) await new Promise((done) => setTimeout(done, 20));
+  watch.disconnect();
+};
+
 /** Takes pictures of the page. Playwright's own way packs them tighter, which takes longer than all else. */
 export async function camera(page: Page) {
   const browser = await page.context().newCDPSession(page);
+  await page.evaluate(rest);
   return {
     async take(file: string): Promise<void> {
       await page.evaluate(still);

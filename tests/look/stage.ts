@@ -5,16 +5,26 @@ import { startInstagram } from '../../standins/instagram/server';
 import { demoState } from '../../standins/site/demo';
 import { startSite } from '../../standins/site/server';
 import type { State } from '../../standins/site/state';
+import { startTeaShop, TEA_HOST } from '../../standins/telegram/tea-shop/server';
 import { SITE, startApp } from '../app';
-import { type Home, listHome, type Screen, touchIdHome, unlocked } from './steps';
-import { telegramHome } from './telegram';
+import { accountsHome } from './frame';
+import { instagramHome } from './instagram';
+import { doorHome, type Home, listHome, type Screen, touchIdHome } from './steps';
+import { noTelegramHome, telegramHome } from './telegram';
 
-const HOMES = [telegramHome, listHome, touchIdHome];
+/** The nearest first. */
+const HOMES = [telegramHome, noTelegramHome, instagramHome, accountsHome, listHome, touchIdHome, doorHome];
 
 /** The home that the way to a screen leads through; undefined for a screen that needs an app of its own. */
 export function homeOf(screen: Screen): Home | undefined {
-  if (screen.build || screen.instagram || screen.alone) return undefined;
-  return HOMES.find(({ app, way }) => way.every((step, at) => screen.steps?.[at] === step) && screen.app === app?.());
+  if (screen.alone) return undefined;
+  return HOMES.find(
+    ({ app, way, build, instagram }) =>
+      build === screen.build &&
+      instagram === screen.instagram &&
+      way.every((step, at) => screen.steps?.[at] === step) &&
+      screen.app === app?.(),
+  );
 }
 
 async function begin(locale: Locale, { site: prepare, app: options, build, instagram: withInstagram }: Screen) {
@@ -24,13 +34,24 @@ async function begin(locale: Locale, { site: prepare, app: options, build, insta
   const site = await startSite({ state, publicOrigin: `https://${SITE}` });
   prepare?.(site.control);
   const instagram = withInstagram ? await startInstagram({ state: await demoInstagram(site.now()), site }) : null;
-  const hosts = instagram?.hosts ?? {};
-  const app = await startApp({ site, hosts, locale, platform: 'darwin', ...options, ...(build && { main: await build() }) });
+  const shop = await startTeaShop();
+  const hosts = { ...instagram?.hosts, [TEA_HOST]: shop.port };
+  const app = await startApp({
+    site,
+    hosts,
+    locale,
+    platform: 'darwin',
+    lessMotion: true,
+    ...options,
+    ...(build && { main: await build() }),
+  });
   return {
     site,
     app,
+    instagram,
     async close() {
       await app[Symbol.asyncDispose]();
+      shop.close();
       await instagram?.close();
       await site.close();
     },
@@ -50,37 +71,43 @@ export async function onStage(locale: Locale, screen: Screen, show: (stage: Stag
 }
 
 /** One signed-in app for many screens. Each finds everything as if it were the first. */
-export async function atHome(locale: Locale, { app: options, way, back, keep, restore }: Home) {
-  const stage = await begin(locale, { ...(options && { app: options() }) });
-  const { app, site } = stage;
-  const { page } = app;
+export async function atHome(locale: Locale, { app: options, way, back, keep, restore, ...home }: Home) {
+  const stage = await begin(locale, { ...home, ...(options && { app: options() }) });
+  const { app, site, instagram } = stage;
   for (const step of way) await step(app, site.control);
   await keep?.(app);
-  const kept = serialize(site.state);
-  const stored = await page.evaluate(() => ({ ...localStorage }));
-  const [width, height] = await page.evaluate(() => [innerWidth, innerHeight] as const);
-  let isThere = true;
+  const kept = serialize([site.state, instagram?.state]);
+  const stored = await app.page.evaluate(() => ({ ...localStorage }));
+  const [width, height] = await app.page.evaluate(() => [innerWidth, innerHeight] as const);
+  /** Where the app is: at the end of these steps, once the others are taken. */
+  let place: Screen['undo'] | null = { to: way, by: [] };
 
   async function goBack(screen: Screen) {
     await restore?.(app);
-    await page.mouse.move(0, 0);
-    await page.emulateMedia({ colorScheme: null, reducedMotion: null });
-    await app.resize(width, height);
-    site.control.reset(deserialize(kept) as State);
+    await app.page.mouse.move(0, 0);
+    const [state, atInstagram] = deserialize(kept) as [State, object | undefined];
+    site.control.reset(state);
+    if (instagram) Object.assign(instagram.state, atInstagram);
     screen.site?.(site.control);
-    await page.evaluate((items) => {
+    await app.page.evaluate((items) => {
       localStorage.clear();
       Object.assign(localStorage, items);
     }, stored);
-    await page.reload();
-    for (const step of [...unlocked, ...back]) await step(app, site.control);
+    await app.page.reload();
+    // A site that doesn't answer lets nobody in.
+    if (way.length || !screen.site) for (const step of back) await step(app, site.control);
   }
   return {
     async show(screen: Screen, draw: (stage: Stage) => Promise<void>): Promise<void> {
-      if (!isThere || screen.site) await goBack(screen);
-      isThere = false;
-      for (const step of screen.steps!.slice(way.length)) await step(app, site.control);
+      const steps = screen.steps ?? [];
+      const start = !screen.site && place?.to.every((step, at) => step === steps[at]) ? place : null;
+      place = null;
+      await app.page.emulateMedia({ colorScheme: null });
+      await app.resize(width, height);
+      if (!start) await goBack(screen);
+      for (const step of [...(start?.by ?? []), ...steps.slice((start?.to ?? way).length)]) await step(app, site.control);
       await draw(stage);
+      if (!screen.site && !screen.resized) place = screen.undo ?? { to: steps, by: [] };
     },
     close: stage.close,
   };

@@ -16,15 +16,23 @@ export interface Screen {
   steps?: readonly Step[];
   /** For what another width takes away. */
   resized?: readonly Step[];
-  /** Signs out or starts the app again: nobody goes on from there. */
+  /** Nobody can go on from there: an app of its own. */
   alone?: boolean;
+  /** Leads back to an earlier place on the way, where the next screen may begin. */
+  undo?: { to: readonly Step[]; by: readonly Step[] };
 }
 
+/** A screen that goes on from a place, and what leads back there. */
+export const from = (to: readonly Step[], by: readonly Step[], ...steps: readonly Step[]): Screen => ({
+  steps: [...to, ...steps],
+  undo: { to, by },
+});
+
 /** Where many screens begin: the app goes there once, and back by loading its page again. */
-export interface Home {
+export interface Home extends Pick<Screen, 'instagram' | 'build'> {
   app?: () => AppOptions;
   way: readonly Step[];
-  /** The rest of the way, once the page is unlocked. */
+  /** The way from the loaded page. */
   back: readonly Step[];
   /** Notes down what the page and the site don't hold. */
   keep?: (app: App) => Promise<unknown>;
@@ -48,6 +56,7 @@ export const shown =
   (key: TextKey): Step =>
   (app) =>
     app.page.getByText(t(key), { exact: true }).first().waitFor();
+export const escape: readonly Step[] = [({ page }) => page.keyboard.press('Escape')];
 export const inside: Step = (app) => app.page.getByTestId('desktop-shell').waitFor();
 export const restart: Step = (app) => app.restart();
 
@@ -100,6 +109,8 @@ export const scrollPanel: Step = ({ page }) => page.getByTestId('shared').evalua
 export const newest = (app: App) => app.page.getByTestId('feed').getByText('Second from the left.', { exact: true }).last();
 export const settings = (section: TextKey, ...then: Step[]): Screen => ({
   ...touchId,
+  // Another page of the settings opens over any.
+  ...(then.length === 0 && { undo: { to: withTouchId, by: [] } }),
   steps: [
     ...withTouchId,
     async (app) => app.menu(t('settings_title'), t('settings_title')),
@@ -111,11 +122,14 @@ export const endSession: Step = async (_app, site) => site.changeUser(MARCUS, { 
 export const touchId = { app: { touchId: true } };
 export const withTouchId = [...login(MARCUS), ...code(MARCUS), press('biometric_offer_yes'), inside];
 
-export const listHome: Home = { way: chats, back: chats.slice(-1) };
-export const touchIdHome: Home = { app: () => touchId.app, way: withTouchId, back: [] };
 export const unlocked: readonly Step[] = [
   shown('unlock_title'),
   type('sign_in_password', passwordOf(MARCUS)),
   press('unlock_button'),
   inside,
 ];
+
+/** Before anybody signs in. */
+export const doorHome: Home = { way: [], back: [shown('sign_in_title')] };
+export const listHome: Home = { way: chats, back: [...unlocked, ...chats.slice(-1)] };
+export const touchIdHome: Home = { app: () => touchId.app, way: withTouchId, back: unlocked };

@@ -1,46 +1,89 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { threadId } from 'node:worker_threads';
 import { t, type TextKey } from '../../mobile/src/i18n';
 import { drive, withTelegram } from '../telegram/simulated';
-import { chats, enter, press, shown, source, type, type Home, type Screen, type Step } from './steps';
+import {
+  chats,
+  enter,
+  escape,
+  press,
+  shown,
+  source,
+  type,
+  type Home,
+  listHome,
+  newest,
+  openChat,
+  type Screen,
+  type Step,
+  unlocked,
+} from './steps';
 
 /** One build for each thread that draws. */
 let built: ReturnType<typeof withTelegram> | undefined;
 const telegram = () => (built ??= withTelegram(`look-telegram-${threadId}`));
-const look = (steps: readonly Step[]): Screen => ({
+const look = (steps: readonly Step[], more: Pick<Screen, 'undo' | 'alone'> = {}): Screen => ({
   get app() {
     return telegram();
   },
   steps,
+  ...more,
 });
+const over = (to: readonly Step[], by: readonly Step[], ...steps: readonly Step[]): Screen => look([...to, ...steps], { undo: { to, by } });
 
 const openAccounts: Step = async (app) => {
   await app.menu(t('settings_title'), t('settings_title'));
   await app.page.getByRole('tab', { name: t('settings_nav_telegram'), exact: true }).click();
 };
-const accounts: readonly Step[] = [...chats, openAccounts, press('tg_intro_continue'), shown('tg_accounts_empty')];
+/** What Telegram is gets told once. */
+const goOn: Step = async (app, site) => {
+  const empty = app.page.getByText(t('tg_accounts_empty'), { exact: true });
+  await app.page.getByText(t('tg_intro_title'), { exact: true }).or(empty).first().waitFor();
+  if (!(await empty.isVisible())) await press('tg_intro_continue')(app, site);
+};
+const accounts: readonly Step[] = [...chats, openAccounts, goOn, shown('tg_accounts_empty')];
 const phone: readonly Step[] = [...accounts, press('tg_accounts_add'), shown('tg_sign_in_phone')];
 const number = (digits: string): Step[] => [type('tg_sign_in_phone', digits), enter];
-const answer = (digits: string): Step[] => [...number(digits), shown('tg_sign_in_code_telegram')];
 const typed = (text: string): Step[] => [({ page }) => page.getByLabel(t('tg_sign_in_code'), { exact: true }).fill(text), enter];
 const listed: Step = ({ page }) => page.getByText('+447', { exact: false }).first().waitFor();
-const signedIn: readonly Step[] = [...phone, ...answer('+44 7700 900123'), ...typed('11111'), listed];
+const asked: readonly Step[] = [...phone, ...number('+44 7700 900123'), shown('tg_sign_in_code_telegram')];
+const signedIn: readonly Step[] = [...asked, ...typed('11111'), listed];
 /** What is read and written in the account is undone for the next screen. */
 export const telegramHome: Home = {
   app: telegram,
   way: signedIn,
-  back: [openAccounts, listed],
+  back: [...unlocked, openAccounts, listed],
   keep: (app) => drive(app, '/keep'),
   restore: (app) => drive(app, '/restore'),
 };
 
+/** Before there is an account. */
+export const noTelegramHome: Home = { app: telegram, way: chats, back: listHome.back };
+
 const listOf: readonly Step[] = [...signedIn, ({ page }) => page.keyboard.press('Escape'), source('Telegram')];
-const chatWith = (title: string, ...more: readonly Step[]): Screen =>
-  look([
-    ...listOf,
-    ({ page }) => page.getByTestId('chat-list').getByText(title, { exact: true }).first().click(),
-    ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
-    ...more,
-  ]);
+const inChat = (title: string): readonly Step[] => [
+  ...listOf,
+  ({ page }) => page.getByTestId('chat-list').getByText(title, { exact: true }).first().click(),
+  ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
+];
+const mira = inChat('Mira Reed');
+const routed =
+  (name: string): Step =>
+  ({ page }) =>
+    page.locator(`[data-route=${name}]:visible`).waitFor();
+const forward = (entry: TextKey): Step[] => [
+  ({ page }) => page.getByTestId('feed').getByRole('article').last().click({ button: 'right' }),
+  ({ page }) => page.getByRole('menuitem', { name: t(entry), exact: true }).click(),
+];
+const MINI_APP = 'https://t.me/tearound_bot/shop?startapp=mint';
+const family = inChat('Reeds and roots');
+const walkers = inChat('Hill walkers');
+const topics: readonly Step[] = [
+  ...listOf,
+  ({ page }) => page.getByTestId('chat-list').getByText('Allotments', { exact: true }).click(),
+  ({ page }) => page.getByTestId('topics').getByRole('button').nth(3).waitFor(),
+];
 
 /** The title is asked for late, in the language that is drawn. */
 const ring = (title: () => string): Step[] => [
@@ -64,22 +107,31 @@ const storage: readonly Step[] = [
 const ownSettings: readonly Step[] = [...signedIn, press('tg_settings_title'), shown('tg_settings_language_hint')];
 
 /** With the bot that has every kind of button. Its chat is an old one, far down in the list. */
-const bot = (...steps: readonly Step[]): Screen =>
-  look([
-    ...listOf,
-    (app) => drive(app, '/say Tea Round The kettle is on.'),
-    ({ page }) => page.getByTestId('chat-list').getByText('Tea Round', { exact: true }).click(),
-    ({ page }) => page.getByTestId('bot-panel').waitFor(),
-    ...steps,
-  ]);
+const bot: readonly Step[] = [
+  ...listOf,
+  (app) => drive(app, '/say Tea Round The kettle is on.'),
+  ({ page }) => page.getByTestId('chat-list').getByText('Tea Round', { exact: true }).click(),
+  ({ page }) => page.getByTestId('bot-panel').waitFor(),
+];
 
 export const telegramScreens: Record<string, Screen> = {
   'telegram-intro': look([...chats, openAccounts, shown('tg_intro_title')]),
   'telegram-none': look(accounts),
+  'telegram-licences': look([
+    ...chats,
+    async (app) => app.menu(t('settings_title'), t('settings_title')),
+    ({ page }) => page.getByRole('tab', { name: t('settings_nav_licences'), exact: true }).click(),
+    ({ page }) =>
+      page
+        .getByRole('button', { name: t('tg_licences_show') })
+        .first()
+        .click(),
+  ]),
   'telegram-phone': look(phone),
-  'telegram-code': look([...phone, ...answer('+44 7700 900123')]),
-  'telegram-qr': look([...phone, press('tg_sign_in_qr'), ({ page }) => page.getByTestId('qr-code').waitFor()]),
-  'telegram-password': look([...phone, ...answer('+44 7700 900123'), ...typed('22222'), shown('tg_sign_in_forgot')]),
+  // Each goes on from the one before: a sign-in that has begun stays.
+  'telegram-code': look(asked),
+  'telegram-password': look([...asked, ...typed('22222'), shown('tg_sign_in_forgot')]),
+  'telegram-qr': look([...phone, press('tg_sign_in_qr'), ({ page }) => page.getByTestId('qr-code').waitFor()], { alone: true }),
   'telegram-accounts': look(signedIn),
   'telegram-devices': look([...signedIn, press('tg_accounts_devices'), shown('tg_devices_this')]),
   'telegram-settings': look(ownSettings),
@@ -87,32 +139,42 @@ export const telegramScreens: Record<string, Screen> = {
   'telegram-privacy': look([...ownSettings, press('tg_settings_privacy'), shown('tg_blocked_title')]),
   'telegram-notifications': look([...ownSettings, press('tg_settings_notifications'), shown('tg_notify_channels')]),
   'telegram-list': look(listOf),
-  'telegram-chat': chatWith('Mira Reed'),
-  'telegram-group': chatWith('Hill walkers'),
-  'telegram-family': chatWith('Reeds and roots'),
-  'telegram-topics': look([
-    ...listOf,
-    ({ page }) => page.getByTestId('chat-list').getByText('Allotments', { exact: true }).click(),
-    ({ page }) => page.getByTestId('topics').getByRole('button').nth(3).waitFor(),
-  ]),
-  'telegram-topic': look([
-    ...listOf,
-    ({ page }) => page.getByTestId('chat-list').getByText('Allotments', { exact: true }).click(),
-    ({ page }) => page.getByTestId('topics').getByRole('button').nth(1).click(),
-    ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
-  ]),
-  'telegram-stickers': look([
-    ...chatWith('Mira Reed').steps!,
+  'telegram-chat': look(mira),
+  'telegram-stickers': over(
+    mira,
+    escape,
     press('tg_stickers'),
     ({ page }) => page.getByRole('dialog').getByRole('tab').nth(3).click(),
     ({ page }) => page.getByRole('dialog').getByRole('button').nth(3).waitFor(),
+  ),
+  'telegram-to-team': over(mira, escape, ...forward('tg_fwd_to_ours'), routed('TgForwardToTessarine')),
+  'telegram-mini-app': look([
+    ...mira,
+    (app) => drive(app, `/say Mira ${MINI_APP}`),
+    ({ page }) => page.getByRole('link', { name: MINI_APP, exact: true }).last().click(),
+    ({ page }) => page.getByTestId('right-panel').frameLocator('iframe').getByRole('button').nth(1).waitFor(),
   ]),
+  'telegram-inline': look([
+    ...mira,
+    type('tg_chat_message', '@tearound_bot oolong'),
+    ({ page }) => page.getByTestId('bot-panel').getByText('One oolong, please').waitFor(),
+  ]),
+  'telegram-group': look(walkers),
+  'telegram-info': over(walkers, escape, press('chat_info'), shown('tg_info_leave')),
+  'telegram-find': look([...walkers, press('tg_chat_search'), find('tg_chat_search', 'the')]),
+  'telegram-family': look(family),
   'telegram-answer': look([
-    ...chatWith('Reeds and roots').steps!,
+    ...family,
     ({ page }) => page.getByTestId('feed').getByRole('article').last().click({ button: 'right' }),
     ({ page }) => page.getByRole('menuitem', { name: t('tg_chat_reply'), exact: true }).click(),
     ({ page }) => page.getByTestId('feed').getByRole('article').last().click({ button: 'right' }),
     ({ page }) => page.getByRole('menuitem').first().waitFor(),
+  ]),
+  'telegram-topics': look(topics),
+  'telegram-topic': look([
+    ...topics,
+    ({ page }) => page.getByTestId('topics').getByRole('button').nth(1).click(),
+    ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
   ]),
   'telegram-secret': look([
     ...listOf,
@@ -128,35 +190,47 @@ export const telegramScreens: Record<string, Screen> = {
     ({ page }) => page.getByTestId('chat-header').getByTitle(t('tg_secret_timer')).click(),
     ({ page }) => page.getByRole('img', { name: t('tg_secret_key') }).waitFor(),
   ]),
-  'telegram-everything': chatWith('One of everything'),
-  'telegram-channel': chatWith('Leeds in pictures'),
-  'telegram-bot': bot(),
-  'telegram-keys': bot(type('tg_chat_message', '/keys'), enter, ({ page }) =>
-    page.getByTestId('bot-panel').getByText('Make a bot').waitFor(),
+  'telegram-everything': look(inChat('One of everything')),
+  'telegram-channel': look(inChat('Leeds in pictures')),
+  'telegram-bot': look(bot),
+  'telegram-commands': over(bot, [], type('tg_chat_message', '/'), ({ page }) =>
+    page.getByTestId('bot-panel').getByText('/start').waitFor(),
   ),
-  'telegram-commands': bot(type('tg_chat_message', '/'), ({ page }) => page.getByTestId('bot-panel').getByText('/start').waitFor()),
-  'telegram-inline': chatWith('Mira Reed', type('tg_chat_message', '@tearound_bot oolong'), ({ page }) =>
-    page.getByTestId('bot-panel').getByText('One oolong, please').waitFor(),
+  'telegram-keys': look([
+    ...bot,
+    type('tg_chat_message', '/keys'),
+    enter,
+    ({ page }) => page.getByTestId('bot-panel').getByText('Make a bot').waitFor(),
+  ]),
+  'telegram-from-team': look([
+    ...listOf,
+    source('Tessarine'),
+    openChat('Studio'),
+    (app) => newest(app).click({ button: 'right' }),
+    ({ page }) => page.getByRole('menuitem', { name: t('tg_fwd_to_telegram'), exact: true }).click(),
+    routed('TgForwardToTelegram'),
+  ]),
+  'telegram-key-lost': look(
+    [
+      ...signedIn,
+      async (app) => {
+        await app.quit();
+        writeFileSync(path.join(app.profile, 'telegram-secrets.json'), '{"v":3,"items":{}}');
+        await app.start();
+      },
+      ...unlocked,
+      source('Telegram'),
+      press('tg_key_lost_title'),
+    ],
+    { alone: true },
   ),
-  'telegram-info': chatWith('Hill walkers', press('chat_info'), shown('tg_info_leave')),
-  'telegram-find': chatWith('Hill walkers', press('tg_chat_search'), find('tg_chat_search', 'the')),
   'telegram-story': look([...listOf, ...ring(() => 'Mira Reed')]),
   'telegram-story-own': look([...listOf, ...ring(() => t('tg_story_yours'))]),
   'telegram-story-post': look([...listOf, press('tg_story_post'), shown('tg_story_publish')]),
   'telegram-search': look([...listOf, type('shell_search', 'hill'), press('shell_search_telegram'), find('tg_list_search', 'hill')]),
-  'telegram-licences': look([
-    ...chats,
-    async (app) => app.menu(t('settings_title'), t('settings_title')),
-    ({ page }) => page.getByRole('tab', { name: t('settings_nav_licences'), exact: true }).click(),
-    ({ page }) =>
-      page
-        .getByRole('button', { name: t('tg_licences_show') })
-        .first()
-        .click(),
-  ]),
   'telegram-storage': look([...listOf, ...storage]),
-  'telegram-downloads': chatWith(
-    'Mira Reed',
+  'telegram-downloads': look([
+    ...mira,
     (app) => drive(app, '/file Mira 2000'),
     ({ page }) => page.getByTestId('feed').getByText('Scans.zip').click({ button: 'right' }),
     ({ page }) => page.getByRole('menuitem', { name: t('tg_media_download'), exact: true }).click(),
@@ -164,5 +238,5 @@ export const telegramScreens: Record<string, Screen> = {
     press('tg_downloads_title'),
     press('tg_downloads_pause'),
     ({ page }) => page.getByRole('button', { name: t('tg_downloads_resume'), exact: true }).waitFor(),
-  ),
+  ]),
 };

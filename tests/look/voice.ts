@@ -1,4 +1,5 @@
 import { t } from '../../mobile/src/i18n';
+import { openRoute, withAnyRoute } from '../any-route';
 import { photograph } from '../../standins/site/demo/scenes';
 import { chats, press, settings, type Screen, type Step } from './steps';
 
@@ -20,12 +21,20 @@ const choosePhoto: Step = async (app, site) => {
 };
 
 export const voiceScreens: Record<string, Screen> = {
-  voice: { steps: [...recordings, ({ page }) => page.getByLabel(t('voice_play')).last().scrollIntoViewIfNeeded()] },
   'voice-round': { steps: recordings },
   'voice-recording': { steps: [...recordings, hold] },
   'voice-unsent': {
     site: (site) => site.rule({ method: 'POST', path: '/files$', cut: true }),
     steps: [...recordings, hold, ({ page }) => page.mouse.up(), ({ page }) => page.getByLabel(t('voice_discard')).waitFor()],
+  },
+  voice: { steps: [...recordings, ({ page }) => page.getByLabel(t('voice_play')).last().scrollIntoViewIfNeeded()] },
+  'round-recorder': {
+    build: () => withAnyRoute('the round recorder'),
+    steps: [
+      ...recordings,
+      ({ page }) => openRoute(page, 'RoundRecorder', { id: '' }),
+      ({ page }) => page.locator('[data-route=RoundRecorder] video').waitFor(),
+    ],
   },
   'photo-crop': settings('profile_title', choosePhoto),
 };

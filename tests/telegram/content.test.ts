@@ -75,6 +75,7 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   const post = await upTo(page, 'Along the canal');
   await post.getByRole('button', { name: 'Show the whole message' }).click();
   await post.getByRole('table').first().waitFor();
+  await post.getByRole('heading', { name: 'Before you go' }).waitFor();
 
   const poll = await upTo(page, 'Which way round the tarn?');
   await poll.getByRole('button', { name: 'Against it' }).click();

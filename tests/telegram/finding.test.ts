@@ -16,9 +16,12 @@ test('a forum is followed, and messages are found in a topic, a secret chat and 
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
 
+  // However few topics a page holds, the list is filled.
+  await drive(app, '/pages 4');
   await open(page, 'Allotments');
   const topic = (name: string) => page.getByTestId('topics').getByRole('button', { name });
   await topic('General').waitFor();
+  await page.getByTestId('topics').getByRole('button').nth(12).waitFor();
   // The list comes back by itself once the library is there again.
   await drive(app, '/crash').catch(() => {});
   const isListed = async () => {

@@ -41,6 +41,13 @@ test('a mini app takes the theme, asks, opens a page, sends its data to the bot 
   question.answer('Tell me more');
   await miniApp.getByText('The secret is patience.').waitFor();
 
+  // By keyboard, the way out and back in again.
+  const focused = () => page.evaluate(() => document.activeElement?.textContent || document.activeElement?.tagName);
+  for (let times = 0; times < 2; times++) await page.keyboard.press('Escape');
+  await expect.poll(focused).toBe('Close');
+  await page.keyboard.press('Shift+Tab');
+  await expect.poll(focused).toBe('IFRAME');
+
   await press(miniApp.locator('body'), 'Where you are');
   const leaving = await app.boxes.next();
   expect(leaving).toMatchObject({ message: 'Open tea.example?', detail: 'https://tea.example/map' });
@@ -58,14 +65,20 @@ test('a mini app takes the theme, asks, opens a page, sends its data to the bot 
   shop.close();
 });
 
-test('a hostile mini app gets nowhere, and is always closed by its user', async () => {
+/** Serves a mini app that means no good, in the way that its start parameter names. */
+async function hostile() {
   let asked = '';
   const server = createServer(({ url = '' }, response) => {
     asked += url;
     response.writeHead(200, { 'content-type': 'text/html' }).end(readFileSync('tests/telegram/hostile-app.html'));
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
-  const { port } = server.address() as AddressInfo;
+  return { port: (server.address() as AddressInfo).port, asked: () => asked, close: () => server.close() };
+}
+
+test('a hostile mini app gets nowhere, and is always closed by its user', async () => {
+  const server = await hostile();
+  const { port } = server;
   await using started = await startWithMarcus({ ...telegram, hosts: { [TEA_HOST]: port, 'elsewhere.example': port } });
   const { app, page } = started;
   await openChat(page, 'Mira Reed');
@@ -110,7 +123,7 @@ test('a hostile mini app gets nowhere, and is always closed by its user', async 
   // These two close by themselves.
   for (const start of ['order', 'flood']) {
     await openMiniApp(app, start);
-    await expect.poll(() => asked).toContain(start);
+    await expect.poll(server.asked).toContain(start);
     await panel(page).waitFor({ state: 'detached' });
   }
   expect((await drive(app, '/log')).match(/Order \d+/g)).toEqual(['Order 0']);
@@ -121,6 +134,38 @@ test('a hostile mini app gets nowhere, and is always closed by its user', async 
     'tessarine.localhost',
   ]);
   server.close();
+});
+
+test('who has only a keyboard leaves a mini app that keeps every key', async () => {
+  const server = await hostile();
+  await using started = await startWithMarcus({ ...telegram, hosts: { [TEA_HOST]: server.port } });
+  const { app, page } = started;
+  await openChat(page, 'Mira Reed');
+  await openMiniApp(app, 'hold');
+  const answering = (async () => {
+    for (;;) {
+      const question = await app.boxes.next();
+      question.answer(question.buttons[0]!);
+    }
+  })().catch(() => {});
+  const said = frame(page).locator('pre');
+  // As a screen reader goes there from the panel's heading, with keys that the app never hears.
+  await frame(page).getByLabel('Trap').waitFor();
+  await panel(page).getByRole('heading', { name: 'Mini app' }).focus();
+  await frame(page).getByLabel('Trap').focus();
+  await page.waitForFunction(() => document.activeElement?.tagName === 'IFRAME');
+  for (const key of ['Tab', 'a', 'Escape']) await page.keyboard.press(key);
+  // The first Escape is for what the mini app itself has open.
+  await expect.poll(() => said.textContent()).toBe('Tab\na\nEscape\n');
+  await page.keyboard.press('Escape');
+  await panel(page).locator('iframe').waitFor({ state: 'hidden' });
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Close');
+  await page.keyboard.press('Escape');
+  await panel(page).waitFor({ state: 'detached' });
+  await page.getByRole('heading', { name: 'Mira Reed', exact: true }).waitFor();
+  expect(app.pageErrors).toEqual([]);
+  server.close();
+  void answering;
 });
 
 test('a Telegram link opens its chat, message, topic or mini app here; any other says that it cannot', async () => {

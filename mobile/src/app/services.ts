@@ -60,7 +60,7 @@ export function buildServices() {
 
   onLeaving(() => {
     // One that rings goes on ringing at the user's other devices.
-    if (calls.state.get().phase !== 'incoming') void calls.hangUp();
+    if (calls.state.get().phase !== 'incoming') void calls.reset();
     void groupCalls.leave();
   });
   session.onBeforeSignOut(() => calls.reset());

@@ -121,6 +121,15 @@ export class IgAccountStore {
     });
   }
 
+  /** What could not be sent. A new connection brings a new store, and these are nowhere else. */
+  failedMessages(): IgDirectMessage[] {
+    return [...this.#messages.values()].flatMap((list) => list.get().filter(({ failed }) => failed));
+  }
+
+  keepFailed(messages: readonly IgDirectMessage[]): void {
+    for (const message of messages) this.messages(message.threadId).set((old) => mergeById(old, [message], messageOrder));
+  }
+
   /** Takes a message out, since another takes its place. */
   dropMessage(thread: string, id: string): void {
     this.messages(thread).set((old) => old.filter((message) => message.id !== id));

@@ -4,6 +4,7 @@ import type { BackendStorage } from './backend';
 import { unusableBackend } from './backend';
 import { finishConnect } from './connect';
 import { IgAccountLimitError, IgDuplicateAccountError } from './errors';
+import { ownMessage } from './records';
 import { credentialFrom } from './token-keeper';
 
 const profile = (igId: string, username = `shop${igId}`) => ({ igId, username, name: username, avatar: null });
@@ -84,6 +85,16 @@ test('what cannot be read is neither deleted nor written over', async () => {
   await expect(accounts.add(7, 'business', profile('3'), 'three')).rejects.toThrow();
   await expect(accounts.remove('key1')).rejects.toThrow();
   expect([now(), keysOf(accounts)]).toEqual([whole, []]);
+  store.break(null);
+  const list = 'plain tessarine.ig.accounts.7';
+  for (const damaged of ['', '[{"key"', '{"version":2}']) {
+    stored.set(list, damaged);
+    await expect(accounts.start(7)).rejects.toThrow();
+    await expect(accounts.add(7, 'business', profile('3'), 'three')).rejects.toThrow();
+    await expect(start().wipeOwner(7)).rejects.toThrow();
+    expect([now(), await accounts.hasData(7)]).toEqual([{ ...whole, [list]: damaged }, true]);
+  }
+  stored.set(list, whole[list]!);
 
   // The list can be read now, one sign-in can't: the account stays, and needs connecting again.
   store.break(/^get secret .*key2/);
@@ -134,8 +145,13 @@ test('a session that was replaced or removed writes nothing more', async () => {
   const { start, stored, opened } = device();
   const accounts = start();
   await accounts.start(7);
-  await accounts.add(7, 'business', profile('1'), 'first');
-  await accounts.reconnect(7, profile('1', 'renamed'), 'second');
+  const { store } = await accounts.add(7, 'business', profile('1'), 'first');
+  for (const id of ['sent', 'refused']) store.addPending('t', ownMessage('t', { kind: 'text', text: id }, { id, from: '1', at: 1 }));
+  store.settlePending('t', 'sent', store.messages('t').get()[1]!);
+  store.settlePending('t', 'refused', null);
+  const next = await accounts.reconnect(7, profile('1', 'renamed'), 'second');
+  // What Instagram never got is kept nowhere else.
+  expect(next!.store.messages('t').get()).toMatchObject([{ text: 'refused', failed: true }]);
   const [old, present] = opened;
   await old!.storage.saveCredential('renewed too late');
   await old!.storage.seen.set('{}');

@@ -35,10 +35,15 @@ export const igSeenKey = (account: string): string => `tessarine.ig.seen.${accou
 /** Who has added an account on this device. */
 export const IG_OWNERS_KEY = 'tessarine.ig.owners';
 
+/** A damaged list is one that can't be read: taken for an empty one, it would be written over. */
+function parseList(text: string | null): unknown[] {
+  const parsed = text === null ? [] : parseJson(text);
+  if (!Array.isArray(parsed)) throw new Error('The list of Instagram accounts is damaged.');
+  return parsed;
+}
+
 function parseAccounts(text: string | null): IgAccount[] {
-  const parsed = parseJson(text ?? '');
-  if (!Array.isArray(parsed)) return [];
-  return parsed
+  return parseList(text)
     .map((entry) => Object(entry) as Record<string, unknown>)
     .filter(({ key, kind, igId }) => /^[a-z0-9]{2,32}$/i.test(String(key)) && /^(business|personal)$/.test(String(kind)) && isIgId(igId))
     .slice(0, MAX_IG_ACCOUNTS)
@@ -54,10 +59,7 @@ function parseAccounts(text: string | null): IgAccount[] {
 
 export const isIgId = (value: unknown): value is string => typeof value === 'string' && /^\d{1,32}$/.test(value);
 
-function parseOwners(text: string | null): number[] {
-  const parsed = parseJson(text ?? '');
-  return Array.isArray(parsed) ? parsed.filter((id): id is number => Number.isInteger(id) && id > 0) : [];
-}
+const parseOwners = (text: string | null): number[] => parseList(text).filter((id): id is number => Number.isInteger(id) && Number(id) > 0);
 
 type Listeners<T> = Set<(value: T) => void>;
 function listen<T>(listeners: Listeners<T>, listener: (value: T) => void): () => void {
@@ -245,8 +247,10 @@ export class IgAccounts {
   }
 
   #reopen(account: IgAccount, credential: string): IgSession {
+    const failed = this.get(account.key)?.store.failedMessages() ?? [];
     this.#close(account.key);
     const session = this.#open(account, credential);
+    session.store.keepFailed(failed);
     this.#publish();
     return session;
   }

@@ -81,6 +81,8 @@ test('a thread is read up to the last message of the other side', () => {
   expect(seenTarget(thread(), [])).toBeNull();
   expect(seenTarget(thread(), [hers, ours])).toBeNull();
   expect(seenTarget(thread(), [ours, hers])?.lastAt).toBe(NOW + 5);
+  // What never reached her is no answer.
+  expect(seenTarget(thread(), [hers, { ...ours, failed: true }])?.lastAt).toBe(NOW + 5);
 });
 
 test('each message of this device is accounted for by one of Instagram’s', async () => {

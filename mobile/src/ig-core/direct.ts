@@ -36,7 +36,7 @@ export function windowNotice(session: IgSession, thread: IgDirectThread, now: nu
 
 /** The thread as it is to be marked as read, up to its last message; null when the last word is ours. */
 export function seenTarget(thread: IgDirectThread, messages: readonly IgDirectMessage[]): IgDirectThread | null {
-  const last = messages.at(-1);
+  const last = messages.findLast(({ failed }) => !failed);
   if (!last || last.outgoing || last.pending) return null;
   return last.at > thread.lastAt ? { ...thread, lastAt: last.at } : thread;
 }

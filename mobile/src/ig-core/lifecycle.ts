@@ -26,9 +26,19 @@ export function startInstagramLifecycle(deps: IgLifecycleDeps): () => void {
   let ready = false;
   let listening = false;
 
+  /** Removed here, but not at the site yet, where each person may have only a few. */
+  const linked = new Set<string>();
+
   const setListening = (next: boolean) => {
     listening = next;
     for (const sync of syncs.values()) sync.setRealtime(next);
+  };
+  const unlink = (igId: string) => {
+    linked.add(igId);
+    deps.unlink(igId).then(
+      () => linked.delete(igId),
+      () => {},
+    );
   };
   const follow = () => {
     const { phase } = session.state.get();
@@ -38,6 +48,7 @@ export function startInstagramLifecycle(deps: IgLifecycleDeps): () => void {
     if (phase === 'signed_out') {
       if (started !== null) void accounts.stop();
       started = null;
+      linked.clear();
       return;
     }
     if (!user) return;
@@ -57,6 +68,7 @@ export function startInstagramLifecycle(deps: IgLifecycleDeps): () => void {
 
   const stops = [
     accounts.onOpen((opened) => {
+      linked.delete(opened.account.igId);
       const sync = deps.makeSync(opened);
       syncs.set(opened.account.key, sync);
       sync.setRealtime(listening);
@@ -68,7 +80,7 @@ export function startInstagramLifecycle(deps: IgLifecycleDeps): () => void {
       syncs.delete(account.key);
     }),
     accounts.onRemoved(({ kind, igId }) => {
-      if (kind === 'business') deps.unlink(igId).catch(() => {});
+      if (kind === 'business') unlink(igId);
     }),
     realtime.onInstagram((payload) => {
       const event = parseRelayEvent(payload);
@@ -79,7 +91,10 @@ export function startInstagramLifecycle(deps: IgLifecycleDeps): () => void {
       opened.store.state.set('reconnect');
       sync?.stop();
     }),
-    realtime.onListening(() => setListening(true)),
+    realtime.onListening(() => {
+      setListening(true);
+      for (const igId of linked) unlink(igId);
+    }),
     realtime.up.subscribe(() => {
       if (!realtime.up.get()) setListening(false);
     }),

@@ -1,5 +1,6 @@
 // Instagram's records, as its Graph API answers them, into those of the page.
 import type { Json } from './graph';
+import { previewOf } from './preview';
 import {
   HEART,
   type IgAttachment,
@@ -8,7 +9,6 @@ import {
   type IgDirectThread,
   type IgMedia,
   type IgPeer,
-  type IgPreviewKind,
   type IgReaction,
 } from './records';
 import { isUnread, type SeenTimes } from './seen-marks';
@@ -121,24 +121,6 @@ export const toMessage = (message: GraphMessage, threadId: string, ownId: string
   unsupported: message.is_unsupported === true,
 });
 
-const PREVIEWS: Record<IgAttachment['type'], IgPreviewKind> = {
-  image: 'image',
-  video: 'video',
-  audio: 'audio',
-  file: 'unsupported',
-  share: 'share',
-  story_reply: 'story',
-  story_mention: 'story',
-};
-
-function previewOf(message: GraphMessage | undefined): Pick<IgDirectThread, 'preview' | 'previewKind'> {
-  if (!message) return { preview: '', previewKind: 'none' };
-  if (message.is_unsupported) return { preview: '', previewKind: 'unsupported' };
-  if (message.message) return { preview: message.message, previewKind: 'text' };
-  const [first] = toAttachments(message);
-  return { preview: '', previewKind: first ? PREVIEWS[first.type] : 'none' };
-}
-
 export function toThread(thread: GraphThread, account: string, ownId: string, seen: SeenTimes): IgDirectThread {
   const peers = entries(thread.participants)
     .filter(({ id }) => id !== ownId)
@@ -152,7 +134,7 @@ export function toThread(thread: GraphThread, account: string, ownId: string, se
     title: peers.map(({ username }) => username).join(', ') || '?',
     peers,
     lastAt,
-    ...previewOf(last),
+    ...previewOf(last && toMessage(last, thread.id, ownId)),
     previewOutgoing: last !== undefined && !inbound,
     unread: Number(isUnread(seen, thread.id, lastAt, inbound)),
     lastInboundAt: inbound ? graphTime(last.created_time) : null,

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { allow, SHOP, startShop } from '../../../standins/instagram/fixture';
 import type { ApiClient } from '../core/api-client';
+import { IgRateLimitError } from './errors';
 import { GraphClient } from './graph';
 import { checkSelection, type IgPickedMedia } from './publish-rules';
 import { IgMediaRefusedError, IgPublishUnsureError, OfficialPublisher } from './publisher';
@@ -72,6 +73,12 @@ test('a post whose outcome is unknown is looked for before it is published again
   const held = (await publish()) as IgPublishUnsureError;
   control.clearRules();
   expect([posts().length, await publish(held.container), posts().length]).toEqual([1, undefined, 2]);
+
+  // Instagram says what is wrong, and says so again to whoever asks what became of the post.
+  control.rule({ path: '/media_publish', status: 429 });
+  control.rule({ path: 'status_code', skip: 2, status: 429 });
+  expect(await publish()).toBeInstanceOf(IgRateLimitError);
+  control.clearRules();
 
   control.change({ refuse: 'too dark' });
   expect(await publish()).toEqual(new IgMediaRefusedError('Error: too dark'));

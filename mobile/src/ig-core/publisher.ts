@@ -1,4 +1,4 @@
-import { IgError, IgNetworkError } from './errors';
+import { IgError, IgNetworkError, mayBeDone } from './errors';
 import { GRAPH_VERSION, type GraphClient, graphError, type IgHttp, type Parameters, parseJson, UPLOAD_HOST } from './graph';
 import type { IgTempMedia } from './temp-media';
 
@@ -126,6 +126,8 @@ export class OfficialPublisher {
       return (await this.#newContainer({ image_url: url, ...parameters })).id;
     }
     const { file } = item;
+    // One that has gone or changed since says so here; later it would look like a cut line.
+    await file.slice(0, 1).arrayBuffer();
     const { id, uri } = await this.#newContainer({ ...parameters, upload_type: 'resumable' });
     const headers = {
       Authorization: `OAuth ${await token()}`,
@@ -173,7 +175,8 @@ export class OfficialPublisher {
         return;
       } catch (error) {
         const { status_code } = await this.#status(container).catch(() => {
-          throw new IgPublishUnsureError(container);
+          // A clear refusal says more than that nobody knows.
+          throw tries === 1 && !mayBeDone(error) ? error : new IgPublishUnsureError(container);
         });
         if (status_code === 'PUBLISHED') return;
         if (!(error instanceof IgNetworkError) || tries === PUBLISH_TRIES) throw error;

@@ -25,6 +25,8 @@ export interface BubbleProps {
   onMenu?: (() => void) | undefined;
   onReply?: (() => void) | undefined;
   onPickReaction?: (() => void) | undefined;
+  /** The buttons appear also where there is nothing but the menu. */
+  menuAlone?: boolean;
   /** Stands under the bubble, as wide as it. */
   under?: ReactNode;
   children: ReactNode;
@@ -32,7 +34,7 @@ export interface BubbleProps {
 
 /** The frame of every message: its side, its place in a group, its menu and the buttons that appear under the pointer. */
 export function Bubble({ mine, position, avatar, label, card = false, highlighted, busy, under, children, ...actions }: BubbleProps) {
-  const { onMenu, onReply, onPickReaction } = actions;
+  const { onMenu, onReply, onPickReaction, menuAlone } = actions;
   const { accent, accentTint, accentLine, bubbleOut, bubbleIn, shadow } = useTheme();
   const [hovered, setHovered] = useState(false);
   const last = position?.last ?? true;
@@ -72,7 +74,7 @@ export function Bubble({ mine, position, avatar, label, card = false, highlighte
           <OnOwnBubble value={mine && !card}>{children}</OnOwnBubble>
         </MenuArea>
         {under}
-        {hovered && (onReply || onPickReaction) && (
+        {hovered && (onReply || onPickReaction || (menuAlone && onMenu)) && (
           <HoverBar mine={mine} onReply={onReply} onPickReaction={onPickReaction} onMore={onMenu} />
         )}
       </View>

@@ -1,4 +1,4 @@
-import { useCallback, useId, useState, type ComponentProps, type CSSProperties, type ReactNode } from 'react';
+import { useCallback, useId, useState, type ComponentProps, type CSSProperties, type ReactNode, type Ref } from 'react';
 import { errorText } from '../i18n';
 import { Pressable, View } from './kit';
 import { Spinner } from './spinner';
@@ -93,14 +93,16 @@ export interface ButtonProps {
   disabled?: boolean;
   /** For several in a row of a narrow panel. */
   compact?: boolean;
+  ref?: Ref<HTMLDivElement>;
   /** Given, the button chooses what is shown, and says whether it is chosen. */
   chosen?: boolean | undefined;
 }
 
-export function Button({ title, onPress, kind = 'primary', busy = false, disabled = false, compact = false, chosen }: ButtonProps) {
+export function Button({ title, onPress, kind = 'primary', busy = false, disabled = false, compact = false, chosen, ref }: ButtonProps) {
   const { fill, hovered = fill, color, border } = looks(useTheme())[kind];
   return (
     <Pressable
+      ref={ref}
       disabled={disabled}
       // A busy button keeps the keyboard's focus, so that its place isn't lost when the action fails.
       aria-disabled={disabled || busy || undefined}

@@ -40,7 +40,7 @@ export const infoHandlers: Handlers = {
       .map((topic) => topicRecord(chat, topic))
       .sort((one, other) => Number(BigInt(other.order) - BigInt(one.order)) || other.info.forum_topic_id - one.info.forum_topic_id);
     const from = all.findIndex(({ info }) => info.forum_topic_id === offset_forum_topic_id) + 1;
-    const topics = all.slice(from, from + Math.min(limit, 100));
+    const topics = all.slice(from, from + Math.min(limit, client.session.pageSize || 100));
     const last = topics.at(-1);
     const isEnd = from + topics.length >= all.length;
     for (const topic of topics) tellTopic(client, topic);

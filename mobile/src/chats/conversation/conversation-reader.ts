@@ -26,6 +26,8 @@ export interface ConversationInfo {
   /** The key of the present epoch isn't on this computer. */
   noKey: boolean;
   pinned: SealedMessage | null;
+  /** The user is no longer in this chat, or there is none. */
+  gone: boolean;
 }
 
 /** After this many full pages of newer messages the feed starts again from the newest. */
@@ -38,7 +40,7 @@ const DAY_MS = 86_400_000;
 /** One conversation as the page reads it: its messages, page by page, kept in step with the site. */
 export class ConversationReader {
   readonly feed: Store<MessageFeed> = createStore(EMPTY_FEED);
-  readonly info: Store<ConversationInfo> = createStore<ConversationInfo>({ detail: null, noKey: false, pinned: null });
+  readonly info: Store<ConversationInfo> = createStore<ConversationInfo>({ detail: null, noKey: false, pinned: null, gone: false });
   /** Rises whenever the list of scheduled messages is to be read again. */
   readonly scheduledVersion: Store<number> = createStore(0);
   #close: (() => void) | null = null;
@@ -104,12 +106,16 @@ export class ConversationReader {
 
   async refreshInfo(): Promise<void> {
     const asked = ++this.#asked;
-    const detail = await this.chats.detail(this.id, true);
+    const detail = await this.chats.detail(this.id, true).catch((failure: unknown) => {
+      const gone = failure instanceof ApiFailure && failure.status === 404;
+      if (gone && asked >= this.#detailFrom) this.info.set((old) => ({ ...old, gone }));
+      throw failure;
+    });
     const key = await this.chats.chatKey(this.id, detail.epoch);
     if (asked < this.#detailFrom) return;
     this.#detailFrom = asked;
     const takesPin = !('topic_id' in this.place()) && this.#speaksOfPin(asked);
-    this.info.set((old) => ({ detail, noKey: key === null, pinned: takesPin ? detail.pinned_message : old.pinned }));
+    this.info.set((old) => ({ detail, noKey: key === null, pinned: takesPin ? detail.pinned_message : old.pinned, gone: false }));
     await this.#openLocked();
   }
 

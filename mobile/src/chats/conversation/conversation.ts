@@ -43,7 +43,7 @@ export class Conversation extends ConversationReader {
     for (let again = false; ; again = true) {
       const detail = await this.chats.detail(this.id, again);
       const key = await this.chats.chatKey(this.id, detail.epoch);
-      this.info.set(({ pinned }) => ({ detail, noKey: key === null, pinned }));
+      this.info.set((old) => ({ ...old, detail, noKey: key === null }));
       if (!key) throw new ApiFailure(409, 'no_chat_key');
       try {
         return await action(detail, key);

@@ -21,7 +21,8 @@ export function openOrSayWhy(conversation: Conversation, error: Store<string | n
   let said: string | null = null;
   void conversation.readAfterChange((again) =>
     conversation.open().catch((failure: unknown) => {
-      if (!again) error.set((said = errorText(failure)));
+      // Of a chat that is gone the screen tells by itself.
+      if (!again && !conversation.info.get().gone) error.set((said = errorText(failure)));
       throw failure;
     }),
   );

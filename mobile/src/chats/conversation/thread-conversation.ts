@@ -14,6 +14,8 @@ export class ThreadConversation extends Conversation {
   readonly root: Store<MessageRow | null> = createStore<MessageRow | null>(null);
   /** The thread is no more. */
   readonly gone: Store<boolean> = createStore(false);
+  /** Of the chat that the thread was opened from. */
+  #topic: string | null = null;
 
   constructor(
     api: FilesApi,
@@ -26,6 +28,13 @@ export class ThreadConversation extends Conversation {
     super(api, chats, id, me, files);
   }
 
+  /** Takes over what the chat beside the thread knows already, so that one can answer before the thread is loaded. */
+  startFrom(chat: Conversation): void {
+    this.info.set(chat.info.get());
+    this.root.set(chat.feed.get().messages.find(({ id }) => id === this.rootId) ?? null);
+    this.#topic = chat.place().topic_id ?? null;
+  }
+
   override keep(): boolean {
     return true;
   }
@@ -36,7 +45,7 @@ export class ThreadConversation extends Conversation {
 
   rootPlace(): ThreadRoot {
     const known = this.root.get() ?? this.feed.get().messages[0];
-    return { id: this.rootId, topic_id: known?.topic_id ?? null };
+    return { id: this.rootId, topic_id: known ? known.topic_id : this.#topic };
   }
 
   override place(): Place {

@@ -166,6 +166,16 @@ export class ChatService {
     return this.list.get().rows.find((row) => row.id === id);
   }
 
+  /** The row as it was read last, also of a chat in the archive. */
+  lastRow(id: string): ConversationRow | undefined {
+    return this.row(id) ?? this.#read.get(id)?.row;
+  }
+
+  /** The record as it was read last. */
+  lastDetail(id: string): ConversationDetail | null {
+    return this.#known.get(id)?.detail ?? null;
+  }
+
   /** Unread messages that are to be heard, over all chats that aren't muted. */
   unreadTotal(now?: number): number {
     return unreadTotal(this.list.get().rows, now);

@@ -7,6 +7,7 @@ export const en = {
   tg_webapp_title: 'Mini app',
   tg_webapp_close: 'Close',
   tg_webapp_notice: 'Mini apps are web pages made by bot developers, not by Tessarine or Telegram.',
+  tg_webapp_way_out: 'To leave, press Esc twice.',
   tg_inline_more: 'More results',
 } as const;
 
@@ -17,5 +18,6 @@ export const uk: Translation<typeof en> = {
   tg_webapp_title: 'Мінізастосунок',
   tg_webapp_close: 'Закрити',
   tg_webapp_notice: 'Мінізастосунки — це вебсторінки розробників ботів, а не Tessarine чи Telegram.',
+  tg_webapp_way_out: 'Щоб вийти, двічі натисніть Esc.',
   tg_inline_more: 'Більше результатів',
 };

@@ -92,15 +92,23 @@ function Posts({ session, navigation }: { session: IgSession; navigation: Naviga
     }
   };
   useEffect(() => void load(null), [session]);
+  const list = useRef<HTMLDivElement>(null);
+  const fill = () => {
+    const box = list.current;
+    if (!box || store.mediaCursor === null) return;
+    const left = box.scrollHeight - box.scrollTop - box.clientHeight;
+    if (left < box.clientHeight) void load(store.mediaCursor);
+  };
+  // What doesn't fill the window can't be scrolled.
+  useEffect(() => {
+    if (!list.current) return;
+    const resized = new ResizeObserver(fill);
+    resized.observe(list.current);
+    return () => resized.disconnect();
+  }, [posts]);
   if (posts.length === 0) return <Centered busy={busy} />;
   return (
-    <View
-      style={{ flex: 1, gap: 10, padding: 16, overflowY: 'auto' }}
-      onScroll={({ currentTarget: box }) => {
-        const left = box.scrollHeight - box.scrollTop - box.clientHeight;
-        if (left < box.clientHeight && store.mediaCursor !== null) void load(store.mediaCursor);
-      }}
-    >
+    <View ref={list} style={{ flex: 1, gap: 10, padding: 16, overflowY: 'auto' }} onScroll={fill}>
       <SectionTitle>{t('ig_comments_posts')}</SectionTitle>
       <View style={{ flex: 'none', display: 'grid', gridTemplateColumns: 'repeat(3, minmax(0, 1fr))', gap: 4 }}>
         {posts.map((post) => (

@@ -37,7 +37,7 @@ export function openBotLink(url: string, onLink: ButtonContext['onLink']): void 
 }
 
 /** A bot may take half a minute: what it says then is for the chat it was asked in, and it takes nobody elsewhere. */
-async function callBack({ client, message, onLink }: ButtonContext, data: string): Promise<void> {
+async function pressCallback({ client, message, onLink }: ButtonContext, data: string): Promise<void> {
   const [hasLeft, hasGoneOn] = [watchScreen(), watchUser()];
   const payload = { '@type': 'callbackQueryPayloadData', data } as const;
   const { url, text } = await client.invoke({
@@ -52,7 +52,7 @@ async function callBack({ client, message, onLink }: ButtonContext, data: string
 }
 
 /** The address that signs the user in, or the button's own where Telegram would have to ask first. */
-async function loginUrl({ client, message }: ButtonContext, { id, url }: td.inlineKeyboardButtonTypeLoginUrl): Promise<string> {
+async function resolveLoginUrl({ client, message }: ButtonContext, { id, url }: td.inlineKeyboardButtonTypeLoginUrl): Promise<string> {
   const request = { chat_id: message.chat_id, message_id: message.id, button_id: id };
   const info = await client.invoke({ '@type': 'getLoginUrlInfo', ...request }).catch(() => null);
   return info?.['@type'] === 'loginUrlInfoOpen' ? info.url : url;
@@ -79,12 +79,12 @@ async function act(context: ButtonContext, type: td.InlineKeyboardButtonType, la
   const { onLink } = context;
   switch (type['@type']) {
     case 'inlineKeyboardButtonTypeCallback':
-      return callBack(context, type.data).catch(() => {});
+      return pressCallback(context, type.data).catch(() => {});
     case 'inlineKeyboardButtonTypeUrl':
       return openBotLink(type.url, onLink);
     case 'inlineKeyboardButtonTypeLoginUrl': {
       const hasGoneOn = watchUser();
-      const url = await loginUrl(context, type);
+      const url = await resolveLoginUrl(context, type);
       return hasGoneOn() ? undefined : openBotLink(url, onLink);
     }
     case 'inlineKeyboardButtonTypeWebApp':

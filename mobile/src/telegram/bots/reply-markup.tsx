@@ -2,12 +2,12 @@ import { Pressable, Text, View } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import type { ContentProps } from '../content/props';
-import { useButtonPress } from './use-button-press';
+import { useInlineButtonPress } from './use-button-press';
 
 /** The buttons that a bot put under its message. */
 export function ReplyMarkup(props: ContentProps) {
   const { accent, accentText, border, surface } = useTheme();
-  const press = useButtonPress(props);
+  const press = useInlineButtonPress(props);
   const { reply_markup: markup } = props.message;
   if (markup?.['@type'] !== 'replyMarkupInlineKeyboard') return null;
   return (

@@ -7,7 +7,11 @@ import { OpenDraft } from './open-draft';
 import { type ButtonContext, pressButton } from './press-button';
 
 /** Does what a button of the message is there for. */
-export function useButtonPress({ account, message, onLink }: ContentProps): (type: td.InlineKeyboardButtonType, label: string) => void {
+export function useInlineButtonPress({
+  account,
+  message,
+  onLink,
+}: ContentProps): (type: td.InlineKeyboardButtonType, label: string) => void {
   const draft = use(OpenDraft);
   return useMemo(() => {
     const context: ButtonContext = {

@@ -11,6 +11,9 @@ export function tgGroupable(entry: TgEntry): Grouping {
   return { sender: senderKey(sender_id), at: date, service: isServiceContent(content['@type']) };
 }
 
+/** Keeps its row while the first of its messages gets another id, which `keyOf` knows. */
+export const tgEntryKey = (entry: TgEntry, keyOf = (id: number): number => id): string => String(keyOf(firstMessage(entry).id));
+
 function sameRow(one: TgFeedRow, other: TgFeedRow): boolean {
   if (one.kind === 'day') return other.kind === 'day' && one.at === other.at;
   if (other.kind === 'day') return false;
@@ -24,10 +27,10 @@ function sameRow(one: TgFeedRow, other: TgFeedRow): boolean {
 export function tgRows(
   messages: readonly td.message[],
   before: readonly TgFeedRow[] = [],
-  keyOf: (id: number) => number = (id) => id,
+  keyOf?: (id: number) => number,
 ): readonly TgFeedRow[] {
   const known = new Map(before.map((row) => [row.key, row]));
-  return feedRows(groupTgAlbums(messages), tgGroupable, (entry) => String(keyOf(firstMessage(entry).id))).map((row) => {
+  return feedRows(groupTgAlbums(messages), tgGroupable, (entry) => tgEntryKey(entry, keyOf)).map((row) => {
     const old = known.get(row.key);
     return old && sameRow(old, row) ? old : row;
   });

@@ -41,6 +41,11 @@ export function menuFor(context: MessageActionContext): MenuEntry[] {
         onPress: () => void navigator.clipboard.writeText(written.text).catch(sayFailure),
       },
     draft && written && properties?.can_be_edited && { title: t('tg_chat_edit'), onPress: () => draft.edit(message) },
+    (properties?.can_be_deleted_for_all_users || properties?.can_be_deleted_only_for_self) && {
+      title: t('tg_chat_delete'),
+      danger: true,
+      onPress: () => confirmDelete(chat, message_id, properties),
+    },
     sent &&
       !isServiceContent(message.content['@type']) &&
       canReact(account, chat_id) && { title: t('tg_react'), onPress: () => react(message) },
@@ -58,17 +63,12 @@ export function menuFor(context: MessageActionContext): MenuEntry[] {
         title: t('tg_comment'),
         onPress: () => chat.run(async () => navigation.push('TgChat', { account: account.key, ...(await openComments(client, message)) })),
       },
-    fileEntry(account, message),
     properties?.can_be_forwarded && { title: t('tg_forward'), onPress: () => forward(message) },
     canLeaveTelegram(message) && {
       title: t('tg_fwd_to_ours'),
       onPress: () => navigation.push('TgForwardToTessarine', { account: account.key, chat: chat_id, messages: [message_id] }),
     },
-    (properties?.can_be_deleted_for_all_users || properties?.can_be_deleted_only_for_self) && {
-      title: t('tg_chat_delete'),
-      danger: true,
-      onPress: () => confirmDelete(chat, message_id, properties),
-    },
+    fileEntry(account, message),
   ];
   return entries.filter((entry): entry is MenuEntry => Boolean(entry));
 }

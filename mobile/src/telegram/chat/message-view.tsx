@@ -106,6 +106,7 @@ function Drawn({ account, messages, position = ALONE, ...rest }: MessageViewProp
       onReply={offer(commands.reply)}
       under={<ReplyMarkup account={account} message={message} onLink={rest.onLink} />}
       onPickReaction={offer(commands.pickReaction)}
+      menuAlone
     >
       {foreign && name && position.first && <BubbleAuthor>{name}</BubbleAuthor>}
       {from && (

@@ -1,17 +1,18 @@
 import { useEffect, useState } from 'react';
 import { t } from '../../i18n';
-import type { td, TgAccount } from '../../tg-core';
+import { messagePreview, previewText, type td, type TgAccount } from '../../tg-core';
 import { Icon } from '../../ui/icon';
 import { Pressable, Text, View } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
-import { lineOf } from './names';
 
 export interface PinnedBarProps {
   account: TgAccount;
   chatId: number;
   onOpen: (messageId: number) => void;
 }
+
+const nobody = () => '';
 
 /** The pinned message, under the chat's header. */
 export function PinnedBar({ account, chatId, onOpen }: PinnedBarProps) {
@@ -38,7 +39,7 @@ export function PinnedBar({ account, chatId, onOpen }: PinnedBarProps) {
         {t('tg_pinned')}
       </View>
       <Text lines={1} style={{ color: text }}>
-        {lineOf(account, pinned)}
+        {previewText(messagePreview(pinned, { group: false, senderName: nobody }))}
       </Text>
     </Pressable>
   );

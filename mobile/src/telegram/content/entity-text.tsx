@@ -38,7 +38,7 @@ export const EntityText = memo(function EntityText(props: EntityTextProps) {
 });
 
 /** For long posts, whose hundreds of texts share their colours and take their look from what they stand in. */
-export function TextRuns({ text, onLink, style, account, colors }: EntityTextProps & { colors: Palette }) {
+export function TextRuns({ text, onLink, style, account, colors, heading }: EntityTextProps & { colors: Palette; heading?: number }) {
   const runs = useMemo(() => segments(text), [text]);
   const [revealed, setRevealed] = useState(false);
   const emoji = useMemo(() => new Set(runs.filter(({ link }) => link?.kind === 'custom_emoji').slice(0, MAX_CUSTOM_EMOJI)), [runs]);
@@ -82,7 +82,7 @@ export function TextRuns({ text, onLink, style, account, colors }: EntityTextPro
     );
   };
   return (
-    <div dir="auto" style={style}>
+    <div dir="auto" style={style} {...(heading && { role: 'heading', 'aria-level': heading })}>
       {runs.map(draw)}
     </div>
   );

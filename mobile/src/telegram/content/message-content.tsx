@@ -1,8 +1,5 @@
 import { useLocale } from '../../i18n/use-locale';
-import { contentKind, messagePreview, previewText, type td } from '../../tg-core';
-import { Text } from '../../ui/kit';
-import { useTheme } from '../../ui/theme';
-import { TYPE } from '../../ui/tokens';
+import { contentKind } from '../../tg-core';
 import { CallContent, GroupCallContent } from './cards/call-lines';
 import { ChecklistContent } from './cards/checklist';
 import { GameContent } from './cards/game';
@@ -74,17 +71,7 @@ function Dispatch(props: ContentProps) {
       return <StickerContent account={account} message={message} />;
     case 'service':
       return <ServiceContent account={account} message={message} />;
-    case 'unsupported':
-      return <UnsupportedContent account={account} message={message} />;
     default:
-      return <InOneLine message={message} />;
+      return <UnsupportedContent account={account} message={message} />;
   }
-}
-
-const nobody = () => '';
-
-/** What has no view of its own yet. */
-function InOneLine({ message }: { message: td.message }) {
-  const preview = messagePreview(message, { group: false, senderName: nobody });
-  return <Text style={{ color: useTheme().muted, fontSize: TYPE.message }}>{previewText({ ...preview, outgoing: false })}</Text>;
 }

@@ -1,6 +1,7 @@
 import { safeTarget } from '../../core/link-targets';
 import { Alert, type AlertButton } from '../../desktop/alert';
 import { t } from '../../i18n';
+import { askToOpen } from '../../ui/open-link';
 import type { Popup, PopupButton } from './events';
 
 /** So many dialogs may follow each other at once, such as a question and what came of it. */
@@ -62,9 +63,7 @@ export async function askPopup({ title, message, buttons }: Popup): Promise<stri
 export async function leaveFor(url: string, openTelegram: (url: string) => Promise<void>): Promise<void> {
   const target = safeTarget({ kind: 'url', url, hidden: true });
   if (target.kind !== 'web' && target.kind !== 'telegram') return;
-  const title = t('open_link_title', { host: new URL(target.url).host });
-  const pressed = await ask(title, target.url, [{ text: t('cancel'), style: 'cancel' }, { text: t('open_link_open') }]);
-  if (pressed !== 1) return;
+  if (!(await askToOpen(target.url))) return;
   if (target.kind === 'telegram') await openTelegram(target.url);
   else window.open(target.url);
 }

@@ -1,12 +1,12 @@
-import { useEffect, useRef, useState, type RefObject } from 'react';
+import { useEffect, useId, useRef, useState, type RefObject } from 'react';
 import { Alert } from '../../desktop/alert';
 import { errorText, t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import type { TgAccount } from '../../tg-core';
-import { Pressable, Text, View } from '../../ui/kit';
+import { Text, View } from '../../ui/kit';
 import { Button, Hint } from '../../ui/screen-kit';
 import { useScreenOptions, type ScreenProps } from '../../ui/stack';
-import { focusRing, useTheme } from '../../ui/theme';
+import { useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { useAccount } from '../hooks';
@@ -50,11 +50,13 @@ function MiniApp(props: MiniAppProps) {
   const url = useAddress(props);
   const origin = url === null ? null : webAppOrigin(url);
   const frame = useRef<MiniAppFrameHandle>(null);
+  const exit = useRef<HTMLDivElement>(null);
+  const wayOut = useId();
   const [mainButton, setMainButton] = useState(NO_BUTTON);
   const [backShown, setBackButton] = useState(false);
   const host = useHost(props, frame, setMainButton, setBackButton);
   const press = (event: string) => frame.current?.send(event, {});
-  useScreenOptions({ right: backShown && <TextButton onPress={() => press('back_button_pressed')}>{t('back')}</TextButton> });
+  useScreenOptions({ right: backShown && <Button kind="link" compact title={t('back')} onPress={() => press('back_button_pressed')} /> });
   // An evening that darkens the app darkens this page, too.
   useEffect(() => frame.current?.send('theme_changed', { theme_params: webAppTheme(palette) }), [palette]);
   if (url === null) return <Waiting />;
@@ -64,12 +66,16 @@ function MiniApp(props: MiniAppProps) {
   };
   return (
     <View style={{ flex: 1, backgroundColor: panel }}>
-      <Text style={{ flex: 'none', padding: '8px 16px', fontSize: TYPE.small, color: muted }}>{t('tg_webapp_notice')}</Text>
+      <Text style={{ flex: 'none', padding: '8px 16px', fontSize: TYPE.small, color: muted }}>
+        {t('tg_webapp_notice')} <span id={wayOut}>{t('tg_webapp_way_out')}</span>
+      </Text>
       {origin ? (
         <MiniAppFrame
           ref={frame}
           url={url}
           origin={origin}
+          exit={exit}
+          describedBy={wayOut}
           onMessage={(message) => void onMessage(message).catch(() => {})}
           onFlood={navigation.goBack}
         />
@@ -84,28 +90,9 @@ function MiniApp(props: MiniAppProps) {
         </View>
       )}
       <View style={{ flex: 'none', alignItems: 'center', padding: 6 }}>
-        <TextButton onPress={navigation.goBack}>{t('tg_webapp_close')}</TextButton>
+        <Button ref={exit} kind="link" compact title={t('tg_webapp_close')} onPress={navigation.goBack} />
       </View>
     </View>
-  );
-}
-
-function TextButton({ onPress, children }: { onPress: () => void; children: string }) {
-  const { accent, accentText } = useTheme();
-  return (
-    <Pressable
-      onPress={onPress}
-      style={({ focused }) => ({
-        ...focusRing(focused, accent),
-        padding: '8px 12px',
-        borderRadius: 8,
-        fontSize: 14,
-        fontWeight: 600,
-        color: accentText,
-      })}
-    >
-      {children}
-    </Pressable>
   );
 }
 
@@ -155,7 +142,7 @@ function useHost(
   const { bot, buttonText = '' } = route.params;
   const [dialogs] = useState(() => new Dialogs());
   const isSending = useRef(false);
-  const show = async <T,>(dialog: () => Promise<T>) => (frame.current?.isSeen() ? dialogs.show(dialog) : null);
+  const show = async <T,>(dialog: () => Promise<T>) => (frame.current?.mayAsk() ? dialogs.show(dialog) : null);
   const leave = (url: string) => void show(() => leaveFor(url, (link) => openTelegramUrl(account, navigation, link)));
   return {
     openLink: leave,

@@ -41,6 +41,13 @@ function Topics({ route, navigation, account }: ScreenProps<TopicsParams> & { ac
   useEffect(() => forum.follow(), [forum]);
   useEffect(() => void forum.load().catch((failed: unknown) => setFailure(errorText(failed))), [forum]);
   useCatchUp(account, chatId, forumCatchUp(chat, state));
+  const list = useRef<HTMLDivElement>(null);
+  const loadNearEnd = () => {
+    const { scrollTop, clientHeight, scrollHeight } = list.current!;
+    if (!failure && scrollHeight - scrollTop - clientHeight < clientHeight) load();
+  };
+  // A short page leaves nothing to scroll.
+  useEffect(loadNearEnd, [state]);
 
   const open = useCallback(
     (topic: number) => navigation.push('TgChat', { account: account.key, chat: chatId, topic }),
@@ -48,10 +55,9 @@ function Topics({ route, navigation, account }: ScreenProps<TopicsParams> & { ac
   );
   return (
     <View
+      ref={list}
       data-testid="topics"
-      onScroll={({ currentTarget: { scrollTop, clientHeight, scrollHeight } }) => {
-        if (!failure && scrollHeight - scrollTop - clientHeight < clientHeight) load();
-      }}
+      onScroll={loadNearEnd}
       style={{ flex: 1, overflowY: 'auto', scrollbarWidth: 'thin', backgroundColor: background }}
     >
       <View style={{ flex: 'none', padding: '8px 16px' }}>

@@ -38,8 +38,13 @@ export function handleHotkey(pane: StackRef, hotkey: Hotkey): boolean {
     }
     case 'chat': {
       const chat = neighbourChat(hotkey.direction);
-      if (chat) openChatInPane(pane, chat);
-      return chat !== null;
+      if (!chat) return false;
+      // A search field would keep the keyboard. But whoever goes on to another chat writes there, unless the list covers it.
+      const field = document.activeElement;
+      const leaves = chat.key !== shell.get().openChat?.key && !field?.closest('[data-overlay]');
+      if (leaves && field instanceof HTMLInputElement) field.blur();
+      openChatInPane(pane, chat);
+      return true;
     }
     case 'escape':
       return runEscape() || escapeFallback(pane);

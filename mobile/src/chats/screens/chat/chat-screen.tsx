@@ -22,11 +22,13 @@ import { AttachMenu } from './attach-menu';
 import { ChatBars } from './chat-bars';
 import { ChatComposer } from './chat-composer';
 import { ChatTitle } from './chat-title';
+import { LeftWords } from './left-words';
 import { Messages, type MessageCommands } from './messages';
 import { OpenChat } from './open-chat';
 import { ChatSearchBar } from './search-bar';
 import { shareActions } from './share-actions';
 import { StatusLines } from './status-lines';
+import { useChatInfo } from './use-chat-info';
 
 export interface ChatParams {
   id: string;
@@ -56,10 +58,10 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
   }, [gone, navigation]);
   useOpenMark(id);
 
-  const { detail, noKey } = useStore(conversation.info, (info) => info);
+  const { detail, noKey, gone: chatGone } = useChatInfo(conversation);
   const topicRow = useStore(topicStoreOf(id).state, ({ rows }) => (topic ? rows.find((row) => row.id === topic) : undefined));
   const closedToUser = detail !== null && topicClosedFor(topicRow, detail);
-  const writable = detail !== null && !noKey;
+  const writable = detail !== null && !noKey && !chatGone;
   const canWrite = writable && !closedToUser;
 
   const [searching, setSearching] = useState(false);
@@ -72,7 +74,7 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
     [chat, topicTitle, topicRow?.closed],
   );
   useScreenOptions({ header });
-  useTopicList(navigation, route.params, detail);
+  const leaves = useTopicList(navigation, route.params, detail);
 
   const context = useMemo<BubbleContext | null>(
     () => detail && { conversation, detail, me, writable, navigation, api: services().api, run, openFile: files.opener(navigation) },
@@ -89,6 +91,7 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
     }),
     [canWrite, writable, draft],
   );
+  if (leaves) return null;
   return (
     <View style={{ flex: 1, backgroundColor: panel2 }}>
       {searching && (
@@ -101,7 +104,8 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
         <Messages key={`${id}:${topic}`} chat={chat} context={context} commands={commands} />
       </FileDropZone>
       <StatusLines status={files.status} error={chat.error} />
-      {closedToUser && <Banner edge="borderTop">{t('topic_closed_notice')}</Banner>}
+      {(chatGone || closedToUser) && <Banner edge="borderTop">{t(chatGone ? 'error_not_found' : 'topic_closed_notice')}</Banner>}
+      {(chatGone || closedToUser) && <LeftWords draft={draft} />}
       {canWrite && <ChatComposer chat={chat} detail={detail} onAttach={() => setAttaching(true)} />}
       {detail && attaching && (
         <AttachMenu
@@ -131,13 +135,11 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
 
 /** A group whose messages live in topics shows its topics in this screen's place. */
 function useTopicList(navigation: Navigation, { id, topic, groupCall }: ChatParams, detail: ConversationDetail | null) {
-  const row = useStore(services().chats.list, () => services().chats.row(id));
-  // The list knows before the chat itself is loaded, so that no empty chat is seen first.
-  const chat = detail ?? row;
-  const leaves = chat !== undefined && opensTopicList(chat, topic, groupCall);
+  const leaves = detail !== null && opensTopicList(detail, topic, groupCall);
   useLayoutEffect(() => {
     if (leaves) navigation.replace('Topics', { id });
   }, [leaves, navigation, id]);
+  return leaves;
 }
 
 /** Tells the rest of the app which chat is on screen. */

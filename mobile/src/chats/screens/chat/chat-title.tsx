@@ -36,7 +36,7 @@ export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps
   const { id, me } = conversation;
   const { chats, calls } = services();
   const { detail, noKey } = useStore(conversation.info, (info) => info);
-  const row = useStore(chats.list, () => chats.row(id));
+  const row = useStore(chats.list, () => chats.lastRow(id));
   const isTyping = useStore(typing.typers, (typers) => typers.length > 0);
   const member = detail?.type === 'direct' ? detail.members.find((each) => each.id !== me) : undefined;
   // The list knows enough to show at once whose chat is opening.

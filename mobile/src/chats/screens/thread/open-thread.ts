@@ -1,4 +1,5 @@
 import type { Services } from '../../../core/services';
+import { conversationAt } from '../../conversation/open-conversations';
 import { ThreadConversation } from '../../conversation/thread-conversation';
 import { topicStoreOf } from '../../stores';
 import { refreshesTopics } from '../../topics/topic-rules';
@@ -9,6 +10,8 @@ export class OpenThread extends OpenPlace<ThreadConversation> {
   constructor(services: Services, id: string, rootId: string, me: number) {
     const { api, chats, files } = services;
     super(services, new ThreadConversation(api.forThisLogin(), chats, id, me, files, rootId));
+    const chat = conversationAt(id);
+    if (chat) this.conversation.startFrom(chat);
   }
 
   override open(): () => void {

@@ -16,6 +16,7 @@ import type { MessageRow } from '../../messages/records';
 import { topicStoreOf } from '../../stores';
 import { topicClosedFor } from '../../topics/topic-rules';
 import { AttachMenu } from '../chat/attach-menu';
+import { LeftWords } from '../chat/left-words';
 import { StatusLines } from '../chat/status-lines';
 import { OpenThread } from './open-thread';
 import { ThreadComposer } from './thread-composer';
@@ -39,12 +40,12 @@ function Thread({ id, rootId, navigation }: ThreadRoute & Pick<ScreenProps, 'nav
   const thread = useMemo(() => new OpenThread(services(), id, rootId, me), [id, rootId, me]);
   useEffect(() => thread.open(), [thread]);
   const { conversation, files, run } = thread;
-  const { detail, noKey } = useStore(conversation.info, (info) => info);
+  const { detail, noKey, gone: chatGone } = useStore(conversation.info, (info) => info);
   const loaded = useStore(conversation.root, (row) => row);
   // The root is in no feed, so no feed's timer takes it away.
   const expired = useMoment(() => loaded !== null && isOver(loaded, Date.now() / 1000));
   const root = loaded && expired ? { ...loaded, deleted: true } : loaded;
-  const gone = useStore(conversation.gone, (value) => value);
+  const gone = useStore(conversation.gone, (value) => value) || chatGone;
   const topic = useStore(topicStoreOf(id).state, ({ rows }) => rows.find((row) => row.id === root?.topic_id));
 
   const focused = useIsFocused();
@@ -53,8 +54,8 @@ function Thread({ id, rootId, navigation }: ThreadRoute & Pick<ScreenProps, 'nav
     if (leaves && navigation.canGoBack()) navigation.goBack();
   }, [leaves, navigation]);
 
-  const writable = detail !== null && !noKey;
-  const mayWrite = writable && root !== null && !root.deleted && !topicClosedFor(topic, detail);
+  const writable = detail !== null && !noKey && !chatGone;
+  const mayWrite = writable && !root?.deleted && !topicClosedFor(topic, detail);
   const context = useMemo<BubbleContext | null>(
     () => detail && { conversation, detail, me, writable, navigation, api: services().api, run, openFile: files.opener(navigation) },
     [conversation, detail, me, writable, navigation, run, files],
@@ -66,6 +67,7 @@ function Thread({ id, rootId, navigation }: ThreadRoute & Pick<ScreenProps, 'nav
       <ThreadMessages thread={thread} root={root} context={context} onMenu={setMenu} />
       <StatusLines status={files.status} error={thread.error} />
       {mayWrite && <ThreadComposer thread={thread} detail={detail} onAttach={() => setAttaching(true)} />}
+      {detail && !mayWrite && <LeftWords draft={thread.draft} />}
       {detail && attaching && (
         <AttachMenu
           conversation={conversation}

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
-import { canAnswer, type IgOutgoing, sendMessage, type Sending } from '../../../ig-core';
+import { canAnswer, igMessageText, type IgOutgoing, sendMessage, type Sending } from '../../../ig-core';
 import { actionStyle, ComposerCard, ComposerField } from '../../../ui/composer-card';
 import { useEscapeLayer } from '../../../ui/escape-layers';
 import { Icon } from '../../../ui/icon';
@@ -36,16 +36,10 @@ export function IgComposer({ session, sync, thread, onSent, onError }: IgCompose
 
   const send = async (outgoing: IgOutgoing) => {
     const now = Date.now();
-    const localId = `local-${now}-${++sent}`;
-    const sending = sendMessage({ session, sync, thread }, outgoing, now, localId);
+    const sending = sendMessage({ session, sync, thread }, outgoing, now, `local-${now}-${++sent}`);
     onSent();
     const result = await sending;
-    if (result.ok) return;
-    onError(t(result.key));
-    if (result.key !== 'ig_reconnect' || outgoing.kind !== 'text') return;
-    // A new connection brings a new list of messages, and this one would be lost with the old.
-    session.store.dropMessage(thread.id, localId);
-    draft.set((old) => written([outgoing.text, old.text].filter(Boolean).join('\n'), old.replyTo));
+    if (!result.ok) onError(t(result.key));
   };
   const sendText = () => {
     const trimmed = text.trim();
@@ -67,7 +61,7 @@ export function IgComposer({ session, sync, thread, onSent, onError }: IgCompose
       above={
         replyTo && (
           <Pressable
-            aria-label={t('cancel')}
+            title={t('cancel')}
             onPress={clearReply}
             style={({ focused }) => ({
               ...focusRing(focused, accent),
@@ -78,7 +72,7 @@ export function IgComposer({ session, sync, thread, onSent, onError }: IgCompose
             })}
           >
             <Text lines={1} style={{ flex: 1, paddingLeft: 8, borderLeft: `3px solid ${accent}`, fontSize: TYPE.preview, color: muted }}>
-              {t('ig_menu_reply')}: {replyTo.text || t('ig_preview_image')}
+              {t('ig_menu_reply')}: {igMessageText(replyTo)}
             </Text>
             <Icon name="x" size={18} color={accent} />
           </Pressable>

@@ -3,7 +3,7 @@ import { ALONE, type BubblePosition } from '../../../chats';
 import { clockTime } from '../../../core/labels';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
-import type { IgDirectMessage, IgDirectThread } from '../../../ig-core';
+import { type IgDirectMessage, type IgDirectThread, igMessageText } from '../../../ig-core';
 import { Bubble, BubbleAuthor, BubbleMeta, ReplyLine } from '../../../ui/bubble';
 import { Text, View } from '../../../ui/kit';
 import { useTheme } from '../../../ui/theme';
@@ -41,7 +41,7 @@ export const IgMessageBubble = memo(function IgMessageBubble({
       under={<Reactions message={message} />}
     >
       {author && <BubbleAuthor>{author.username || author.name}</BubbleAuthor>}
-      {answered && <ReplyLine text={answered.text || t('ig_preview_image')} />}
+      {answered && <ReplyLine text={igMessageText(answered)} />}
       {unsupported && <Text style={{ fontStyle: 'italic', color: muted }}>{t('ig_message_unsupported')}</Text>}
       {message.attachments.length > 0 && (
         <View style={{ gap: 4, marginBottom: message.text ? 6 : 2 }}>
@@ -64,7 +64,12 @@ export const IgMessageBubble = memo(function IgMessageBubble({
           {message.text}
         </Text>
       )}
-      {failed && <Text style={{ fontSize: 12, color: danger }}>{t('ig_message_failed')}</Text>}
+      {failed && (
+        // Only words can be sent again from here.
+        <Text style={{ fontSize: 12, color: danger }}>
+          {t(message.attachments.length > 0 ? 'ig_message_failed_file' : 'ig_message_failed')}
+        </Text>
+      )}
       <BubbleMeta
         mine={outgoing}
         time={clockTime(Math.floor(message.at / 1000))}

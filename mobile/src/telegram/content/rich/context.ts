@@ -3,7 +3,7 @@ import type { Palette } from '../../../ui/theme';
 import type { ContentProps } from '../props';
 
 /** What every block of a long post gets. */
-export interface RichContext extends ContentProps {
+export interface RichRenderContext extends ContentProps {
   /** Opens a picture or film of the post in the viewer. */
   openMedia: (block: td.PageBlock) => void;
   rtl: boolean;

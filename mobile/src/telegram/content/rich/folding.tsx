@@ -3,7 +3,7 @@ import type { td } from '../../../tg-core';
 import { Icon } from '../../../ui/icon';
 import { Pressable, View } from '../../../ui/kit';
 import { focusRing, useTheme } from '../../../ui/theme';
-import type { RichContext } from './context';
+import type { RichRenderContext } from './context';
 import { Credit, RichTextView } from './rich-text';
 
 const FOLDED = 60;
@@ -15,7 +15,7 @@ export function ExpandableQuote({
 }: {
   text: td.RichText | undefined;
   credit: td.RichText | undefined;
-  context: RichContext;
+  context: RichRenderContext;
 }) {
   const { accent, accentTint } = useTheme();
   const [open, setOpen] = useState(false);
@@ -50,7 +50,7 @@ export function ExpandableQuote({
 interface DetailsBlockProps {
   header: td.RichText;
   startsOpen: boolean;
-  context: RichContext;
+  context: RichRenderContext;
   /** Drawn only while it is open. */
   body: () => ReactNode;
 }

@@ -12,7 +12,7 @@ import { PhotoView } from '../photo-view';
 import { LocationView } from '../place-views';
 import { AudioPlayer, VoicePlayer } from '../sound-views';
 import { LoopView, VideoView } from '../video-view';
-import type { RichContext } from './context';
+import type { RichRenderContext } from './context';
 import { DetailsBlock, ExpandableQuote } from './folding';
 import { BlockCaption, CodeFrame, Credit, MONO, Quote, RichTextView, sized, SMALL } from './rich-text';
 import { TableBlock } from './table-block';
@@ -31,7 +31,7 @@ const ROW_RTL: CSSProperties = { ...ROW, direction: 'rtl' };
 const ITEM: CSSProperties = { display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 4 };
 
 interface BlocksProps {
-  context: RichContext;
+  context: RichRenderContext;
   /** How many blocks these stand in. */
   depth: number;
 }
@@ -39,16 +39,17 @@ interface BlocksProps {
 export const PageBlockList = ({ blocks, context, depth }: BlocksProps & { blocks: readonly td.PageBlock[] }) =>
   depth > DEEPEST ? null : blocks.map((block, at) => <PageBlockView key={at} block={block} context={context} depth={depth} />);
 
+const headingSize = (size: number): number => Math.min(6, Math.max(1, size || 2));
 function headingStyle(size: number) {
-  const font = HEADINGS[Math.min(6, Math.max(1, size || 2)) - 1]!;
+  const font = HEADINGS[size - 1]!;
   return sized(font, Math.round(1.3 * font), { fontWeight: 700 });
 }
 
 function PageBlockView({ block, context, depth }: BlocksProps & { block: td.PageBlock }): ReactNode {
   const { account, message, colors } = context;
   const { muted, accentText, line } = colors;
-  const text = (rich: td.RichText | undefined, style?: CSSProperties) => (
-    <RichTextView text={rich} context={context} {...(style && { style })} />
+  const text = (rich: td.RichText | undefined, style?: CSSProperties, heading?: number) => (
+    <RichTextView text={rich} context={context} {...(style && { style })} {...(heading && { heading })} />
   );
   const inner = (blocks: readonly td.PageBlock[]) => <PageBlockList blocks={blocks} context={context} depth={depth + 1} />;
   const captioned = (media: ReactNode, caption: td.pageBlockCaption | undefined) => (
@@ -60,15 +61,17 @@ function PageBlockView({ block, context, depth }: BlocksProps & { block: td.Page
   const open = () => context.openMedia(block);
   switch (block['@type']) {
     case 'pageBlockTitle':
-      return text(block.title, sized(22, 28, { fontWeight: 700 }));
+      return text(block.title, sized(22, 28, { fontWeight: 700 }), 2);
     case 'pageBlockSubtitle':
       return text(block.subtitle, sized(17, 22, { color: muted }));
     case 'pageBlockHeader':
-      return text(block.header, sized(20, 26, { fontWeight: 700 }));
+      return text(block.header, sized(20, 26, { fontWeight: 700 }), 3);
     case 'pageBlockSubheader':
-      return text(block.subheader, sized(17, 22, { fontWeight: 700 }));
-    case 'pageBlockSectionHeading':
-      return text(block.text, headingStyle(block.size));
+      return text(block.subheader, sized(17, 22, { fontWeight: 700 }), 4);
+    case 'pageBlockSectionHeading': {
+      const size = headingSize(block.size);
+      return text(block.text, headingStyle(size), Math.min(6, size + 1));
+    }
     case 'pageBlockKicker':
       return text(block.kicker, sized(12, 16, { fontWeight: 700, textTransform: 'uppercase', letterSpacing: 0.5, color: accentText }));
     case 'pageBlockAuthorDate': {
@@ -189,7 +192,7 @@ function PageBlockView({ block, context, depth }: BlocksProps & { block: td.Page
     case 'pageBlockRelatedArticles':
       return (
         <>
-          {text(block.header, sized(17, 22, { fontWeight: 700 }))}
+          {text(block.header, sized(17, 22, { fontWeight: 700 }), 4)}
           {block.articles.map((article, at) => (
             <Article key={at} article={article} />
           ))}
@@ -238,7 +241,7 @@ function LinkLine({ url }: { url: string }) {
   );
 }
 
-function ChatLink({ block: { title, username }, onLink }: { block: td.pageBlockChatLink; onLink: RichContext['onLink'] }) {
+function ChatLink({ block: { title, username }, onLink }: { block: td.pageBlockChatLink; onLink: RichRenderContext['onLink'] }) {
   const { accent, accentText, border, text } = useTheme();
   return (
     <Pressable
@@ -296,7 +299,7 @@ const JUSTIFY = {
   pageBlockHorizontalAlignmentRight: 'flex-end',
 } as const;
 
-function ButtonRow({ row: { buttons, align }, press }: { row: td.pageBlockButtonRow; press: RichContext['press'] }) {
+function ButtonRow({ row: { buttons, align }, press }: { row: td.pageBlockButtonRow; press: RichRenderContext['press'] }) {
   const { accent, accentText, border, surface } = useTheme();
   return (
     <View style={{ flexDirection: 'row', flexWrap: 'wrap', gap: 6, justifyContent: align && JUSTIFY[align['@type']] }}>

@@ -6,11 +6,11 @@ import { Pressable, Text, View } from '../../../ui/kit';
 import { MESSAGE_TEXT } from '../../../ui/message-text';
 import { focusRing, useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
-import { useButtonPress } from '../../bots/use-button-press';
+import { useInlineButtonPress } from '../../bots/use-button-press';
 import { MEDIA_WIDTH } from '../media-box';
 import { openViewer } from '../open-viewer';
 import type { PropsOf } from '../props';
-import type { RichContext } from './context';
+import type { RichRenderContext } from './context';
 import { PageBlockList } from './page-blocks';
 
 const PIECE = 20;
@@ -27,8 +27,8 @@ export function RichMessageContent({ account, message, content, onLink }: PropsO
   // After an edit the text that was fetched before is no longer the message's.
   const rich = full?.of === content ? full.rich : content.message;
   const colors = useTheme();
-  const press = useButtonPress({ account, message, onLink });
-  const context = useMemo<RichContext>(() => {
+  const press = useInlineButtonPress({ account, message, onLink });
+  const context = useMemo<RichRenderContext>(() => {
     const places = new Map(richViewerMedia(rich.blocks).map(({ block }, at) => [block, at]));
     return {
       account,

@@ -4,7 +4,7 @@ import { View } from '../../../ui/kit';
 import { CODE_FONT } from '../../../ui/message-text';
 import { useTheme } from '../../../ui/theme';
 import { TextRuns } from '../entity-text';
-import type { RichContext } from './context';
+import type { RichRenderContext } from './context';
 
 export const sized = (fontSize: number, lineHeight: number, more?: CSSProperties): CSSProperties => ({
   fontSize,
@@ -16,24 +16,27 @@ export const MONO = sized(13, 18, { fontFamily: CODE_FONT, whiteSpace: 'pre' });
 
 export interface RichTextViewProps {
   text: td.RichText | undefined;
-  context: RichContext;
+  context: RichRenderContext;
   style?: CSSProperties;
+  /** The level of a heading, by which a screen reader leaps through a long post. */
+  heading?: number;
 }
 
 /** Nothing for a blank one. */
-export function RichTextView({ text, context, style }: RichTextViewProps) {
+export function RichTextView({ text, context, style, heading }: RichTextViewProps) {
   const formatted = useMemo(() => richFormatted(text), [text]);
   if (formatted.text.trim() === '') return null;
   const aligned: CSSProperties | undefined = context.rtl ? { direction: 'rtl', textAlign: 'right', ...style } : style;
   const { account, onLink, colors } = context;
-  return <TextRuns text={formatted} account={account} onLink={onLink} colors={colors} {...(aligned && { style: aligned })} />;
+  const look = { ...(aligned && { style: aligned }), ...(heading && { heading }) };
+  return <TextRuns text={formatted} account={account} onLink={onLink} colors={colors} {...look} />;
 }
 
 export function Credit({ text, context, style }: RichTextViewProps) {
   return text ? <RichTextView text={text} context={context} style={{ ...SMALL, color: context.colors.muted, ...style }} /> : null;
 }
 
-export const BlockCaption = ({ caption, context }: { caption: td.pageBlockCaption | undefined; context: RichContext }) =>
+export const BlockCaption = ({ caption, context }: { caption: td.pageBlockCaption | undefined; context: RichRenderContext }) =>
   caption && (
     <>
       <Credit text={caption.text} context={context} />

@@ -1,7 +1,7 @@
 import type { td } from '../../../tg-core';
 import { View } from '../../../ui/kit';
 import { useTheme } from '../../../ui/theme';
-import type { RichContext } from './context';
+import type { RichRenderContext } from './context';
 import { Credit, RichTextView, sized } from './rich-text';
 
 const ALIGN = {
@@ -11,7 +11,7 @@ const ALIGN = {
 } as const;
 
 /** Wider than the bubble it scrolls. A cell that spans rows keeps its columns in those below. */
-export function TableBlock({ table, context }: { table: td.pageBlockTable; context: RichContext }) {
+export function TableBlock({ table, context }: { table: td.pageBlockTable; context: RichRenderContext }) {
   const { line, panel2, text } = useTheme();
   const { is_bordered, is_striped, is_compact, cells } = table;
   const unit = is_compact ? 64 : 88;

@@ -1,0 +1,53 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { OpenedMessage } from '../standins/site/colleague-line';
+import { arrived, bubble, choose, openChat, screenOf, shows, startTeam } from './team';
+
+const field = (page: Page) => screenOf(page, 'Chat').getByLabel('Message', { exact: true });
+const textsOf = (messages: readonly OpenedMessage[]) => messages.flatMap(({ payload }) => (payload?.t === 'text' ? payload.text : []));
+
+test('whoever opens a chat or a thread writes at once, however slow the line is', async () => {
+  await using team = await startTeam();
+  const { site, app, page, olena, marcus } = team;
+  const [plans, lunch] = [await marcus.newGroup('Plans', ['olena']), await marcus.newGroup('Lunch', ['olena'])];
+  const root = await marcus.say(plans, 'Shall we?');
+  const thread = screenOf(page, 'Thread');
+  site.control.rule({ user: olena.id, path: `/(${plans}|${lunch})(/messages)?$`, hold: 'opening', times: 0 });
+  await openChat(page, 'Plans');
+  await page.keyboard.type('Hello all');
+  await openChat(page, 'Lunch');
+  await page.keyboard.type('Soup');
+  await page.keyboard.press('Enter');
+  // What is sent is seen at once too.
+  await bubble(page, 'Soup').waitFor();
+  await page.keyboard.type('or');
+  await openChat(page, 'Plans');
+  await page.keyboard.type(' of you');
+  expect(await field(page).inputValue()).toBe('Hello all of you');
+  site.control.clearRules();
+  site.control.release('opening');
+  await bubble(page, 'Shall we?').waitFor();
+  expect(await field(page).inputValue()).toBe('Hello all of you');
+
+  site.control.rule({ user: olena.id, path: 'thread=', hold: 'thread', times: 0 });
+  await choose(bubble(page, 'Shall we?'), 'Reply in thread');
+  await page.keyboard.type('Yes');
+  await page.keyboard.press('Enter');
+  await expect.poll(async () => textsOf(await marcus.read(plans, `thread=${root}`))).toEqual(['Yes']);
+  site.control.clearRules();
+  site.control.release('thread');
+  await shows(thread, 'Yes');
+  await openChat(page, 'Lunch');
+  await arrived(bubble(page, 'Soup'));
+  expect([await field(page).inputValue(), textsOf(await marcus.read(lunch))]).toEqual(['or', ['Soup']]);
+
+  // By keys alone, from the search into the chat that was found.
+  await page.keyboard.press('Control+K');
+  await page.getByLabel('Search chats').and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('plans');
+  await page.getByTestId('chat-list').getByText('Lunch', { exact: true }).waitFor({ state: 'detached' });
+  await page.keyboard.press('Alt+ArrowDown');
+  await page.keyboard.type('!');
+  expect(await field(page).inputValue()).toBe('Hello all of you!');
+  expect(app.pageErrors).toEqual([]);
+});
