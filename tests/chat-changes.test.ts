@@ -47,6 +47,10 @@ test('what a colleague writes, changes and reads shows as it happens', async () 
   asked.answer('Cancel');
   await hidden.click();
   await shows(row(riddle), 'the butler');
+  // Marks that turn text around would make a link read as another one.
+  const turned = row(await marcus.say(chat, '\u202Emoc.dne https://example.com/\u202Egpj.exe')).getByRole('link');
+  expect(await turned.textContent()).toBe('https://example.com/gpj.exe');
+  expect(await turned.evaluate((link) => getComputedStyle(link).unicodeBidi)).toBe('isolate');
 
   await marcus.delete(chat, answer);
   await shows(row(answer), 'Message deleted');

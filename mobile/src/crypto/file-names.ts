@@ -17,7 +17,7 @@ export function truncateUtf8(text: string, most: number): string {
   return text.slice(0, end);
 }
 
-/** A received name without the marks that turn text around: with one of them "fdp.exe" reads "exe.pdf". */
+/** A received name, or the text of a link, without the marks that turn text around: with one of them "fdp.exe" reads "exe.pdf". */
 export const uprightName = (name: string): string => name.replace(/[\u202A-\u202E\u2066-\u2069]/g, '');
 
 const IMAGE_ENDINGS: Readonly<Record<string, string>> = {

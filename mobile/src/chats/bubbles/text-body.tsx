@@ -1,4 +1,5 @@
 import { memo, useMemo, useState, type CSSProperties } from 'react';
+import { uprightName } from '../../crypto';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { CODE_FONT, hiddenText, MESSAGE_TEXT, pressable } from '../../ui/message-text';
@@ -56,8 +57,8 @@ export const TextBody = memo(function TextBody({ text, members, me }: TextBodyPr
       }
       if (link) {
         return (
-          <span key={at} {...pressable('link', () => confirmOpenLink(link))} style={style}>
-            {shown}
+          <span key={at} dir="auto" {...pressable('link', () => confirmOpenLink(link))} style={style}>
+            {uprightName(shown)}
           </span>
         );
       }

@@ -61,6 +61,8 @@ it('writes the line under a chat', async () => {
   const cases: [line: Promise<string>, expected: string][] = [
     [line(text('**Hi**   there'), { mine: true }), 'You: Hi there'],
     [line(text('||x||'), { mine: true }, { forum: true }), 'General · You: •••'],
+    // A mark in a name that would turn the words of its owner around.
+    [line(text('a'), { names: { 2: '\u202EAnn' } }), 'Ann: a'],
     [line(text('a'), { topic: { icon: '💬', title: 'News' }, names: {} }, { forum: true }), '💬 News · ?: a'],
     [line(text('a\n b'.repeat(40)), {}, direct), `${'a b'.repeat(40)}`],
     [line(text('a'.repeat(130)), {}, direct), 'a'.repeat(120)],

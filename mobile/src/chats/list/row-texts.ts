@@ -1,4 +1,4 @@
-import { type ChatKeys, decryptPayload, type MessagePayload } from '../../crypto';
+import { type ChatKeys, decryptPayload, type MessagePayload, uprightName } from '../../crypto';
 import { t } from '../../i18n';
 import { stripFormatting } from '../messages/formatting';
 import type { ConversationRow, LastMessage } from '../messages/records';
@@ -61,7 +61,7 @@ async function body(keys: ChatKeys, conversationId: string, message: LastMessage
 export async function lastLineText(keys: ChatKeys, conversationId: string, message: LastMessage, withSender: boolean): Promise<string> {
   const line = await body(keys, conversationId, message);
   if (!withSender || message.sender_id === null || message.kind === 'system') return line;
-  return `${message.mine ? t('preview_you') : (message.names[message.sender_id] ?? '?')}: ${line}`;
+  return `${message.mine ? t('preview_you') : uprightName(message.names[message.sender_id] ?? '?')}: ${line}`;
 }
 
 /** The line under a chat's title. */

@@ -1,5 +1,6 @@
 import { memo, useMemo, useState, type CSSProperties, type ReactNode } from 'react';
 import { safeTarget, type LinkRef, type LinkTarget } from '../../core/link-targets';
+import { uprightName } from '../../crypto';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { segments, type EntitySegment } from '../../tg-core/segments';
@@ -67,8 +68,8 @@ export function TextRuns({ text, onLink, style, account, colors, heading }: Enti
     if (link && target && target.kind !== 'text') {
       const press = LEADS_NOWHERE.includes(link.kind) ? {} : pressable('link', () => openTarget(link, target, onLink));
       return (
-        <span key={at} {...press} style={{ ...look, color: colors.accentText, cursor: 'role' in press ? 'pointer' : undefined }}>
-          {shown}
+        <span key={at} dir="auto" {...press} style={{ ...look, color: colors.accentText, cursor: 'role' in press ? 'pointer' : undefined }}>
+          {uprightName(shown)}
         </span>
       );
     }

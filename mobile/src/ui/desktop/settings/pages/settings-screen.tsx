@@ -1,3 +1,4 @@
+import { outbox } from '../../../../chats';
 import { services } from '../../../../core/services';
 import { APP_VERSION } from '../../../../desktop/constants';
 import { locale, t, type Locale, type TextKey } from '../../../../i18n';
@@ -26,8 +27,14 @@ export function SettingsScreen({ navigation }: ScreenProps) {
   const { session } = services();
   const name = useStore(session.state, ({ user }) => user?.name ?? '');
   const { busy, error, run } = useAction();
-  const leave = () =>
-    confirm({ title: t('sign_out'), message: t('sign_out_confirm'), action: t('sign_out') }, () => void run(() => session.signOut()));
+  const leave = () => {
+    // What the site doesn't take goes with the user.
+    const unsent = outbox()
+      .entries.get()
+      .some(({ step }) => step !== 'sent');
+    const message = unsent ? `${t('message_not_sent')}\n\n${t('sign_out_confirm')}` : t('sign_out_confirm');
+    confirm({ title: t('sign_out'), message, action: t('sign_out') }, () => void run(() => session.signOut()));
+  };
   const openTelegram = async () => {
     const seen = await introSeen(session.user()?.id ?? 0);
     navigation.navigate(seen ? 'TgAccounts' : 'TgIntro');
