@@ -18,7 +18,7 @@ import {
 
 let built: Promise<string> | undefined;
 const build = (): Promise<string> => (built ??= buildWithAccounts());
-const withAccounts = (...steps: Step[]): Screen => ({ build, steps: [...chats, ...steps] });
+const withAccounts = (...steps: Step[]): Screen => ({ build, ...from(chats, [], ...steps) });
 export const accountsHome: Home = { ...listHome, build };
 
 /** A narrow window shows the whole sidebar only under the pointer. */

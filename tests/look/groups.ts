@@ -16,7 +16,7 @@ export const groupsScreens: Record<string, Screen> = {
     site: (site) => site.rule({ path: '/group-call$', status: 200, body: { call, enabled: true }, times: 0 }),
     steps: [...chat, shown('pinned_label'), shown('group_call_join')],
   },
-  'poll-new': { steps: [...chat, press('attach'), entry('poll_new'), press('poll_add')] },
+  'poll-new': from(chat, escape, press('attach'), entry('poll_new'), press('poll_add')),
   'info-group': { steps: info },
   'info-mute': from(info, escape, press('shell_panel_mute')),
   'info-media': from(info, [], ({ page }) => page.locator('[data-testid=shared] img').first().waitFor(), scrollPanel),

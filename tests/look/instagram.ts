@@ -1,6 +1,6 @@
 import { locale, t } from '../../mobile/src/i18n';
 import { allow } from '../../standins/instagram/fixture';
-import { chats, type Home, listHome, press, type Screen, shown, source, type Step } from './steps';
+import { chats, from, type Home, listHome, press, type Screen, shown, source, type Step } from './steps';
 
 const SHOP = 'mill.and.station';
 
@@ -25,7 +25,6 @@ export const instagramHome: Home = {
 };
 const away: Step = ({ page }) => page.keyboard.press('Escape');
 const inShop = [...connected, away, source('Instagram')];
-const posts = [...inShop, press('ig_comments_title')];
 const openThread =
   (name: string): Step =>
   async ({ page }) => {
@@ -33,15 +32,17 @@ const openThread =
     await page.getByTestId('feed').getByRole('img').or(page.getByTestId('feed').getByText(/\S/)).first().waitFor();
   };
 const screen = (...steps: Step[]): Screen => ({ instagram: true, steps });
+/** The list leads on to the next. */
+const beside = (...steps: Step[]): Screen => ({ instagram: true, ...from(inShop, [], ...steps) });
 
 export const instagramScreens: Record<string, Screen> = {
   'instagram-connect': screen(...chats, openAccounts, press('ig_accounts_add_business')),
   'instagram-accounts': screen(...connected),
-  'instagram-settings': screen(...connected, press('ig_accounts_settings')),
+  'instagram-settings': { instagram: true, ...from(connected, [press('back')], press('ig_accounts_settings')) },
   'instagram-list': screen(...inShop),
-  'instagram-thread': screen(...inShop, openThread('brick_and_bone')),
-  'instagram-closed': screen(...inShop, openThread('old_glass_co'), shown('ig_window_closed')),
-  'instagram-posts': screen(...posts),
-  'instagram-comments': screen(...posts, ({ page }) => page.getByRole('button', { name: 'Six floors' }).click()),
-  'instagram-publish': screen(...inShop, press('ig_publish_title')),
+  'instagram-thread': beside(openThread('brick_and_bone')),
+  'instagram-closed': beside(openThread('old_glass_co'), shown('ig_window_closed')),
+  'instagram-posts': beside(press('ig_comments_title')),
+  'instagram-comments': beside(press('ig_comments_title'), ({ page }) => page.getByRole('button', { name: 'Six floors' }).click()),
+  'instagram-publish': beside(press('ig_publish_title')),
 };

@@ -37,6 +37,7 @@ const over = (to: readonly Step[], by: readonly Step[], ...steps: readonly Step[
 const beside = (steps: readonly Step[], by: readonly Step[] = []): Screen => look(steps, { undo: [{ to: listOf, by }] });
 
 const back = press('back');
+const noSearch = type('shell_search', '');
 
 const openAccounts: Step = async (app) => {
   await app.menu(t('settings_title'), t('settings_title'));
@@ -143,7 +144,9 @@ export const telegramScreens: Record<string, Screen> = {
   'telegram-settings': look(ownSettings),
   'telegram-profile': over(ownSettings, [back], press('tg_settings_profile'), ({ page }) => page.getByText('Old beams by day').waitFor()),
   'telegram-privacy': over(ownSettings, [back], press('tg_settings_privacy'), shown('tg_blocked_title')),
-  'telegram-notifications': over(ownSettings, [back], press('tg_settings_notifications'), shown('tg_notify_channels')),
+  'telegram-notifications': look([...ownSettings, press('tg_settings_notifications'), shown('tg_notify_channels')], {
+    undo: [{ to: signedIn, by: [back, back] }],
+  }),
   'telegram-list': look(listOf),
   'telegram-chat': beside(mira),
   'telegram-stickers': over(
@@ -169,33 +172,39 @@ export const telegramScreens: Record<string, Screen> = {
   'telegram-info': over(walkers, escape, press('chat_info'), shown('tg_info_leave')),
   'telegram-find': beside([...walkers, press('tg_chat_search'), find('tg_chat_search', 'the')], escape),
   'telegram-family': beside(family),
-  'telegram-answer': look([
-    ...family,
-    ({ page }) => page.getByTestId('feed').getByRole('article').last().click({ button: 'right' }),
-    ({ page }) => page.getByRole('menuitem', { name: t('tg_chat_reply'), exact: true }).click(),
-    ({ page }) => page.getByTestId('feed').getByRole('article').last().click({ button: 'right' }),
-    ({ page }) => page.getByRole('menuitem').first().waitFor(),
-  ]),
+  'telegram-answer': beside(
+    [
+      ...family,
+      ({ page }) => page.getByTestId('feed').getByRole('article').last().click({ button: 'right' }),
+      ({ page }) => page.getByRole('menuitem', { name: t('tg_chat_reply'), exact: true }).click(),
+      ({ page }) => page.getByTestId('feed').getByRole('article').last().click({ button: 'right' }),
+      ({ page }) => page.getByRole('menuitem').first().waitFor(),
+    ],
+    escape,
+  ),
   'telegram-topics': beside(topics),
   'telegram-topic': beside([
     ...topics,
     ({ page }) => page.getByTestId('topics').getByRole('button').nth(1).click(),
     ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
   ]),
-  'telegram-secret': look([
-    ...listOf,
-    type('shell_search', 'Mira'),
-    ({ page }) =>
-      page
-        .getByTestId('chat-list')
-        .getByRole('button')
-        .filter({ has: page.getByLabel(t('tg_mark_secret')) })
-        .first()
-        .click(),
-    ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
-    ({ page }) => page.getByTestId('chat-header').getByTitle(t('tg_secret_timer')).click(),
-    ({ page }) => page.getByRole('img', { name: t('tg_secret_key') }).waitFor(),
-  ]),
+  'telegram-secret': beside(
+    [
+      ...listOf,
+      type('shell_search', 'Mira'),
+      ({ page }) =>
+        page
+          .getByTestId('chat-list')
+          .getByRole('button')
+          .filter({ has: page.getByLabel(t('tg_mark_secret')) })
+          .first()
+          .click(),
+      ({ page }) => page.getByTestId('feed').getByRole('article').first().waitFor(),
+      ({ page }) => page.getByTestId('chat-header').getByTitle(t('tg_secret_timer')).click(),
+      ({ page }) => page.getByRole('img', { name: t('tg_secret_key') }).waitFor(),
+    ],
+    [...escape, noSearch],
+  ),
   'telegram-everything': beside(inChat('One of everything')),
   'telegram-channel': beside(inChat('Leeds in pictures')),
   'telegram-bot': beside(bot),
@@ -208,14 +217,17 @@ export const telegramScreens: Record<string, Screen> = {
     enter,
     ({ page }) => page.getByTestId('bot-panel').getByText('Make a bot').waitFor(),
   ]),
-  'telegram-from-team': look([
-    ...listOf,
-    source('Tessarine'),
-    openChat('Studio'),
-    (app) => newest(app).click({ button: 'right' }),
-    ({ page }) => page.getByRole('menuitem', { name: t('tg_fwd_to_telegram'), exact: true }).click(),
-    routed('TgForwardToTelegram'),
-  ]),
+  'telegram-from-team': beside(
+    [
+      ...listOf,
+      source('Tessarine'),
+      openChat('Studio'),
+      (app) => newest(app).click({ button: 'right' }),
+      ({ page }) => page.getByRole('menuitem', { name: t('tg_fwd_to_telegram'), exact: true }).click(),
+      routed('TgForwardToTelegram'),
+    ],
+    [source('Telegram')],
+  ),
   'telegram-key-lost': look(
     [
       ...signedIn,
@@ -233,8 +245,11 @@ export const telegramScreens: Record<string, Screen> = {
   'telegram-story': over(listOf, escape, ...ring(() => 'Mira Reed')),
   'telegram-story-own': over(listOf, escape, ...ring(() => t('tg_story_yours'))),
   'telegram-story-post': over(listOf, escape, press('tg_story_post'), shown('tg_story_publish')),
-  'telegram-search': look([...listOf, type('shell_search', 'hill'), press('shell_search_telegram'), find('tg_list_search', 'hill')]),
-  'telegram-storage': look([...listOf, ...storage]),
+  'telegram-search': beside(
+    [...listOf, type('shell_search', 'hill'), press('shell_search_telegram'), find('tg_list_search', 'hill')],
+    [noSearch],
+  ),
+  'telegram-storage': over(listOf, escape, ...storage),
   'telegram-downloads': look([
     ...mira,
     (app) => drive(app, '/file Mira 2000'),
