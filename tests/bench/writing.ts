@@ -53,8 +53,10 @@ export async function sendLines(page: Page): Promise<Measured> {
       addEventListener('keydown', onKey, { capture: true, once: true });
       return seen;
     }, text);
-    await page.keyboard.press('Enter');
+    // Nobody lets go of a key before the next frame.
+    await page.keyboard.down('Enter');
     await page.waitForFunction((seen) => seen.ms > 0, watch);
+    await page.keyboard.up('Enter');
     times.push(await watch.evaluate((seen) => seen.ms));
   }
   return { figure: median(times), limit: 2 * FRAME_MS, unit: 'ms' };

@@ -15,6 +15,11 @@ export const CODE_FONT = 'Menlo, Consolas, monospace';
 /** What stands for a spoiler until it is pressed: nothing of it can be read, copied or heard. */
 export const hiddenText = (text: string): string => '▒'.repeat([...text].length);
 
+// Letters of scripts that run to the left, and marks that turn what follows.
+const TURNING = /[\u0590-\u08FF\u200F\u202A-\u202E\u2066-\u2069\uFB1D-\uFDFF\uFE70-\uFEFC\uD802\uD803\uD83A\uD83B]/;
+/** Whether parts of the text may run to the left. Only then do its links need a direction of their own, which costs in a text full of them. */
+export const mayTurn = (text: string): boolean => TURNING.test(text);
+
 /** Makes a run inside a text something to press. */
 export const pressable = (role: 'link' | 'button', onPress: () => void) => ({
   role,

@@ -2,7 +2,7 @@ import { memo, useMemo, useState, type CSSProperties } from 'react';
 import { uprightName } from '../../crypto';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
-import { CODE_FONT, hiddenText, MESSAGE_TEXT, pressable } from '../../ui/message-text';
+import { CODE_FONT, hiddenText, mayTurn, MESSAGE_TEXT, pressable } from '../../ui/message-text';
 import { confirmOpenLink } from '../../ui/open-link';
 import { useTheme, type Palette } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
@@ -29,6 +29,7 @@ export const TextBody = memo(function TextBody({ text, members, me }: TextBodyPr
   const colors = useTheme();
   const blocks = useMemo(() => inBlocks(formatSpans(text, members, me)), [text, members, me]);
   const [revealed, setRevealed] = useState<readonly number[]>([]);
+  const turns = useMemo(() => mayTurn(text), [text]);
   const draw = (spans: readonly FormatSpan[]) =>
     spans.map((span, at) => {
       const { spoiler, link } = span;
@@ -57,8 +58,8 @@ export const TextBody = memo(function TextBody({ text, members, me }: TextBodyPr
       }
       if (link) {
         return (
-          <span key={at} dir="auto" {...pressable('link', () => confirmOpenLink(link))} style={style}>
-            {uprightName(shown)}
+          <span key={at} dir={turns ? 'auto' : undefined} {...pressable('link', () => confirmOpenLink(link))} style={style}>
+            {turns ? uprightName(shown) : shown}
           </span>
         );
       }
