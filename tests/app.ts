@@ -270,7 +270,9 @@ export class App {
     page.on('console', (message) => {
       // A site that ends a login closes the socket while the page may still be saying goodbye.
       const parting = message.text() === 'WebSocket is already in CLOSING or CLOSED state.';
-      if (message.type() === 'error' && !parting) this.pageErrors.push(message.text());
+      // Telegram takes its files away with an account or a full cache, also while their pictures load.
+      const taken = message.text().includes('404 (Not Found)') && /tsr-file.*\/telegram\//.test(message.location().url);
+      if (message.type() === 'error' && !parting && !taken) this.pageErrors.push(message.text());
     });
     return page;
   }
