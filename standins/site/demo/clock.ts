@@ -11,6 +11,9 @@ const TODAY = 8 * HOUR;
 /** Nobody writes in the night before it, so the night may shrink by this much and everything keeps its order. */
 const NIGHT = 11 * HOUR;
 
+/** Whether the time lies in that night, where nothing keeps its order. */
+export const isInNight = (time: Seconds): boolean => time < SEALED_AT - TODAY && time > SEALED_AT - TODAY - NIGHT;
+
 /** Moves the demo's times: its last hours up to `now`, the days before by whole days, into the office hours of this zone. */
 export function untilNow(now: Seconds): (time: Seconds) => Seconds {
   const passed = now - SEALED_AT;

@@ -1,6 +1,6 @@
 import type * as td from '../../../mobile/src/tg-core/td';
 import type { Content, Row } from '../../site/demo/chats';
-import { SEALED_AT, untilNow } from '../../site/demo/clock';
+import { isInNight, SEALED_AT, untilNow } from '../../site/demo/clock';
 import { createRandom } from '../../site/demo/random';
 import type { SceneName } from '../../site/demo/scenes';
 import { readScript } from '../../site/demo/script';
@@ -147,6 +147,7 @@ export function tell(world: World, { chat, now, asChat = false }: Told, script: 
     if (album && !albums.has(album)) albums.set(album, String(id));
     const quote = content.kind === 'text' ? content.quote : undefined;
     const author = content.kind === 'text' ? content.author : undefined;
+    if (isInNight(row.at)) throw new Error(`Nobody writes in the night that shrinks: "${row.from!}" needs another time.`);
     const date = shift(row.at);
     const message: Message = {
       id,

@@ -175,7 +175,7 @@ export const PRIYA = `
 priya: Are you at the library talk on Thursday?
 marcus: Saving you a seat. Third row, near the biscuits.
 priya: This is why you're my favourite colleague outside work
-@ 11h
+@ 7h
 # unread marcus
 priya: Thursday moved to Friday! Same biscuits.
 `;
