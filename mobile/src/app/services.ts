@@ -1,4 +1,4 @@
-import { clearGroupCallStatuses, createCallServices } from '../calls';
+import { createCallServices } from '../calls';
 import { bindStores, ChatService, clearFolderStore, clearTopicStores } from '../chats';
 import { ApiClient } from '../core/api-client';
 import { BiometricStore } from '../core/biometric-store';
@@ -81,7 +81,6 @@ export function buildServices() {
     disownAlerts();
     void calls.reset();
     void groupCalls.reset();
-    clearGroupCallStatuses();
     realtime.disconnect();
     chats.reset();
     clearTopicStores();
