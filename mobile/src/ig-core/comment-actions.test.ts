@@ -23,7 +23,7 @@ function slowLine() {
     comments: () => new Promise<IgPage<IgComment>>((done) => reads.push((...ids) => done({ items: ids.map(comment), cursor: null }))),
     deleteComment: async () => {},
   };
-  const session = { store, backend } as unknown as IgSession;
+  const session = { store, backend, account: { key: 'shop' } } as unknown as IgSession;
   const shown = () =>
     store
       .comments('post')

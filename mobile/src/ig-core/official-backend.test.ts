@@ -178,7 +178,7 @@ test('nothing is sent into a group, where one member alone would get it', async 
     await expect(attempt).rejects.toThrow(IgError);
   await shop.backend.markSeen(group!);
   expect([shop.instagram.control.log().length, shop.site.state.instagram_media.size]).toEqual([asks, 0]);
-  expect(JSON.parse(shop.stored.get('seen')!)).toEqual({ [group!.id]: group!.lastAt });
+  expect(JSON.parse(shop.stored.get('seen')!)).toEqual({ [group!.id]: group!.lastAt, '': group!.lastAt });
 });
 
 test('a token is renewed after a week, once for all who wait, and dies after sixty days of silence', async () => {
