@@ -54,7 +54,7 @@ export interface Desk {
 export interface Acts {
   notice: { title: string; body: string; silent: boolean };
   messageBox: { message: string; detail: string; buttons: string[]; type: string };
-  openDialog: { multiple: boolean; extensions: string[] };
+  openDialog: { defaultPath: string; multiple: boolean; extensions: string[] };
   saveDialog: { defaultPath: string };
   popup: { menu: MenuEntry[] };
   touchId: { reason: string };

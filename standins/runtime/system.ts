@@ -36,8 +36,12 @@ export const dialog = {
   },
   async showOpenDialog(...args: unknown[]): Promise<{ canceled: boolean; filePaths: string[] }> {
     needsReady('dialog module');
-    const { properties = [], filters = [] } = last<FileOptions>(args);
-    const wanted = { multiple: properties.includes('multiSelections'), extensions: filters.flatMap(({ extensions }) => extensions) };
+    const { properties = [], filters = [], defaultPath = '' } = last<FileOptions>(args);
+    const wanted = {
+      defaultPath,
+      multiple: properties.includes('multiSelections'),
+      extensions: filters.flatMap(({ extensions }) => extensions),
+    };
     const filePaths = await ask<'openDialog', string[]>('openDialog', wanted, []);
     return { canceled: filePaths.length === 0, filePaths };
   },
@@ -120,6 +124,7 @@ onOrder('grant', (order) => {
 export const systemPreferences = {
   getMediaAccessStatus: (kind: string): Access => media[kind] ?? 'granted',
   ...(on('darwin') && {
+    setUserDefault(): void {},
     canPromptTouchID: (): boolean => settings.touchId === true,
     promptTouchID: async (reason: string): Promise<void> => {
       if (!settings.touchId || !(await ask('touchId', { reason }, false))) throw new Error('Authentication was cancelled');
