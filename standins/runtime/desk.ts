@@ -48,6 +48,8 @@ export interface Desk {
   startsAtLogin: boolean;
   /** The schemes whose links the system hands to the app. */
   linkSchemes: string[];
+  /** Under which Windows files the app's notices and its place on the taskbar. */
+  appId: string;
 }
 
 /** Things that happen once. Those with an answer wait for the test. */

@@ -74,7 +74,8 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   app.window.restore();
 
   await (await upTo(page, 'Up to the cairn')).getByRole('button', { name: 'Video', exact: true }).click();
-  const plays = () => page.locator('video[controls]').evaluate((video: HTMLVideoElement) => video.readyState > 1);
+  // The shell lets no page fill the screen: a button for it would do nothing.
+  const plays = () => page.locator('video[controlslist~="nofullscreen"]').evaluate((video: HTMLVideoElement) => video.readyState > 1);
   await expect.poll(plays).toBe(true);
   await press(page, 'Back');
 
