@@ -27,6 +27,10 @@ interface FileOptions {
   defaultPath?: string;
 }
 
+/** Where the folder is missing, the dialog begins in the user's own: a server has no Downloads. */
+const inReach = (wanted: string): string =>
+  fs.existsSync(path.dirname(wanted)) ? wanted : path.join(app.getPath('home'), path.basename(wanted));
+
 export const dialog = {
   async showMessageBox(...args: unknown[]): Promise<{ response: number; checkboxChecked: boolean }> {
     needsReady('dialog module');
@@ -47,7 +51,7 @@ export const dialog = {
   },
   async showSaveDialog(...args: unknown[]): Promise<{ canceled: boolean; filePath: string }> {
     needsReady('dialog module');
-    const filePath = await ask('saveDialog', { defaultPath: last<FileOptions>(args).defaultPath ?? '' }, '');
+    const filePath = await ask('saveDialog', { defaultPath: inReach(last<FileOptions>(args).defaultPath ?? '') }, '');
     return { canceled: !filePath, filePath };
   },
   showErrorBox(title: string, content: string): void {
