@@ -3,6 +3,7 @@ import { IgAccountStore } from './account-store';
 import type { IgSession } from './accounts';
 import { reloadComments, runCommentAction } from './comment-actions';
 import type { IgComment, IgPage } from './records';
+import { UnsureDeeds } from './unsure';
 
 const comment = (id: string): IgComment => ({
   id,
@@ -23,7 +24,7 @@ function slowLine() {
     comments: () => new Promise<IgPage<IgComment>>((done) => reads.push((...ids) => done({ items: ids.map(comment), cursor: null }))),
     deleteComment: async () => {},
   };
-  const session = { store, backend, account: { key: 'shop' } } as unknown as IgSession;
+  const session = { store, backend, unsure: new UnsureDeeds() } as unknown as IgSession;
   const shown = () =>
     store
       .comments('post')

@@ -35,8 +35,7 @@ export function IgComposer({ session, sync, thread, onSent, onError }: IgCompose
   }, [replyTo, thread.id]);
 
   const send = async (outgoing: IgOutgoing) => {
-    const now = Date.now();
-    const sending = sendMessage({ session, sync, thread }, outgoing, now, `local-${now}-${++sent}`);
+    const sending = sendMessage({ session, sync, thread }, outgoing, `local-${Date.now()}-${++sent}`);
     onSent();
     const result = await sending;
     if (!result.ok) onError(t(result.key));
