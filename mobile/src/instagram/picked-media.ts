@@ -3,12 +3,10 @@ import { nativeFiles } from '../desktop/files';
 import { env, measure, release } from '../desktop/files-pictures';
 import { shrink } from '../desktop/files-shrink';
 import type { IgPickedMedia } from '../ig-core';
-import { toJpeg } from './outgoing-media';
+import { nameOf, toJpeg } from './outgoing-media';
 
 /** The largest video that Instagram takes as a post. */
 const VIDEO_MAX = 300 * 1024 * 1024;
-
-const nameOf = ({ name, size, lastModified }: File) => [name, size, lastModified].join('/');
 
 async function pickedVideo(file: File, url: string): Promise<IgPickedMedia> {
   if (file.size > VIDEO_MAX) throw new ApiFailure(413, 'file_too_large');

@@ -34,8 +34,8 @@ export function IgComposer({ session, sync, thread, onSent, onError }: IgCompose
     if (replyTo || !document.activeElement?.matches('input')) field.current!.focus({ preventScroll: true });
   }, [replyTo, thread.id]);
 
-  const send = async (outgoing: IgOutgoing) => {
-    const sending = sendMessage({ session, sync, thread }, outgoing, `local-${Date.now()}-${++sent}`);
+  const send = async (outgoing: IgOutgoing, id = `local-${Date.now()}-${++sent}`) => {
+    const sending = sendMessage({ session, sync, thread }, outgoing, id);
     onSent();
     const result = await sending;
     if (!result.ok) onError(t(result.key));
@@ -48,8 +48,13 @@ export function IgComposer({ session, sync, thread, onSent, onError }: IgCompose
   };
   const attach = async () => {
     try {
-      const media = await pickOutgoingMedia();
-      if (media) await send(media);
+      const picked = await pickOutgoingMedia();
+      if (!picked) return;
+      const ending = `-${picked.name}`;
+      // One that failed can only be chosen again. It may have arrived, so that is its next try.
+      const messages = session.store.messages(thread.id).get();
+      const failed = messages.find((message) => message.failed && message.id.endsWith(ending));
+      await send(picked.media, failed?.id ?? `local-${Date.now()}-${++sent}${ending}`);
     } catch {
       onError(t('ig_error_generic'));
     }
