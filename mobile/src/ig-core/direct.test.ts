@@ -119,7 +119,7 @@ const UNKNOWN = { ok: false, key: 'ig_error_generic' };
 
 test('what is sent before the messages were loaded bears the tag that their times ask for', async () => {
   await using shop = await talking(30 * 3600);
-  const { control, text, photo, there, shown } = shop;
+  const { control, session, text, photo, there, shown } = shop;
   control.rule({ method: 'GET', path: '/messages', cut: true });
   expect([await text('a', 'Everywhere'), there()]).toEqual([UNKNOWN, ['Do you ship?', 'Yes']]);
   expect([await text('a', 'Everywhere'), await photo('b')]).toEqual([{ ok: true }, { ok: true }]);
@@ -127,6 +127,13 @@ test('what is sent before the messages were loaded bears the tag that their time
     ['Do you ship?', 'Yes', 'Everywhere', 'b'],
     ['Do you ship?', 'Yes', 'Everywhere', 'photo'],
   ]);
+  // An account that was closed meanwhile tells of no arrival.
+  control.rule({ method: 'POST', path: '/me/messages', hold: 'sending', cut: true });
+  const sending = text('c', 'Soon');
+  await control.held('sending');
+  session.store.clear();
+  control.release('sending');
+  expect([await sending, session.unsure.has('c')]).toEqual([UNKNOWN, true]);
 });
 
 test('each message of this device is accounted for by one of Instagram’s, by Instagram’s clock', async () => {
@@ -164,12 +171,13 @@ test('each message of this device is accounted for by one of Instagram’s, by I
   // What was refused has not arrived, whoever else says the same.
   control.rule({ ...post, status: 429 });
   expect(await text('c', 'Bye')).toEqual({ ok: false, key: 'ig_error_rate_limited' });
+  site.control.moveClock(5);
   shop.fromPhone('Bye');
   // An answer that names no message is one all the same.
   control.rule({ ...post, after: true, status: 200 });
   expect(await text('d', 'Bye')).toEqual({ ok: true });
   await load();
-  expect(shown().slice(6)).toEqual(['Bye', 'Bye', 'c failed']);
+  expect(shown().slice(6)).toEqual(['c failed', 'Bye', 'Bye']);
 
   control.revoke('annas.shop');
   expect([await text('e', 'Hm'), shop.session.store.state.get()]).toEqual([{ ok: false, key: 'ig_reconnect' }, 'reconnect']);

@@ -50,6 +50,8 @@ test(`everything reaches Instagram once through ${ROUNDS} random rounds, by what
     const { session, sync } = at;
     const { backend, store } = session;
     await sync.refreshInbox();
+    // The site keeps what a lost sending leaves behind for an hour, and takes only so much.
+    site.state.instagram_media.clear();
 
     const act = (): (() => Promise<unknown>) => {
       const who = once(2) ? LINA : MARCO;
@@ -111,6 +113,7 @@ test(`everything reaches Instagram once through ${ROUNDS} random rounds, by what
       if (once(4)) await reloadComments(session, '500').catch(() => {});
       if (once(9)) for (let more = 0; more < 55; more++) control.comment(LINA, 'annas.shop', '500', 'Nice');
       if (once(2) && open.length > 0) {
+        site.control.moveClock(5);
         const again = open.splice(below(open.length), 1)[0]!;
         await again().catch(() => open.push(again));
       }

@@ -19,6 +19,7 @@ export interface IgComposerProps extends Sending {
 }
 
 let sent = 0;
+const newId = (file = '') => `local-${Date.now()}-${++sent}${file}`;
 
 /** Writes into a thread for as long as Instagram lets the account answer. */
 export function IgComposer({ session, sync, thread, onSent, onError }: IgComposerProps) {
@@ -34,7 +35,7 @@ export function IgComposer({ session, sync, thread, onSent, onError }: IgCompose
     if (replyTo || !document.activeElement?.matches('input')) field.current!.focus({ preventScroll: true });
   }, [replyTo, thread.id]);
 
-  const send = async (outgoing: IgOutgoing, id = `local-${Date.now()}-${++sent}`) => {
+  const send = async (outgoing: IgOutgoing, id = newId()) => {
     const sending = sendMessage({ session, sync, thread }, outgoing, id);
     onSent();
     const result = await sending;
@@ -50,11 +51,11 @@ export function IgComposer({ session, sync, thread, onSent, onError }: IgCompose
     try {
       const picked = await pickOutgoingMedia();
       if (!picked) return;
-      const ending = `-${picked.name}`;
-      // One that failed can only be chosen again. It may have arrived, so that is its next try.
+      const file = `-${picked.name}`;
+      // A file that failed can only be chosen again. It may have arrived, so this is its next try.
       const messages = session.store.messages(thread.id).get();
-      const failed = messages.find((message) => message.failed && message.id.endsWith(ending));
-      await send(picked.media, failed?.id ?? `local-${Date.now()}-${++sent}${ending}`);
+      const before = messages.find(({ id, failed }) => failed && id.endsWith(file));
+      await send(picked.media, before?.id ?? newId(file));
     } catch {
       onError(t('ig_error_generic'));
     }
