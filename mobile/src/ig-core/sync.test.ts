@@ -153,7 +153,7 @@ test('with realtime up nothing is asked for an hour but what an event tells of',
   sync.onEvent({ account: '1', kind: 'message', peer: 'of new', id: 'm' });
   sync.onEvent({ account: '1', kind: 'comment', peer: null, id: 'c' });
   expect([await shop.asked(), news, session.store.threads.get().length]).toEqual([['inbox'], ['new'], 2]);
-  // Our own word bears the time of this computer, whose clock may be fast.
+  // Our own word bears a time that was only reckoned, and may be too late.
   session.store.updateThread('new', { lastAt: 90_000, previewOutgoing: true });
   inbox[0] = thread('new', 12);
   sync.onEvent({ account: '1', kind: 'message', peer: 'of new', id: 'm' });

@@ -50,7 +50,7 @@ export class IgSync {
   #inboxMark: Mark | null = null;
   readonly #threadMarks = new Map<string, Mark>();
   readonly #older = new Map<string, Promise<void>>();
-  /** The threads' times by Instagram's clock: the store also holds those of what was sent by this computer's. */
+  /** The threads' times as the inbox told them: the store also holds those of what was sent or read since. */
   readonly #times = new Map<string, number>();
 
   /** `onNews` hears of threads in which the other side wrote, never of those that the first refresh finds. */
