@@ -189,7 +189,7 @@ function Comments({ session, mediaId }: { session: IgSession; mediaId: string })
   const openMenu = (comment: IgComment) =>
     setMenu({
       title: `@${comment.from.username}`,
-      items: commentActions(session, comment, Date.now()).map((action) => ({
+      items: commentActions(session, comment, session.backend.now()).map((action) => ({
         title: t(LABELS[action]),
         danger: action === 'delete',
         onPress: () => choose(comment, action),

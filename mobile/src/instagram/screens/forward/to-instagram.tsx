@@ -102,7 +102,7 @@ function Share({ draft, navigation }: { draft: ForwardDraft; navigation: Navigat
   useMoment(() => Math.floor(Date.now() / 60_000));
   const isClosed = (thread: IgDirectThread) => {
     const session = accounts.get(thread.account);
-    return !session || !canAnswer(session, thread, Date.now());
+    return !session || !canAnswer(session, thread, session.backend.now());
   };
 
   const share = async ({ account, id }: IgDirectThread): Promise<ChatTarget | null> => {

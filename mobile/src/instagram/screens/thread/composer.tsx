@@ -27,7 +27,7 @@ export function IgComposer({ session, sync, thread, onSent, onError }: IgCompose
   const { muted, accent, accentFill, onAccent } = useTheme();
   const draft = draftOf(thread);
   const { text, selection, replyTo } = useStore(draft, (value) => value);
-  const open = useMoment(() => canAnswer(session, thread, Date.now()));
+  const open = useMoment(() => canAnswer(session, thread, session.backend.now()));
   const field = useRef<HTMLTextAreaElement>(null);
   const clearReply = () => draft.set((old) => ({ ...old, replyTo: null }));
   useEscapeLayer(replyTo !== null, clearReply);
@@ -43,7 +43,7 @@ export function IgComposer({ session, sync, thread, onSent, onError }: IgCompose
   };
   const sendText = () => {
     const trimmed = text.trim();
-    if (trimmed === '' || !canAnswer(session, thread, Date.now())) return;
+    if (trimmed === '' || !canAnswer(session, thread, session.backend.now())) return;
     draft.set(written(''));
     void send({ kind: 'text', text: trimmed, ...(replyTo && { replyTo: replyTo.id }) });
   };
