@@ -77,7 +77,11 @@ export async function sendMessage(to: Sending, outgoing: IgOutgoing, localId: st
   const { session, sync } = to;
   const { account, backend, store, unsure } = session;
   const { id } = to.thread;
-  const message = { ...ownMessage(id, outgoing, { id: localId, from: account.igId, at: backend.now() }), local: true };
+  const before = store
+    .messages(id)
+    .get()
+    .find((one) => one.id === localId);
+  const message = { ...ownMessage(id, outgoing, { id: localId, from: account.igId, at: backend.now() }), local: true, trace: before?.trace };
   const leaveTrace = (trace?: IgTrace) => store.patchMessage(id, localId, () => ({ trace }));
   sync?.activity();
   store.addPending(id, message);
