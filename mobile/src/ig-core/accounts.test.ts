@@ -165,7 +165,8 @@ test('a session that was replaced or removed writes nothing more', async () => {
   const accounts = start();
   await accounts.start(7);
   const { store } = await accounts.add(7, 'business', profile('1'), 'first');
-  for (const id of ['sent', 'refused', 'on its way']) store.addPending('t', ownMessage('t', { kind: 'text', text: id }, { id, from: '1', at: 1 }));
+  for (const id of ['sent', 'refused', 'on its way'])
+    store.addPending('t', ownMessage('t', { kind: 'text', text: id }, { id, from: '1', at: 1 }));
   store.settlePending('t', 'sent', store.messages('t').get()[1]!);
   store.settlePending('t', 'refused', null);
   const next = await accounts.reconnect(7, profile('1', 'renamed'), 'second');

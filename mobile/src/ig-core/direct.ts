@@ -81,7 +81,11 @@ export async function sendMessage(to: Sending, outgoing: IgOutgoing, localId: st
     .messages(id)
     .get()
     .find((one) => one.id === localId);
-  const message = { ...ownMessage(id, outgoing, { id: localId, from: account.igId, at: backend.now() }), local: true, trace: before?.trace };
+  const message = {
+    ...ownMessage(id, outgoing, { id: localId, from: account.igId, at: backend.now() }),
+    local: true,
+    trace: before?.trace,
+  };
   const leaveTrace = (trace?: IgTrace) => store.patchMessage(id, localId, () => ({ trace }));
   sync?.activity();
   store.addPending(id, message);

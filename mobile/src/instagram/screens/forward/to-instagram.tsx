@@ -10,7 +10,7 @@ import { PickList } from '../../../ui/pick-list';
 import type { Navigation, ScreenProps } from '../../../ui/stack';
 import { useMoment } from '../../../ui/use-moment';
 import { useIgAccounts, useIgThreads, useInstagram } from '../../hooks';
-import { toJpeg } from '../../outgoing-media';
+import { nextTry, toJpeg } from '../../outgoing-media';
 import { IgThreadRowView } from '../../thread-row';
 
 /** Shares a team message with somebody on Instagram, after a warning. */
@@ -78,7 +78,11 @@ class Sharing {
     const key = `${to.thread.account}/${to.thread.id}`;
     const now = Date.now();
     const parts =
-      this.#threads.get(key) ?? this.#content.map((outgoing): Part => ({ outgoing, localId: `fwd-${now}-${outgoing.kind}`, sent: false }));
+      this.#threads.get(key) ??
+      this.#content.map((outgoing): Part => {
+        const part = `${outgoing.kind}-${this.#draft.name}`;
+        return { outgoing, localId: nextTry(to, part) ?? `fwd-${now}-${part}`, sent: false };
+      });
     this.#threads.set(key, parts);
     for (const part of parts) {
       if (part.sent) continue;
