@@ -47,7 +47,7 @@ export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps
   const place = placeTitle(chatShown ? rowTitle(chatShown) : '', topicTitle);
   const isInfoShown = useStore(infoShown, (shown) => shown);
   const openInfo = detail ? () => nav.openInfo({ kind: 'tsn', id }) : undefined;
-  const call = member && !noKey ? (video: boolean) => chat.run(() => calls.start(id, video, member.name)) : undefined;
+  const call = member && !noKey ? (video: boolean) => chat.run(() => calls.start(id, video, member)) : undefined;
   return (
     <ChatHeaderBar
       avatar={
