@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { t } from '../i18n';
 import { useLocale } from '../i18n/use-locale';
-import { useEscapeLayer } from '../ui/escape-layers';
+import { useWindowLayer } from '../ui/escape-layers';
 import { FocusLayer } from '../ui/focus-layer';
 import { Text, View } from '../ui/kit';
 import { PickRows } from '../ui/pick-list';
@@ -54,7 +54,7 @@ export function ChatPicker({ title, onPick, onClose, onlyAccount, can }: ChatPic
   const rows = useTelegramRows('main', keys).filter(
     (row) => row.title.toLowerCase().includes(wanted) && (!can || can(row.account, row.id)),
   );
-  useEscapeLayer(true, onClose);
+  useWindowLayer(onClose);
   // Of the accounts, where there are several.
   const names = accounts.length > 1 ? new Map(accounts.map(({ key, name }) => [key, name])) : null;
   return createPortal(

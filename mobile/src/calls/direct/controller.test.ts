@@ -242,7 +242,7 @@ test('without a microphone there is no call, and the user learns why', async () 
 });
 
 test('a call that is given up before the site has named it rings nobody', async () => {
-  const [anna, boris] = [device(1, site.anna), device(2, site.boris)];
+  const anna = device(1, site.anna);
   const ringing = async () => (await site.boris.get('/api/calls/current')).body.call;
   const before = { path: '/calls$', hold: 'placing' };
   const lost = { ...before, cut: true, after: true };

@@ -12,6 +12,8 @@ import { SpeakingTimer } from './speaking-timer';
 
 export interface GroupCallState {
   readonly phase: 'idle' | 'joining' | 'in_call';
+  /** The group whose call the user joins or is in. */
+  readonly conversation: string | null;
   readonly call: ServerGroupCall | null;
   readonly title: string;
   /** This device's own first. */
@@ -27,6 +29,7 @@ export interface GroupCallState {
 
 export const IDLE_GROUP_CALL: GroupCallState = {
   phase: 'idle',
+  conversation: null,
   call: null,
   title: '',
   participants: [],
@@ -76,7 +79,6 @@ export class GroupCallController {
   readonly #options: GroupCallControllerOptions;
   #room: GroupCallRoom | null = null;
   #uuid: string | null = null;
-  #conversation: string | null = null;
   /** Every call so far, by the name under which the system may still speak of it. */
   readonly #used = new Set<string>();
   #timers: ReturnType<typeof setInterval>[] = [];
@@ -108,21 +110,20 @@ export class GroupCallController {
     return this.state.get().call?.members.find(({ id }) => id === me)?.hand === true;
   }
 
-  /** Joins the group's call, or starts one. */
-  async join(conversationId: string, video: boolean): Promise<void> {
-    if (this.active() && this.#conversation === conversationId) return;
+  /** Joins the group's call, or starts one; with `running` only one that is on. */
+  async join(conversation: string, video: boolean, running = false): Promise<void> {
+    const { noise, conversation: current } = this.state.get();
+    if (current === conversation) return;
     if (this.active() || this.#options.directBusy()) throw new ApiFailure(409, 'already_in_call');
     const generation = ++this.#generation;
-    this.#conversation = conversationId;
-    const { noise } = this.state.get();
-    this.state.set({ ...IDLE_GROUP_CALL, phase: 'joining', title: this.#options.title(conversationId), noise });
+    this.state.set({ ...IDLE_GROUP_CALL, phase: 'joining', conversation, title: this.#options.title(conversation), noise });
     // A join that was given up still has to leave.
-    const joined = this.#joining.then(() => this.#join(conversationId, video, generation));
+    const joined = this.#joining.then(() => this.#join(conversation, video, running, generation));
     this.#joining = joined.catch(() => {});
     await joined;
   }
 
-  async #join(conversationId: string, video: boolean, generation: number): Promise<void> {
+  async #join(conversationId: string, video: boolean, running: boolean, generation: number): Promise<void> {
     const { api, chatKey } = this.#options;
     const check = () => {
       if (generation !== this.#generation) throw gone();
@@ -130,6 +131,9 @@ export class GroupCallController {
     let join: Join | null = null;
     let room: GroupCallRoom | null = null;
     try {
+      check();
+      // Joining a call that has ended meanwhile would start a new one.
+      if (running && !(await this.#current(conversationId))) throw gone();
       check();
       join = await api.post<Join>(statusPath(conversationId));
       check();
@@ -205,7 +209,6 @@ export class GroupCallController {
     const [room, uuid] = [this.#room, this.#uuid];
     this.#room = null;
     this.#uuid = null;
-    this.#conversation = null;
     this.state.set(({ noise }) => ({ ...IDLE_GROUP_CALL, noise }));
     if (uuid) {
       this.#options.system.ended(uuid);
@@ -245,10 +248,14 @@ export class GroupCallController {
   async refreshMembers(conversationId: string): Promise<void> {
     const asked = this.state.get().call;
     if (asked?.conversation_id !== conversationId) return;
-    const { call } = await this.#options.api.get<{ call: ServerGroupCall | null }>(statusPath(conversationId), { poll: true });
+    const call = await this.#current(conversationId);
     if (this.state.get().call?.id !== asked.id) return;
     if (call?.id === asked.id) this.#change({ call });
     else this.#tearDown();
+  }
+
+  async #current(conversationId: string): Promise<ServerGroupCall | null> {
+    return (await this.#options.api.get<{ call: ServerGroupCall | null }>(statusPath(conversationId), { poll: true })).call;
   }
 
   handleChatEvent({ what, conversation_id }: ChatEvent): void {

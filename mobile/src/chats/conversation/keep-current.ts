@@ -7,7 +7,7 @@ import type { Conversation } from './conversation';
 
 export interface Surroundings {
   realtime: Pick<Realtime, 'up' | 'onListening'>;
-  /** Whether the user can see the window. */
+  /** Whether the user can see the conversation. */
   shown: Store<boolean>;
   /** The topmost message on screen. */
   topmost(): string | null;

@@ -6,7 +6,7 @@ import { canReact, forwardInsideTelegram, writeAccess, type HistorySource, type 
 import { FileDropZone } from '../../ui/file-drop';
 import { Pressable, Text, View } from '../../ui/kit';
 import { ActionMenu, MessageMenu, type MenuEntry } from '../../ui/menus';
-import { useIsFocused, useScreenOptions, type ScreenProps } from '../../ui/stack';
+import { useIsInSight, useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { focusRing, useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
 import { OpenDraft } from '../bots/open-draft';
@@ -54,8 +54,8 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
   useEffect(() => chat.open(), [chat]);
   // Whoever goes to the same message again gets new parameters too.
   useEffect(() => chat.show(route.params.message), [chat, route.params]);
-  const focused = useIsFocused();
-  useEffect(() => chat.setCovered(!focused), [chat, focused]);
+  const inSight = useIsInSight();
+  useEffect(() => chat.setCovered(!inSight), [chat, inSight]);
 
   const info = useTopicInfo(account, chatId, topic);
   const header = useMemo(() => <TgChatTitle account={account} chatId={chatId} topic={info?.name} />, [account, chatId, info?.name]);

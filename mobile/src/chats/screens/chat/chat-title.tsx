@@ -79,7 +79,7 @@ export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps
         <>
           {call && <HeaderButton icon="phone" label={t('call_audio')} onPress={() => call(false)} />}
           {call && <HeaderButton icon="video" label={t('call_video')} onPress={() => call(true)} />}
-          {detail?.type === 'group' && <GroupCallButton id={id} navigation={nav} />}
+          {detail?.type === 'group' && <GroupCallButton id={id} />}
           <HeaderButton icon="search" label={t('search_in_chat')} onPress={onSearch} />
           {openInfo && <HeaderButton icon="info" label={t('chat_info')} expanded={isInfoShown} onPress={openInfo} />}
         </>
