@@ -6,7 +6,9 @@ import { openChat, shows, startTeam } from './team';
 
 test('whatever becomes of the session, a call can be ended or is over', async () => {
   await using team = await startTeam();
-  const { site, app, marcus } = team;
+  const { site, app, marcus, olena } = team;
+  // Her other device would complain of every phase.
+  olena.close();
   const chat = await marcus.newDirect('olena');
   await marcus.newGroup('Works', ['olena']);
   await using his = await startApp({ site, platform: 'win32', size: { width: 1000, height: 800 } });

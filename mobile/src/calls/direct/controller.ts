@@ -352,9 +352,7 @@ export class CallController {
       if (engine) return await engine.pump();
       this.#apply((await this.#options.api.get<Answer>(pathOf(call.id), { poll: true })).call);
     } catch (failure) {
-      if (!(failure instanceof ApiFailure) || failure.status !== 404 || !this.#isLive(call)) return;
-      this.#dispatch({ type: 'gone' });
-      this.#finish();
+      if (failure instanceof ApiFailure && failure.status === 404 && this.#isLive(call)) this.#finish();
     }
   }
 
