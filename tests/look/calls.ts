@@ -25,6 +25,7 @@ export const callScreens: Record<string, Screen> = {
   'call-incoming': { steps: [...inChat, ring, shown('call_incoming_video')] },
   'call-list': { steps: [...chats, press('shell_open_calls'), shown('shell_me_online')] },
   'call-group': {
+    video: true,
     steps: [
       ...chat,
       press('group_call_start'),
@@ -42,6 +43,7 @@ export const callScreens: Record<string, Screen> = {
     ],
   },
   'call-group-locked': {
+    video: true,
     steps: [
       ...chat,
       press('group_call_start'),
