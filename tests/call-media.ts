@@ -1,5 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
 import { expect } from 'vitest';
+import type { App } from './app';
 
 /** Somebody speaks in it, again and again. */
 export const MICROPHONE = 'tests/fixtures/speech.wav';
@@ -44,6 +45,10 @@ export const hears = (page: Page): Promise<boolean> =>
     await context.close();
     return loudest >= 0.01;
   });
+
+/** What went wrong in a page, but for what the room's client notes whenever the server is the first to close their link. */
+export const errorsOf = ({ pageErrors }: Pick<App, 'pageErrors'>): string[] =>
+  pageErrors.filter((text) => !text.startsWith('DataChannel error'));
 
 interface Devices {
   tracks: MediaStreamTrack[];

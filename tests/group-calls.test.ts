@@ -5,7 +5,7 @@ import type * as LivekitClient from 'livekit-client';
 import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApp } from './app';
-import { CONNECTING, getsSound, hears, holdDevices, MICROPHONE, moves, openDevices, patient, watchDevices } from './call-media';
+import { CONNECTING, errorsOf, getsSound, hears, holdDevices, MICROPHONE, moves, openDevices, patient, watchDevices } from './call-media';
 import { press, signIn, unlock } from './person';
 import { button, openChat, shows, startTeam } from './team';
 
@@ -86,12 +86,12 @@ test('a group hears and sees each other, wherever its members come from and go t
     expect(members()).toEqual([[olena.id, marcus.id]]);
     await press(second.page, 'Leave');
     await tile(page, 'Marcus').waitFor({ state: 'detached' });
-    expect([his.pageErrors, second.pageErrors]).toEqual([[], []]);
+    expect([his, second].flatMap(errorsOf)).toEqual([]);
   }
   await press(page, 'Leave');
   await room(page).waitFor({ state: 'detached' });
   expect(members()).toEqual([]);
-  expect(app.pageErrors).toEqual([]);
+  expect(errorsOf(app)).toEqual([]);
 });
 
 test('a join shows from the press, and a slow device serves only who still wants it', async () => {
@@ -136,7 +136,7 @@ test('a join shows from the press, and a slow device serves only who still wants
     await release();
     await expect.poll(() => openDevices(page)).toEqual([]);
   }
-  expect(app.pageErrors).toEqual([]);
+  expect(errorsOf(app)).toEqual([]);
 });
 
 /** Joins as Marcus with the bare room client: whoever runs the servers could. Without a key it sends in the clear. */
