@@ -232,7 +232,7 @@ export class TgAccounts {
     const begun = this.#begun.get(key) ?? new Map<string, unknown>();
     this.#begun.set(key, begun);
     const parameters = async () => this.#data.parameters(owner, key, await this.#data.keyFor(owner, key));
-    const account = new TgAccount(key, client, parameters, begun);
+    const account = new TgAccount(key, client, parameters, begun, this.#data.folder(owner, key));
     this.#open.set(key, account);
     let leaving = false;
     account.auth.subscribe(() => {

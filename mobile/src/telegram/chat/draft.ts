@@ -1,5 +1,5 @@
 import { createStore, type Store } from '../../core/store';
-import { writeRecording } from '../../desktop/files-drop';
+import type { OutgoingFolder } from '../../desktop/bridge';
 import type { PickedMedia } from '../../desktop/files-picker';
 import { onLeaving } from '../../desktop/leaving';
 import { windowShown } from '../../desktop/window-shown';
@@ -7,6 +7,7 @@ import { errorText, t } from '../../i18n';
 import {
   asFormatted,
   ChatHistory,
+  copyInto,
   dropUpload,
   type HistorySource,
   joinWritten,
@@ -74,7 +75,7 @@ const DRAWN_MS = 2000;
 const discardLater = (path: string) => void setTimeout(dropUpload, DRAWN_MS, path);
 
 /** The one keeper of an account's files on their way. */
-export const uploadsOf = (account: TgAccount): Uploads => account.feature('uploads', ({ client }) => new Uploads(client, discardLater));
+export const uploadsOf = (account: TgAccount): Uploads => account.feature('uploads', () => new Uploads(account, discardLater));
 
 /** Such as "voice-2024-03-05-07-08-09.ogg". */
 const recordingName = (kind: string, ending: string, at = new Date()): string =>
@@ -190,6 +191,11 @@ export class TgDraft {
     this.#touch();
   }
 
+  /** Where files lie that are sent from here. */
+  get outgoing(): OutgoingFolder {
+    return this.#account.outgoing(this.#chat.chatId);
+  }
+
   /** What requests about this place carry as their topic. */
   get topic(): td.MessageTopic | undefined {
     return this.#chat.topic();
@@ -253,7 +259,7 @@ export class TgDraft {
     this.state.set((old) => ({ ...old, failure: null }));
     const target = { client: this.#chat.client, chatId: this.#chat.chatId, topic: this.#chat.topic(), replyTo };
     try {
-      const path = await writeRecording(recordingName(kind, ending), bytes);
+      const path = await copyInto(this.outgoing)(recordingName(kind, ending), bytes);
       await sendUpload(uploadsOf(this.#account), target, content(path), path);
       const { context } = this.state.get();
       if (context?.kind === 'reply' && context.message.id === replyTo?.id) this.clearContext();
