@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
@@ -97,9 +97,11 @@ test('photos and a file go together; their copies leave the disk once they are s
   await expect.poll(() => copies().length).toBe(12);
   await expect.poll(() => field(page).inputValue()).toBe('');
   // A lock wipes what was decrypted, but not what is on its way.
-  writeFileSync(path.join(app.profile, 'opened', 'secret.txt'), 'Decrypted');
+  const opened = path.join(app.profile, 'opened');
+  mkdirSync(opened, { recursive: true });
+  writeFileSync(path.join(opened, 'secret.txt'), 'Decrypted');
   app.lockScreen();
-  await expect.poll(() => filesIn(path.join(app.profile, 'opened')).length).toBe(0);
+  await expect.poll(() => filesIn(opened)).toEqual([]);
   expect(copies().length).toBe(12);
   await unlock(page);
   await inside(page);
