@@ -88,7 +88,9 @@ export class TgAccounts {
         for (const account of this.all()) void account.open();
         return;
       }
-      if (this.#owner !== null) await this.#end();
+      // What this person had begun stays, however their accounts were lost.
+      if (owner === this.#owner) await this.#closeAll();
+      else if (this.#owner !== null) await this.#end();
       await this.#begin(owner);
     });
   }

@@ -107,7 +107,7 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
         onLink={onLink}
         onChosen={() => field.current?.focus({ preventScroll: true })}
       />
-      {stickers && <StickerPanel account={account} chatId={chatId} topic={draft.topic} onClose={() => setStickers(false)} />}
+      {stickers && <StickerPanel account={account} chatId={chatId} draft={draft} onClose={() => setStickers(false)} />}
       <ActionMenu
         visible={attaching}
         title={t('tg_attach')}

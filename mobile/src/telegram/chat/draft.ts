@@ -106,6 +106,8 @@ export class TgDraft {
   #own = false;
   /** Counts what happens to the field. */
   #steps = 0;
+  /** Texts on their way, which the library still keeps as the draft. */
+  #sending = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #open = false;
 
@@ -216,15 +218,22 @@ export class TgDraft {
     if (context?.kind === 'edit') return this.#saveEdit(context);
     if (written.trim() === '') return;
     const sent = this.#take();
+    this.#sending++;
     try {
       const text = await this.#chat.formatted(trimmed(sent));
       this.#checkLength(text, 'message_text_length_max');
       await this.#chat.sendText(text, { replyTo, ...choice });
-      // Sending has cleared the draft, and with it what was saved of this one meanwhile.
-      if (this.state.get().text !== '') this.#touch();
+      this.saveAgain();
     } catch (failure) {
       this.putBack(sent, failure);
+    } finally {
+      this.#sending--;
     }
+  }
+
+  /** The library has cleared the draft with something that was sent, and with it what was saved of this one meanwhile. */
+  saveAgain(): void {
+    if (this.state.get().text !== '') this.#touch();
   }
 
   /** Sends files with what is written as their caption. */
@@ -254,7 +263,9 @@ export class TgDraft {
 
   /** Sends a voice or video message. One that Telegram refuses waits for another try. */
   async sendRecording(recording: TgRecording): Promise<void> {
-    const { kind, ending, bytes, content, replyTo = this.replyTo } = recording;
+    const { kind, ending, bytes, content } = recording;
+    // Sent again, it answers what it answered before, be it nothing.
+    const { replyTo } = 'replyTo' in recording ? recording : this;
     this.dropRecording(recording);
     this.state.set((old) => ({ ...old, failure: null }));
     const target = { client: this.#chat.client, chatId: this.#chat.chatId, topic: this.#chat.topic(), replyTo };
@@ -264,7 +275,7 @@ export class TgDraft {
       const { context } = this.state.get();
       if (context?.kind === 'reply' && context.message.id === replyTo?.id) this.clearContext();
     } catch (failure) {
-      this.unsent.set((old) => [...old, recording]);
+      this.unsent.set((old) => [...old, { ...recording, replyTo }]);
       this.state.set((old) => ({ ...old, failure: sayWhy(failure) }));
     }
   }
@@ -334,6 +345,7 @@ export class TgDraft {
   async #load(): Promise<void> {
     const { chatId, source } = this.#chat;
     const steps = this.#steps;
+    if (this.#sending > 0) return;
     // Whoever types before the answer is there goes on in the draft, and doesn't replace it.
     if (steps === 0 && source.kind === 'chat') this.#show(this.#account.chats.chats.get(chatId)?.draft_message ?? null);
     const draft = await this.#chat.draft().catch(() => undefined);
