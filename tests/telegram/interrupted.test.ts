@@ -64,8 +64,8 @@ test('what was recorded and posted without a line arrives after a quit, once and
   await press(app.page, 'Send');
   await expect.poll(() => onTheirWay(app)).toEqual([expect.stringMatching(/^voice-.*\.ogg$/)]);
   const voices = () => app.page.getByTestId('feed').getByRole('article', { name: /Voice message/ });
-  const before = await voices().count();
   await app.page.getByTestId('feed').locator('[aria-busy=true]').waitFor();
+  const before = await voices().count();
 
   await app.quit();
   expect(onTheirWay(app)).toHaveLength(1);
