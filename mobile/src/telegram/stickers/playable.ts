@@ -1,7 +1,7 @@
 import { type Lottie, TgsError, withoutExpressions } from './tgs';
 
-// A stranger's few bytes could keep the page busy for minutes: what counts is what the player makes of them.
-const MOST_PARTS = 10_000;
+// A stranger's few bytes could keep the page busy for minutes. The limits are for what the player makes of them.
+export const MOST_PARTS = 10_000;
 const MOST_TEXT = 4 * 1024 * 1024;
 const MOST_PAINTS = 16;
 const MOST_POINTS = 100;
@@ -28,7 +28,7 @@ interface Composition {
 }
 
 const OUTLINES = new Set<unknown>(['sh', 'el', 'rc', 'sr']);
-/** Repeaters, zigzags and offsets draw as much as a number says. Stickers may not have them, and phones don't draw them. */
+/** These draw as much as a number says: repeaters, which Telegram forbids in stickers, zigzags and offset paths. */
 const ENDLESS = new Set<unknown>(['rp', 'zz', 'op']);
 const isBounded = ({ ty, pt }: Shape) => !ENDLESS.has(ty) && (ty !== 'sr' || (typeof pt?.k === 'number' && pt.k <= MOST_POINTS));
 
