@@ -62,10 +62,12 @@ export function playable(source: Lottie): object {
 
   function checkLayers(among: Layer[], depth: number): void {
     if (depth > DEEPEST) throw new TgsError('too large');
+    // The player takes "01" for 1 as well.
+    for (const layer of among) for (const name of ['ind', 'parent'] as const) if (typeof layer[name] !== 'number') delete layer[name];
     // As the player looks for them: several layers may answer to one number.
     const climb = (parent: unknown) => {
       for (const layer of parent === undefined ? [] : among)
-        if (layer.ind == parent) {
+        if (layer.ind === parent) {
           add(1);
           climb(layer.parent);
         }
