@@ -107,6 +107,9 @@ export class Session {
   /** No page here reaches a device: there is nobody to ask. */
   setDevicePermissionHandler(): void {}
   setSpellCheckerLanguages(): void {}
+  setSpellCheckerDictionaryDownloadURL(url: string): void {
+    if (!url.endsWith('/')) throw new Error('The real runtime puts the names of the files right behind it: it has to end in "/"');
+  }
 
   /** What frames of other sites have stored in this run, and how it is cleared. */
   readonly frameData = new Map<string, () => Promise<unknown>>();

@@ -5,7 +5,8 @@ import { MAX_PATH, onForeignShare } from '../local-paths';
 
 /** How long a picked file stays readable, at most. */
 export const PICKED_TTL_MS = 10 * 60 * 1000;
-const MAX_ALLOWED = 100;
+/** So many are taken from one message. */
+export const MAX_ALLOWED = 100;
 
 export interface PathGuard {
   /** Whether the library may keep its own data there. */
