@@ -23,7 +23,6 @@ export class OpenPlace<Held extends Conversation = Conversation> {
   /** Rises with each file sent from here: whoever sends one wants to see it. */
   readonly sent: Store<number> = createStore(0);
   protected readonly services: Services;
-  #topmost: string | null = null;
 
   constructor(
     services: Services,
@@ -40,7 +39,7 @@ export class OpenPlace<Held extends Conversation = Conversation> {
     const stops = [
       registerConversation(conversation),
       openOrSayWhy(conversation, this.error),
-      keepCurrent(conversation, { realtime: this.services.realtime, shown: windowShown, topmost: () => this.#topmost }),
+      keepCurrent(conversation, { realtime: this.services.realtime, shown: windowShown }),
       followOutbox(this.outbox, conversation, {
         sent: ({ content }) => content?.kind === 'file' && this.sent.set((count) => count + 1),
         failed: (entry, here) => this.failed(entry, here),
@@ -69,11 +68,6 @@ export class OpenPlace<Held extends Conversation = Conversation> {
   /** Sends what is written. */
   send(options?: Parameters<Draft['send']>[1]): void {
     this.run(async () => void this.draft.send(this.conversation, options));
-  }
-
-  /** Takes the topmost message on screen. */
-  setTopmost(messageId: string | null): void {
-    this.#topmost = messageId;
   }
 
   protected failed({ failure, at }: Entry, here: boolean): void {
