@@ -70,6 +70,7 @@ export class Draft {
   /** A key that writes was pressed, but hasn't written yet. Whoever begins the next text doesn't mean the one that has just returned. */
   writes(): void {
     const back = this.#back;
+    this.#back = null;
     if (!back || back.state !== this.state.get() || performance.now() >= back.at + STILL_MS) return;
     this.state.set(written(''));
     this.#outbox.putUp(back.state.returned!);
@@ -149,6 +150,7 @@ export class Draft {
   /** Hands everything over and leaves the field empty. */
   take(): DraftState {
     const state = this.state.get();
+    this.#back = null;
     this.state.set(written(''));
     return state;
   }
