@@ -89,7 +89,7 @@ test('a chat of 10,000 messages opens at its newest, and the reader never loses 
   site.control.realtime({ user: 'marcus', mute: false, drop: true });
   await page.keyboard.press('Control+f');
   await page.keyboard.type('key to the archive');
-  await feed(page).getByText('Message deleted').waitFor();
+  await feed(page).locator(`[data-key="${needle}"]`).getByText('Message deleted').waitFor();
   expect(app.pageErrors).toEqual([]);
   olena.close();
 });
