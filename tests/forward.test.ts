@@ -71,7 +71,7 @@ test('a thread beside its chat: a poll and a forward are those of the chat', asy
   await using team = await startTeam();
   const { app, page, marcus } = team;
   const chat = await marcus.newGroup('Works', ['olena']);
-  await marcus.say(chat, 'The roof');
+  const roof = await marcus.say(chat, 'The roof');
   await marcus.say(chat, 'The cellar');
   await openChat(page, 'Works');
   await choose(bubble(page, 'The roof'), 'Reply in thread');
@@ -95,5 +95,18 @@ test('a thread beside its chat: a poll and a forward are those of the chat', asy
   await bubble(page, 'Which first?').waitFor();
   const poll = { question: 'Which first?', options: ['Roof', 'Cellar'], multiple: true };
   expect(await marcus.hear()).toMatchObject({ thread_root_id: null, payload: poll });
+
+  // One for the thread goes there, also when the thread has been closed meanwhile.
+  await button(screenOf(page, 'Thread'), 'Attach').click();
+  await menuItem(page, 'Poll').click();
+  for (const [label, text] of [
+    ['Question', 'Tiles?'],
+    ['Option 1', 'Red'],
+    ['Option 2', 'Grey'],
+  ] as const)
+    await page.getByLabel(label).fill(text);
+  await button(page, 'Close the panel').click();
+  await button(page, 'Create the poll').click();
+  await expect.poll(() => marcus.read(chat, `thread=${roof}`)).toMatchObject([{ payload: { question: 'Tiles?' } }]);
   expect(app.pageErrors).toEqual([]);
 });
