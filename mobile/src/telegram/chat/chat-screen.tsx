@@ -9,13 +9,13 @@ import { ActionMenu, MessageMenu, type MenuEntry } from '../../ui/menus';
 import { useIsInSight, useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { focusRing, useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
+import { watchUser } from '../../ui/user-here';
 import { OpenDraft } from '../bots/open-draft';
 import { ChatPicker } from '../chat-picker';
 import { useAccountOfChat } from '../hooks';
 import { openLink } from '../links';
 import { TgScheduledBar } from '../scheduled/scheduled-bar';
 import { secretNotice } from '../secret/secret-chat';
-import { watchScreen } from '../user-gone';
 import { TgChatTitle } from './chat-title';
 import { Composer, type ComposerProps } from './composer';
 import { draftOf, type TgDraft } from './draft';
@@ -77,10 +77,12 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
   const [reactions, setReactions] = useState<readonly MenuEntry[] | null>(null);
   const commands = useMemo<MessageCommands>(() => {
     const pickReaction = async (message: td.message) => {
+      const isHere = watchUser();
       const types = await quickReactions(account.client, message, account.me?.is_premium);
-      setReactions(types.map((type) => ({ title: reactionSign(type), onPress: () => react(account, message, type) })));
+      if (isHere()) setReactions(types.map((type) => ({ title: reactionSign(type), onPress: () => react(account, message, type) })));
     };
     const open = async (message: td.message) => {
+      const isHere = watchUser();
       const properties = await chat.history.properties(message.id).catch(() => null);
       const own = canWrite ? draft : null;
       const entries = menuFor({
@@ -94,7 +96,7 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
         forward: ({ id }) => setForwarded({ id, toSecret: properties?.can_be_copied_to_secret_chat === true }),
       });
       // Some events of a channel are there to be read only.
-      if (entries.length > 0) setMenu(entries);
+      if (entries.length > 0 && isHere()) setMenu(entries);
     };
     return {
       menu: (message) => void open(message),
@@ -112,10 +114,9 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
   );
   const editLast = async () => {
     const message = lastOwnText(chat.history.state.get().messages);
-    const hasLeft = watchScreen();
+    const isHere = watchUser();
     const properties = message && (await chat.history.properties(message.id).catch(() => null));
-    // Whoever has begun to write meanwhile would go on in the old message.
-    if (properties?.can_be_edited && !hasLeft() && draft.state.get().text === '') draft.edit(message!);
+    if (properties?.can_be_edited && isHere()) draft.edit(message!);
   };
   return (
     <View style={{ flex: 1, backgroundColor: panel2 }}>
