@@ -45,7 +45,8 @@ export function contentOf(client: Client, input: td.InputMessageContent | null |
     }
     case 'inputMessagePhoto': {
       const { width = 0, height = 0, photo } = input.photo ?? {};
-      const size = make('photoSize', { type: 'x', width: width || 720, height: height || 480, photo: inputFile(client, photo, 'photos') });
+      const type = photo?.['@type'] === 'inputFileLocal' ? 'i' : 'x';
+      const size = make('photoSize', { type, width: width || 720, height: height || 480, photo: inputFile(client, photo, 'photos') });
       return make('messagePhoto', {
         photo: make('photo', { sizes: [size] }),
         caption: said(input.caption),

@@ -1,7 +1,7 @@
 import type * as td from '../../mobile/src/tg-core/td';
 import { arrive, secondsNow, tellLast } from './chats';
 import type { Client } from './client';
-import { upload } from './files';
+import { servedPhoto, upload } from './files';
 import { make } from './records';
 import {
   SERVER,
@@ -24,7 +24,7 @@ const FAILING = '(fail)';
 const wordsOf = ({ content }: Message): string =>
   'text' in content && typeof content.text === 'object' ? content.text.text : 'caption' in content ? content.caption.text : '';
 
-function filesIn(client: Client, value: unknown, found: StoredFile[] = []): StoredFile[] {
+export function filesIn(client: Client, value: unknown, found: StoredFile[] = []): StoredFile[] {
   if (typeof value !== 'object' || value === null) return found;
   const { '@type': type, id } = value as { '@type'?: string; id?: number };
   if (type === 'file') found.push(client.world.files.get(id!)!);
@@ -63,8 +63,9 @@ function replace(chat: Chat, old: Message, next?: Message): void {
 function succeed(client: Client, chat: Chat, pending: Message): void {
   // Deleted on its way.
   if (!chat.messages.includes(pending) && !chat.scheduled.includes(pending)) return;
-  const { sending_state: _, ...rest } = pending;
-  const sent: Message = { ...rest, id: nextMessageId(chat) };
+  const { sending_state: _, content, ...rest } = pending;
+  const served = content['@type'] === 'messagePhoto' ? servedPhoto(client, content) : content;
+  const sent: Message = { ...rest, content: served, id: nextMessageId(chat) };
   replace(chat, pending, sent);
   client.emit('updateMessageSendSucceeded', { message: wholeMessage(sent), old_message_id: pending.id });
   if (sent.scheduling_state) return awaitDate(client, chat, sent);

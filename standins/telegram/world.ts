@@ -51,6 +51,10 @@ export interface StoredFile {
   place: string;
   source: Source;
   path?: string | undefined;
+  /** It lies where the user sent it from. */
+  given?: boolean | undefined;
+  /** A photo as it was sent, which nobody can fetch. */
+  isOriginal?: boolean;
   /** How much of it has come or gone, while it is on its way. */
   downloaded?: number | undefined;
   /** What stays of a download that was stopped. */
@@ -148,7 +152,7 @@ export function addFile(world: World, file: Omit<StoredFile, 'id'>): td.file {
 export function fileRecord(world: World, id: number): td.file {
   const file = world.files.get(id);
   if (!file) throw new Error(`There is no file ${id}`);
-  const { size, path, downloaded, kept, uploaded } = file;
+  const { size, path, given = false, downloaded, kept, uploaded } = file;
   const isHere = path !== undefined;
   const here = isHere ? size : (downloaded ?? kept ?? 0);
   return make('file', {
@@ -158,7 +162,7 @@ export function fileRecord(world: World, id: number): td.file {
     local: make('localFile', {
       path: path ?? '',
       can_be_downloaded: true,
-      can_be_deleted: isHere,
+      can_be_deleted: isHere && !given,
       is_downloading_active: downloaded !== undefined,
       is_downloading_completed: isHere,
       downloaded_prefix_size: here,

@@ -10,9 +10,9 @@ export const registerUpload = (path: string): void => void held.add(path);
 export const unregisterUpload = (path: string): void => void held.delete(path);
 
 /** Lets go of the app's own copy of a file that nobody sends any more. */
-export function dropUpload(path: string): void {
+export function dropUpload(path: string): Promise<void> {
   unregisterUpload(path);
-  void discardUpload(path).catch(() => {});
+  return discardUpload(path).catch(() => {});
 }
 
 /** A library that ended while it was sending goes on when it is back, and nobody hears how that ends. */
