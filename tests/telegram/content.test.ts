@@ -117,16 +117,16 @@ test('what is to be seen once waits for a press and goes; a large file comes whe
   await press(page, 'Back');
   await expired.waitFor();
 
-  await drive(app, '/once Mira 50');
-  await photo.click();
-  await page.locator('img[alt="Photo"]').waitFor();
-  await press(page, 'Back');
-  await last.getByText(/^Disappears in \d+s$/).waitFor();
-
   // Whoever still looks when its time is over sees it go.
   await drive(app, '/once Mira 1');
   await photo.click();
   await expired.waitFor();
   await page.getByRole('button', { name: 'Back', exact: true }).waitFor({ state: 'detached' });
+
+  await drive(app, '/once Mira 50');
+  await photo.click();
+  await page.locator('img[alt="Photo"]').waitFor();
+  await press(page, 'Back');
+  await last.getByText(/^Disappears in \d+s$/).waitFor();
   expect(app.pageErrors).toEqual([]);
 });
