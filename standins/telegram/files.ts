@@ -117,7 +117,8 @@ export function upload(client: Client, files: readonly StoredFile[], done: (isSe
     if (step < STEPS) client.later(STEP_MS, next);
     else done(true);
   };
-  next();
+  if (client.session.early) next();
+  else client.later(STEP_MS, next);
 }
 
 /** A photo comes back in sizes of the server's own; the picture as it was given stays beside them, for its sender alone. */

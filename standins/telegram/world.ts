@@ -161,7 +161,7 @@ export function fileRecord(world: World, id: number): td.file {
     expected_size: size,
     local: make('localFile', {
       path: path ?? '',
-      can_be_downloaded: true,
+      can_be_downloaded: uploaded === undefined,
       can_be_deleted: isHere && !given,
       is_downloading_active: downloaded !== undefined,
       is_downloading_completed: isHere,
@@ -169,8 +169,7 @@ export function fileRecord(world: World, id: number): td.file {
       downloaded_size: here,
     }),
     remote: make('remoteFile', {
-      id: `file-${id}`,
-      unique_id: `unique-${id}`,
+      ...(uploaded === undefined && { id: `file-${id}`, unique_id: `unique-${id}` }),
       is_uploading_active: uploaded !== undefined,
       is_uploading_completed: uploaded === undefined,
       uploaded_size: uploaded ?? size,
@@ -178,7 +177,8 @@ export function fileRecord(world: World, id: number): td.file {
   });
 }
 
-export const wholeMessage = (message: Message): td.message => make('message', { can_be_saved: true, ...message });
+export const wholeMessage = (message: Message): td.message =>
+  make('message', { can_be_saved: true, has_timestamped_media: true, ...message });
 
 export function insertMessage(chat: Chat, message: Message): void {
   let at = chat.messages.length;

@@ -1,4 +1,4 @@
-// Loaded in place of the app's own worker program: turns the real library to the data centre, then runs that program.
+// Turns the real library to the data centre, for whoever loads it by "tdl".
 const { createRequire } = require('node:module');
 
 /** `tdl` then loads the copy at `library`, and its clients reach nothing but the port. */
@@ -18,8 +18,11 @@ function aim(tdl, { library, port }) {
   };
 }
 
-module.exports = (program, centre) => {
+/** What runs as the app's worker: its own program, which then finds the library turned. */
+function work(program, centre) {
   const load = createRequire(program);
   aim(load('tdl'), centre);
   load(program);
-};
+}
+
+module.exports = { aim, work };

@@ -2,15 +2,19 @@
 // by its own steps, so that a test meets what it refuses, reorders or leaves out.
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import net from 'node:net';
 import type { AddressInfo } from 'node:net';
 import os from 'node:os';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
+import type { TdBinding } from '../../../desktop/src/tdlib/binding';
 import { findLibrary } from '../../../desktop/src/tdlib/library';
 import { Connection } from './connection';
 import { publicPem } from './exchange';
 import { Telegram } from './telegram';
+
+const AIM = fileURLToPath(new URL('aim.cjs', import.meta.url));
 
 /** Whom the library asks for the way when its line is dead, past every proxy. */
 const GUIDES = ['dns.google/', 'reserve-5a846.firebaseio.com/', 'www.google.com/v1/', 'software-download.microsoft.com/'];
@@ -48,6 +52,8 @@ export interface Centre extends Disposable {
   readonly telegram: Telegram;
   /** A program for the app to run as its worker: the worker's own `program`, on the library that is turned to us. */
   worker(program: string): string;
+  /** The binding with that library, for this process. */
+  binding(): TdBinding;
 }
 
 export async function startCentre(): Promise<Centre> {
@@ -63,10 +69,16 @@ export async function startCentre(): Promise<Centre> {
     telegram,
     worker(program) {
       const entry = path.join(home, 'worker.cjs');
-      const aim = fileURLToPath(new URL('aim.cjs', import.meta.url));
       const given = [path.resolve(program), { library, port }].map((value) => JSON.stringify(value));
-      writeFileSync(entry, `require(${JSON.stringify(aim)})(${given.join(', ')});\n`);
+      writeFileSync(entry, `require(${JSON.stringify(AIM)}).work(${given.join(', ')});\n`);
       return entry;
+    },
+    binding() {
+      const load = createRequire(AIM);
+      const tdl = load('tdl') as TdBinding;
+      (load(AIM) as { aim(binding: TdBinding, to: object): void }).aim(tdl, { library, port });
+      tdl.configure({ tdjson: library, verbosityLevel: 0 });
+      return tdl;
     },
     [Symbol.dispose]() {
       for (const { socket } of telegram.connections) socket.destroy();

@@ -35,6 +35,7 @@ export class Telegram {
   private points = 1;
 
   constructor() {
+    this.keep(MARCUS, MARCUS, { message: 'Assam, second flush' });
     this.keep(MIRA, MIRA, { message: 'Morning!' });
   }
 
@@ -86,6 +87,10 @@ export class Telegram {
     'messages.getPinnedDialogs': () => ({ state: this.state() }),
     // All at once: the next page and the archive are empty.
     'messages.getDialogs': ({ offset_id, folder_id }) => this.chats(offset_id || folder_id ? [] : this.people),
+    'messages.getPeerDialogs': ({ peers }) => {
+      const { _, ...found } = this.chats(peers.map(({ peer: of }: Value) => this.person(of)));
+      return { ...found, state: this.state() };
+    },
     'messages.getHistory': ({ peer: of, offset_id, add_offset, limit }) => {
       const all = this.messages.filter(({ peer_id }) => peer_id.user_id === this.person(of)?.id).reverse();
       const start = all.filter(({ id }) => offset_id && id >= offset_id).length + add_offset;
@@ -153,15 +158,21 @@ export class Telegram {
     return this.updates({ _: 'updateMessageID', id: update.message.id, random_id }, update);
   }
 
-  private media({ _, file, mime_type, attributes, ttl_seconds }: Value): Value {
+  private media({ _, file, mime_type, attributes, ttl_seconds, poll }: Value): Value {
     if (_ === 'inputMediaUploadedPhoto') return { ...this.photo(this.file(file.id)), ttl_seconds };
     if (_ === 'inputMediaUploadedDocument') return { ...this.document(this.file(file.id), mime_type, attributes), ttl_seconds };
+    if (_ === 'inputMediaPoll') return { _: 'messageMediaPoll', ...this.poll(poll) };
     throw refusal('MEDIA_INVALID');
   }
 
   photo(bytes: Buffer): Value {
     const sizes = [{ _: 'photoSize', type: 'x', w: 320, h: 240, size: bytes.length }];
     return { _: 'messageMediaPhoto', photo: { _: 'photo', ...this.stored(bytes), sizes } };
+  }
+
+  private poll(given: Value): Value {
+    const answers = given.answers.map(({ text }: Value, at: number) => ({ _: 'pollAnswer', text, option: String(at) }));
+    return { poll: { ...given, id: ++this.lastId, answers }, results: { min: true } };
   }
 
   /** Everything else: its attributes make it a voice note, a video or a file with a name. */

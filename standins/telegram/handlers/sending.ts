@@ -25,6 +25,12 @@ function mayWrite(client: Client, chat: Chat): void {
   }
 }
 
+/** A single person gets no poll, but a bot does, and the user himself. */
+function mayPoll({ world }: Client, { record: { id, type } }: Chat): void {
+  if (type['@type'] === 'chatTypePrivate' && id !== world.me && world.users.get(type.user_id)?.type['@type'] !== 'userTypeBot')
+    throw new Refusal(400, "Polls can't be sent to the private chat");
+}
+
 function clearDraft(client: Client, chat: Chat): void {
   if (!chat.record.draft_message) return;
   delete chat.record.draft_message;
@@ -59,8 +65,8 @@ export function deleteFrom(client: Client, chat: Chat, message_ids: readonly num
   const last = chat.messages.at(-1);
   chat.messages = chat.messages.filter(({ id }) => !gone.has(id));
   chat.scheduled = chat.scheduled.filter(({ id }) => !gone.has(id));
-  client.emit('updateDeleteMessages', { chat_id: chat.record.id, message_ids: [...gone], is_permanent: true });
   if (last !== chat.messages.at(-1)) tellLast(client, chat);
+  client.emit('updateDeleteMessages', { chat_id: chat.record.id, message_ids: [...gone], is_permanent: true });
   if (chat.record.unread_count > 0) setUnread(client, chat, chat.record.last_read_inbox_message_id);
   withdraw(client, chat, (id) => gone.has(id));
 }
@@ -72,6 +78,7 @@ export const sendingHandlers: Handlers = {
     const chat = chatOf(client, chat_id);
     mayWrite(client, chat);
     const content = contentOf(client, input_message_content);
+    if (content['@type'] === 'messagePoll') mayPoll(client, chat);
     if (input_message_content && 'clear_draft' in input_message_content && input_message_content.clear_draft) clearDraft(client, chat);
     if (content['@type'] === 'messageSticker') usedSticker(client, content.sticker);
     const message = begin(client, chat, content, { topic: topic_id, replyTo: reply_to, options });
