@@ -55,8 +55,8 @@ export const bridgeDeps = (window: BrowserWindow, site: Session, baseUrl: string
     removeDirectory: (folder) => files.removeDirectory(fileRoots(), folder),
     clearOpened: (keep) => files.clearOpened(fileRoots(), keep),
     async pick(options) {
-      const picked = await dialogs.pick(window, options);
-      // Telegram sends them from where they lie.
+      const picked = await dialogs.pick(window, fileRoots(), options);
+      // Telegram may be sent them from where they lie.
       allowPaths(picked.map((file) => file.path));
       return picked;
     },

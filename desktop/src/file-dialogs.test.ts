@@ -53,7 +53,7 @@ afterAll(() => rm(profile, { recursive: true, force: true }));
 test('describes what the user picked, wherever it lies', async () => {
   chosen('x.txt', 'p.PNG', 'a.gif', 'b.webp', 'broken.jpg', 'folder.jpg', 'gone.png');
   const file = (name: string, size: number, type: string, more = {}) => ({ path: at(name), name, size, type, ...more });
-  expect(await pick(window, { multiple: true, kind: 'images' })).toEqual([
+  expect(await pick(window, roots, { multiple: true, kind: 'images' })).toEqual([
     file('x.txt', 1, 'application/octet-stream'),
     file('p.PNG', 3, 'image/png', { width: 30, height: 20 }),
     file('a.gif', 40, 'image/gif', { width: 640, height: 480 }),
@@ -67,12 +67,12 @@ test('describes what the user picked, wherever it lies', async () => {
   ]);
 
   chosen();
-  expect(await pick(null, { multiple: false, kind: 'constructor' })).toEqual([]);
+  expect(await pick(null, roots, { multiple: false, kind: 'constructor' })).toEqual([]);
   expect(vi.mocked(dialog.showOpenDialog).mock.lastCall).toEqual([{ properties: ['openFile'] }]);
-  await expect(pick(window, null)).rejects.toThrow();
+  await expect(pick(window, roots, null)).rejects.toThrow();
 
   chosen('link.mp4');
-  expect(await pick(window, { multiple: false, kind: 'videos' })).toEqual([file('link.mp4', 1, 'video/mp4')]);
+  expect(await pick(window, roots, { multiple: false, kind: 'videos' })).toEqual([file('link.mp4', 1, 'video/mp4')]);
   expect([isPicked(at('clip.mp4')), isPicked(at('other.mp4'))]).toEqual([true, false]);
 });
 

@@ -3,7 +3,9 @@ import { copyFile, readFile, realpath, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { dialog, nativeImage, shell, type BrowserWindow, type FileFilter, type OpenDialogOptions } from 'electron';
 import type { FileRoots, PickedFile } from './bridge';
+import { isRecord } from './lib';
 import { confine, contentType, safeName } from './local-paths';
+import { copyOutgoing } from './outgoing';
 import { allowPicked } from './picked-videos';
 import { sizeFromHeader, type Size } from './picture-size';
 
@@ -36,10 +38,10 @@ async function describe(path: string): Promise<PickedFile | null> {
   return { path, name: basename(path), size: found.size, type, ...size };
 }
 
-/** What the user chose in the system's dialog, wherever it lies. */
-export async function pick(window: BrowserWindow | null, options: unknown): Promise<PickedFile[]> {
-  if (typeof options !== 'object' || options === null) throw new Error('no options for the file dialog');
-  const { kind, multiple } = options as { kind?: unknown; multiple?: unknown };
+/** What the user chose in the system's dialog, wherever it lies, or the copies that were asked for. */
+export async function pick(window: BrowserWindow | null, roots: FileRoots, options: unknown): Promise<PickedFile[]> {
+  if (!isRecord(options)) throw new Error('no options for the file dialog');
+  const { kind, multiple, copyTo } = options;
   const filter = FILTERS.get(kind);
   const asked: OpenDialogOptions = {
     properties: multiple ? ['openFile', 'multiSelections'] : ['openFile'],
@@ -48,7 +50,9 @@ export async function pick(window: BrowserWindow | null, options: unknown): Prom
   const { canceled, filePaths } = await (window ? dialog.showOpenDialog(window, asked) : dialog.showOpenDialog(asked));
   const files: PickedFile[] = [];
   for (const path of canceled ? [] : filePaths) {
-    const file = await describe(path).catch(() => null);
+    // With a full disk, say, it can still be sent from where it lies.
+    const copied = isRecord(copyTo) ? await copyOutgoing(roots, copyTo['folder'], path, copyTo['largest']).catch(() => path) : path;
+    const file = await describe(copied).catch(() => null);
     if (file) files.push(file);
   }
   return files;

@@ -12,6 +12,7 @@ import { leave } from './handlers/sign-in';
 import { keepWorld, returnWorld } from './keeping';
 import { make } from './records';
 import { Refusal } from './refusal';
+import { resumeStories } from './handlers/stories';
 import { readByOthers, resumeSending } from './sending';
 import { stickerNamed } from './stickers';
 import { addRule, release, takeLog } from './switches';
@@ -216,6 +217,7 @@ const COMMANDS: Readonly<Record<string, Command>> = {
       client.emit('updateConnectionState', { state: make('connectionStateConnecting') });
       client.emit('updateConnectionState', { state: make('connectionStateReady') });
       resumeSending(client);
+      resumeStories(client);
     },
   },
   logout: { takes: '', about: 'signed out from another device', act: (client) => void leave(client) },

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
@@ -7,7 +7,7 @@ import type { AppOptions } from '../app';
 import { filesIn } from '../files-in';
 import { inside, press, sees, unlock } from '../person';
 import { arrived, choose } from '../team';
-import { drive, startWithMarcus, withTelegram } from './simulated';
+import { drive, onTheirWay, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-chat')));
@@ -93,13 +93,16 @@ test('photos and a file go together; their copies leave the disk once they are s
   await drive(app, '/log');
   await drive(app, '/hold sendMessageAlbum');
   await drop(page, 11);
-  const copies = () => filesIn(path.join(app.profile, 'opened', 'uploads'));
+  const copies = () => onTheirWay(app);
   await expect.poll(() => copies().length).toBe(12);
   await expect.poll(() => field(page).inputValue()).toBe('');
   // A lock wipes what was decrypted, but not what is on its way.
-  writeFileSync(path.join(app.profile, 'opened', 'secret.txt'), 'Decrypted');
+  const opened = path.join(app.profile, 'opened');
+  mkdirSync(opened, { recursive: true });
+  writeFileSync(path.join(opened, 'secret.txt'), 'Decrypted');
   app.lockScreen();
-  await expect.poll(() => filesIn(path.join(app.profile, 'opened')).length).toBe(12);
+  await expect.poll(() => filesIn(opened)).toEqual([]);
+  expect(copies().length).toBe(12);
   await unlock(page);
   await inside(page);
   await page.getByRole('tab', { name: /Marcus Reed/ }).click();
@@ -136,7 +139,7 @@ test('a voice message goes as Opus in Ogg with one channel; what is refused wait
   // Telegram keeps its own copy of what was sent.
   const name = path.basename((note as { voice_note: { voice_note: { path: string } } }).voice_note.voice_note.path);
   const copy = () =>
-    readdirSync(app.profile, { recursive: true, encoding: 'utf8' }).find((file) => file.includes('telegram') && file.endsWith(name));
+    readdirSync(app.profile, { recursive: true, encoding: 'utf8' }).find((file) => file.endsWith(name) && !file.includes('outgoing'));
   await expect.poll(copy).toBeTruthy();
   const ogg = readFileSync(path.join(app.profile, copy()!));
   const { channels, seconds } = await page.evaluate(async (base64) => {

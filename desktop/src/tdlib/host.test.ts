@@ -67,11 +67,13 @@ test('the first request for a port starts the one worker, and each gets a line o
   const env = { NODE_ENV: 'production', TSR_TDLIB_ROOT: options.dataRoot, TSR_OPENED_ROOT: '/opened' };
   expect(forks).toEqual([['/app/tdlib-worker.cjs', [], { serviceName: 'Tessarine TDLib', env, stdio: 'pipe' }]]);
   host.allowPaths([]);
-  host.allowPaths(['/a', '/b']);
+  const picked = Array.from({ length: 101 }, (_, at) => `/${at}`);
+  host.allowPaths(picked);
   expect(processes[0]!.told).toEqual([
     [{ type: 'port' }, 'worker 1'],
     [{ type: 'port' }, 'worker 2'],
-    { type: 'allow', paths: ['/a', '/b'], ttl: 600_000 },
+    { type: 'allow', paths: picked.slice(0, 100), ttl: 600_000 },
+    { type: 'allow', paths: ['/100'], ttl: 600_000 },
   ]);
   expect(window.got).toEqual([port(1), port(2)]);
   processes[0]!.broken = true;

@@ -4,7 +4,8 @@ import path from 'node:path';
 
 /** How long a picked file stays readable, at most. */
 export const PICKED_TTL_MS = 10 * 60 * 1000;
-const MAX_ALLOWED = 100;
+/** So many are taken from one message. */
+export const MAX_ALLOWED = 100;
 
 export interface PathGuard {
   /** Whether the library may keep its own data there. */

@@ -31,7 +31,7 @@ function mayPoll({ world }: Client, { record: { id, type } }: Chat): void {
     throw new Refusal(400, "Polls can't be sent to the private chat");
 }
 
-function clearDraft(client: Client, chat: Chat): void {
+export function clearDraft(client: Client, chat: Chat): void {
   if (!chat.record.draft_message) return;
   delete chat.record.draft_message;
   client.emit('updateChatDraftMessage', { chat_id: chat.record.id, positions: positionsOf(client.world, chat) });

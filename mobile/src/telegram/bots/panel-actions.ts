@@ -38,8 +38,8 @@ export class PanelActions {
 
   pick({ queryId, result }: InlineFind): Promise<void> {
     const { account, chatId, draft } = this.#place;
-    return this.#sendInstead(() =>
-      account.client.invoke({
+    return this.#sendInstead(async () => {
+      await account.client.invoke({
         '@type': 'sendInlineQueryResultMessage',
         chat_id: chatId,
         ...(draft.topic && { topic_id: draft.topic }),
@@ -47,8 +47,9 @@ export class PanelActions {
         query_id: queryId,
         result_id: result.id,
         hide_via_bot: false,
-      }),
-    );
+      });
+      draft.saveAgain();
+    });
   }
 
   /** Yields whether the key has done something: one that has is used up where a keyboard is for one use. */

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useLayoutEffect, useMemo, useState } from 'reac
 import type { LinkRef } from '../../core/link-targets';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
-import { canReact, forwardInsideTelegram, writeAccess, type HistorySource, type td, type TgAccount } from '../../tg-core';
+import { asFormatted, canReact, forwardInsideTelegram, writeAccess, type HistorySource, type td, type TgAccount } from '../../tg-core';
 import { FileDropZone } from '../../ui/file-drop';
 import { Pressable, Text, View } from '../../ui/kit';
 import { ActionMenu, MessageMenu, type MenuEntry } from '../../ui/menus';
@@ -104,7 +104,8 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
   }, [account, chat, draft, canWrite, reacts, navigation]);
   const onLink = useCallback(
     (link: LinkRef) => {
-      const command = async (text: string) => chat.history.sendText(await chat.history.formatted({ text, entities: [] }));
+      const command = (text: string) =>
+        chat.history.send({ '@type': 'inputMessageText', text: asFormatted({ text, entities: [] }), clear_draft: false });
       void openLink(link, { account, chatId, command, navigation });
     },
     [account, chatId, chat, navigation],

@@ -1,5 +1,5 @@
 import { createStore, type Store } from '../../core/store';
-import { writeRecording } from '../../desktop/files-drop';
+import type { OutgoingFolder } from '../../desktop/bridge';
 import type { PickedMedia } from '../../desktop/files-picker';
 import { onLeaving } from '../../desktop/leaving';
 import { windowShown } from '../../desktop/window-shown';
@@ -7,6 +7,7 @@ import { errorText, t } from '../../i18n';
 import {
   asFormatted,
   ChatHistory,
+  copyInto,
   dropUpload,
   type HistorySource,
   joinWritten,
@@ -80,7 +81,7 @@ async function discard(account: TgAccount, path: string): Promise<void> {
 
 /** The one keeper of an account's files on their way. */
 export const uploadsOf = (account: TgAccount): Uploads =>
-  account.feature('uploads', ({ client }) => new Uploads(client, (path) => void setTimeout(discard, DRAWN_MS, account, path)));
+  account.feature('uploads', () => new Uploads(account, (path) => void setTimeout(discard, DRAWN_MS, account, path)));
 
 /** Such as "voice-2024-03-05-07-08-09.ogg". */
 const recordingName = (kind: string, ending: string, at = new Date()): string =>
@@ -111,6 +112,8 @@ export class TgDraft {
   #own = false;
   /** Counts what happens to the field. */
   #steps = 0;
+  /** Texts on their way, which the library still keeps as the draft. */
+  #sending = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #open = false;
 
@@ -196,6 +199,11 @@ export class TgDraft {
     this.#touch();
   }
 
+  /** Where files lie that are sent from here. */
+  get outgoing(): OutgoingFolder {
+    return this.#account.outgoing(this.#chat.chatId);
+  }
+
   /** What requests about this place carry as their topic. */
   get topic(): td.MessageTopic | undefined {
     return this.#chat.topic();
@@ -216,15 +224,22 @@ export class TgDraft {
     if (context?.kind === 'edit') return this.#saveEdit(context);
     if (written.trim() === '') return;
     const sent = this.#take();
+    this.#sending++;
     try {
       const text = await this.#chat.formatted(trimmed(sent));
       this.#checkLength(text, 'message_text_length_max');
       await this.#chat.sendText(text, { replyTo, ...choice });
-      // Sending has cleared the draft, and with it what was saved of this one meanwhile.
-      if (this.state.get().text !== '') this.#touch();
+      this.saveAgain();
     } catch (failure) {
       this.putBack(sent, failure);
+    } finally {
+      this.#sending--;
     }
+  }
+
+  /** The library has cleared the draft with something that was sent, and with it what was saved of this one meanwhile. */
+  saveAgain(): void {
+    if (this.state.get().text !== '') this.#touch();
   }
 
   /** Sends files with what is written as their caption. */
@@ -254,17 +269,19 @@ export class TgDraft {
 
   /** Sends a voice or video message. One that Telegram refuses waits for another try. */
   async sendRecording(recording: TgRecording): Promise<void> {
-    const { kind, ending, bytes, content, replyTo = this.replyTo } = recording;
+    const { kind, ending, bytes, content } = recording;
+    // Sent again, it answers what it answered before, be it nothing.
+    const { replyTo } = 'replyTo' in recording ? recording : this;
     this.dropRecording(recording);
     this.state.set((old) => ({ ...old, failure: null }));
     const target = { client: this.#chat.client, chatId: this.#chat.chatId, topic: this.#chat.topic(), replyTo };
     try {
-      const path = await writeRecording(recordingName(kind, ending), bytes);
+      const path = await copyInto(this.outgoing)(recordingName(kind, ending), bytes);
       await sendUpload(uploadsOf(this.#account), target, content(path), path);
       const { context } = this.state.get();
       if (context?.kind === 'reply' && context.message.id === replyTo?.id) this.clearContext();
     } catch (failure) {
-      this.unsent.set((old) => [...old, recording]);
+      this.unsent.set((old) => [...old, { ...recording, replyTo }]);
       this.state.set((old) => ({ ...old, failure: sayWhy(failure) }));
     }
   }
@@ -334,6 +351,7 @@ export class TgDraft {
   async #load(): Promise<void> {
     const { chatId, source } = this.#chat;
     const steps = this.#steps;
+    if (this.#sending > 0) return;
     // Whoever types before the answer is there goes on in the draft, and doesn't replace it.
     if (steps === 0 && source.kind === 'chat') this.#show(this.#account.chats.chats.get(chatId)?.draft_message ?? null);
     const draft = await this.#chat.draft().catch(() => undefined);

@@ -1,20 +1,13 @@
 import { Alert } from '../../desktop/alert';
-import { DropTooLargeError, localMediaFromDrop, writeUpload } from '../../desktop/files-drop';
+import { DropTooLargeError, localMediaFromDrop } from '../../desktop/files-drop';
 import { t } from '../../i18n';
-import { dropUpload, registerUpload } from '../../tg-core';
+import { copyInto, dropUpload } from '../../tg-core';
 import type { TgDraft } from './draft';
 import { sayFailure } from './open-chat';
 
-/** What is dropped is as good as sent: a lock that comes while it is copied doesn't take it away. */
-async function writeKept(name: string, bytes: Uint8Array): Promise<string> {
-  const path = await writeUpload(name, bytes);
-  registerUpload(path);
-  return path;
-}
-
 /** Telegram takes files by their path, so what is dropped is copied first. */
 export async function sendDropped(files: readonly File[], draft: TgDraft): Promise<void> {
-  const copies = await Promise.allSettled(files.map((file) => localMediaFromDrop(file, writeKept)));
+  const copies = await Promise.allSettled(files.map((file) => localMediaFromDrop(file, copyInto(draft.outgoing))));
   const failed = copies.find(({ status }) => status === 'rejected') as PromiseRejectedResult | undefined;
   const ready = copies.flatMap((copy) => (copy.status === 'fulfilled' ? [copy.value] : []));
   if (!failed) return draft.sendFiles(ready);
