@@ -1,5 +1,5 @@
 // The simulation beside the real library, which is signed in at a data centre on this machine: both are told the same.
-import { rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type * as td from '../../mobile/src/tg-core/td';
@@ -18,6 +18,8 @@ interface Side {
   client: TestClient;
   me: number;
   mira: number;
+  /** Mira sends a photo to be seen for so many seconds, or only once. */
+  once(seconds: number): unknown;
   /** The newest message in Mira's chat. */
   last: number;
   /** The file of the newest message. */
@@ -32,6 +34,7 @@ const poll = (question: string): td.InputMessageContent => ({
   options: ['Milk', 'Tea'].map((text) => ({ '@type': 'inputPollOption', text: words(text) })),
   type: { '@type': 'inputPollTypeRegular' },
 });
+const JPEG = readFileSync('standins/telegram/made/map.webp');
 const ARCHIVE: td.ChatList = { '@type': 'chatListArchive' };
 const MUTED = make('chatNotificationSettings', { mute_for: 9 });
 const listed = ({ client }: Side): td.InputMessageContent => {
@@ -40,10 +43,16 @@ const listed = ({ client }: Side): td.InputMessageContent => {
   return { '@type': 'inputMessageDocument', document: { '@type': 'inputDocument', document: { '@type': 'inputFileLocal', path: place } } };
 };
 
+const photo = (seconds: number) => async (side: Side) => {
+  side.client.updates.length = 0;
+  await side.once(seconds);
+  side.last = (await side.client.next('updateNewMessage')).message.id;
+};
+
 type Members<K extends Name> = (side: Side) => Omit<Ask<K>, '@type'>;
 type Asked = { [K in Name]: [name: K, members: Members<K>, ends?: td.AnyUpdate['@type']] }[Name];
 /** What is asked, and the update that ends it where that comes later than the answer. */
-const ROWS: (Asked | ((side: Side) => void))[] = [
+const ROWS: (Asked | ((side: Side) => unknown))[] = [
   ['sendMessage', ({ mira }) => ({ chat_id: mira, input_message_content: say('Hello') }), 'updateMessageSendSucceeded'],
   ['editMessageText', ({ mira, last }) => ({ chat_id: mira, message_id: last, input_message_content: say('Hello you') })],
   ['deleteMessages', ({ mira, last }) => ({ chat_id: mira, message_ids: [last], revoke: true })],
@@ -54,6 +63,13 @@ const ROWS: (Asked | ((side: Side) => void))[] = [
   ({ client }) => rmSync(path.join(client.home, 'list.txt')),
   ['getMessage', ({ mira, last }) => ({ chat_id: mira, message_id: last })],
   ['downloadFile', ({ file }) => ({ file_id: file, priority: 1 })],
+
+  // Seen once, and for five seconds.
+  photo(0),
+  ['openMessageContent', ({ mira, last }) => ({ chat_id: mira, message_id: last })],
+  photo(5),
+  ['openMessageContent', ({ mira, last }) => ({ chat_id: mira, message_id: last })],
+  ['getMessage', ({ mira, last }) => ({ chat_id: mira, message_id: last })],
 
   ['sendMessage', ({ mira }) => ({ chat_id: mira, input_message_content: poll('Milk first?') })],
   ['sendMessage', ({ me }) => ({ chat_id: me, input_message_content: poll('?'.repeat(256)) })],
@@ -67,6 +83,8 @@ const ROWS: (Asked | ((side: Side) => void))[] = [
 const COMPARED = new Set(CLASSES.get('AnyUpdate'));
 for (const name of ['ChatReadInbox', 'ChatReadOutbox', 'UnreadChatCount', 'UserStatus', 'File']) COMPARED.delete(`update${name}`);
 
+/** These depend on the account's folders, and on the picture. */
+const WORLDLY = ['positions', 'minithumbnail'];
 /** All but the words and the numbers themselves. */
 function shape(value: unknown): unknown {
   if (Array.isArray(value))
@@ -74,7 +92,7 @@ function shape(value: unknown): unknown {
   if (typeof value === 'string') return value && 'text';
   if (typeof value === 'number') return Math.sign(value);
   if (typeof value !== 'object' || value === null) return value;
-  const members = Object.entries(value).filter(([name]) => name !== 'positions');
+  const members = Object.entries(value).filter(([name]) => !WORLDLY.includes(name));
   return Object.fromEntries(members.map(([name, member]) => [name, name === '@type' ? member : shape(member)]));
 }
 
@@ -93,7 +111,8 @@ async function hear(side: Side, [name, members, ends]: Asked): Promise<unknown> 
 
 test.skipIf(why)('the simulation answers and tells what the real library does', async () => {
   using centre = await startCentre();
-  const { answers } = centre.telegram;
+  const { telegram } = centre;
+  const { answers } = telegram;
   const send = answers['messages.sendMessage']!;
   answers['messages.sendMessage'] = (request) => {
     if (request.message.includes('(fail)')) throw refusal('FLOOD_WAIT_3600', 420);
@@ -103,8 +122,22 @@ test.skipIf(why)('the simulation answers and tells what the real library does', 
   await using real = await new TestClient(undefined, centre.binding()).signIn();
   await using simulated = await new TestClient().signIn();
   const sides: Side[] = [
-    { client: simulated, me: 550_100, mira: 550_101, last: 0, file: 0 },
-    { client: real, me: MARCUS, mira: MIRA, last: 0, file: 0 },
+    {
+      client: simulated,
+      me: 550_100,
+      mira: 550_101,
+      last: 0,
+      file: 0,
+      once: (seconds) => command([...open][0]!, `/once Mira ${seconds}`),
+    },
+    {
+      client: real,
+      me: MARCUS,
+      mira: MIRA,
+      last: 0,
+      file: 0,
+      once: (seconds) => telegram.say(MIRA, '', { media_unread: true, media: { ...telegram.photo(JPEG), ttl_seconds: seconds || ONCE } }),
+    },
   ];
   for (const { client, me, mira } of sides) {
     await client.ask('loadChats', { limit: 20 });
@@ -112,7 +145,7 @@ test.skipIf(why)('the simulation answers and tells what the real library does', 
     await client.ask('openChat', { chat_id: mira });
   }
   for (const row of ROWS) {
-    if (typeof row === 'function') sides.forEach(row);
+    if (typeof row === 'function') await Promise.all(sides.map(row));
     else {
       const [ours, theirs] = [await hear(sides[0]!, row), await hear(sides[1]!, row)];
       expect.soft(ours).toEqual(theirs);

@@ -189,7 +189,8 @@ export class ChatHistory {
     for (const missed of this.#missed) missed.push(update);
     this.state.set((old) => foldUpdate(old, update, this.chatId, this.source));
     if (update['@type'] === 'updateChatLastMessage' && update.chat_id === this.chatId) this.#watchEnd(update.last_message);
-    if (update['@type'] === 'updateMessageContentOpened' && update.chat_id === this.chatId) void this.#startTimer(update.message_id).catch(() => {});
+    if (update['@type'] === 'updateMessageContentOpened' && update.chat_id === this.chatId)
+      void this.#startTimer(update.message_id).catch(() => {});
   }
 
   /** A message that was opened may go soon. How soon, only the message itself tells. */

@@ -73,6 +73,7 @@ function destroy(client: Client, message: Message): void {
   message.content = expired;
   delete message.self_destruct_type;
   delete message.self_destruct_in;
+  delete message.can_be_saved;
   tellContent(client, message);
 }
 
@@ -144,14 +145,16 @@ export const actingHandlers: Handlers = {
     const isSeen = content['@type'] === 'messageVideoNote' && !content.is_viewed;
     if (isHeard) content.is_listened = true;
     if (isSeen) content.is_viewed = true;
-    const begins = ends?.['@type'] === 'messageSelfDestructTypeTimer' && !message.self_destruct_in;
-    if (begins) {
+    const begins = ends !== undefined && !message.self_destruct_in;
+    if (begins && ends['@type'] === 'messageSelfDestructTypeTimer') {
       message.self_destruct_in = ends.self_destruct_time;
       client.later(ends.self_destruct_time * 1000, () => destroy(client, message));
+      const chat = chatOf(client, chat_id);
+      if (chat.messages.at(-1) === message) tellLast(client, chat);
     }
-    if (isHeard || isSeen || begins) client.emit('updateMessageContentOpened', { chat_id: message.chat_id, message_id: message.id });
     // What is to be seen once must have been seen by now.
     if (ends?.['@type'] === 'messageSelfDestructTypeImmediately') destroy(client, message);
+    if (isHeard || isSeen || begins) client.emit('updateMessageContentOpened', { chat_id: message.chat_id, message_id: message.id });
     return ok;
   },
 

@@ -11,7 +11,7 @@ import type { Handlers } from './handler';
 import { messageOf } from './history';
 import { usedSticker } from './stickers';
 
-function mayWrite(client: Client, chat: Chat): void {
+function mayWrite(client: Client, chat: Chat, topic?: td.MessageTopic | null): void {
   const { type, block_list } = chat.record;
   const refuse = () => {
     throw new Refusal(400, 'Have no write access to the chat');
@@ -20,8 +20,10 @@ function mayWrite(client: Client, chat: Chat): void {
   if (type['@type'] === 'chatTypeSecret' && client.world.secretChats.get(type.secret_chat_id)!.state['@type'] !== 'secretChatStateReady')
     refuse();
   if (type['@type'] === 'chatTypeSupergroup') {
-    const { status, is_channel } = client.world.supergroups.get(type.supergroup_id)!;
-    if (/Left|Banned/.test(status['@type']) || (is_channel && !/Creator|Administrator/.test(status['@type']))) refuse();
+    const { status, is_channel, join_to_send_messages } = client.world.supergroups.get(type.supergroup_id)!;
+    // Whoever comments needn't have joined.
+    const comments = topic?.['@type'] === 'messageTopicThread' && !join_to_send_messages && status['@type'] === 'chatMemberStatusLeft';
+    if ((!comments && /Left|Banned/.test(status['@type'])) || (is_channel && !/Creator|Administrator/.test(status['@type']))) refuse();
   }
 }
 
@@ -76,7 +78,7 @@ export const sendingHandlers: Handlers = {
 
   sendMessage(client, { chat_id, topic_id, reply_to, options, input_message_content }) {
     const chat = chatOf(client, chat_id);
-    mayWrite(client, chat);
+    mayWrite(client, chat, topic_id);
     const content = contentOf(client, input_message_content);
     if (content['@type'] === 'messagePoll') mayPoll(client, chat);
     if (input_message_content && 'clear_draft' in input_message_content && input_message_content.clear_draft) clearDraft(client, chat);

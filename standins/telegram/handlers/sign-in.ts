@@ -6,11 +6,12 @@ import { type AccountName, accountWorld } from '../demo';
 import { make, ok } from '../records';
 import { Refusal } from '../refusal';
 import { resumeSending, tellPending } from '../sending';
-import { resumeStories } from './stories';
+import { resumeStories, tellStories } from './stories';
 import type { Handlers } from './handler';
 
 const CODE = '11111';
 const CODE_THEN_PASSWORD = '22222';
+const OLD_CODE = '44444';
 const RECOVERY_CODE = '33333';
 const PASSWORD = 'secret';
 const HINT = 'Not a public one';
@@ -26,7 +27,7 @@ function waitForCode(client: Client, isSms = false): void {
   ];
   client.enter('authorizationStateWaitCode', {
     code_info: make('authenticationCodeInfo', {
-      phone_number: client.session.phone,
+      phone_number: `+${client.session.phone}`,
       type: isSms ? sms : message,
       next_type: isSms ? call : sms,
       timeout: isSms ? 60 : 30,
@@ -71,6 +72,7 @@ function welcome(client: Client): void {
   ] as const)
     client.emit('updateScopeNotificationSettings', { scope: make(scope), notification_settings: settings });
   tellUnread(client);
+  tellStories(client);
   client.emit('updateConnectionState', { state: make('connectionStateReady') });
   resumeSending(client);
   resumeStories(client);
@@ -108,6 +110,7 @@ export const signInHandlers: Handlers = {
   setAuthenticationPhoneNumber(client, { phone_number }) {
     const phone = digits(phone_number);
     if (phone.length < 8) throw new Refusal(400, 'PHONE_NUMBER_INVALID');
+    if (phone.endsWith('94')) throw new Refusal(400, 'PHONE_NUMBER_BANNED');
     if (phone.endsWith('92')) throw new Refusal(429, 'Too Many Requests: retry after 3600');
     client.session.phone = phone;
     if (phone.endsWith('90')) client.enter('authorizationStateWaitEmailAddress');
@@ -146,8 +149,10 @@ export const signInHandlers: Handlers = {
   },
   checkAuthenticationCode(client, { code }) {
     expects(client, 'checkAuthenticationCode', 'WaitCode');
+    if (code === OLD_CODE) throw new Refusal(400, 'PHONE_CODE_EXPIRED');
     if (code !== CODE && code !== CODE_THEN_PASSWORD) throw new Refusal(400, 'PHONE_CODE_INVALID');
     if (client.session.phone.endsWith('91')) client.enter('authorizationStateWaitRegistration');
+    else if (client.session.phone.endsWith('93')) client.enter('authorizationStateWaitPremiumPurchase');
     else if (code === CODE) signIn(client);
     else waitForPassword(client);
     return ok;
