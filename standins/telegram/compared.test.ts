@@ -89,7 +89,7 @@ const WORLDLY = ['positions', 'minithumbnail'];
 function shape(value: unknown): unknown {
   if (Array.isArray(value))
     return [...new Set(value.map((item) => JSON.stringify(shape(item))))].map((item) => JSON.parse(item) as unknown);
-  if (typeof value === 'string') return value && 'text';
+  if (typeof value === 'string') return value.startsWith('+') ? 'phone number' : value && 'text';
   if (typeof value === 'number') return Math.sign(value);
   if (typeof value !== 'object' || value === null) return value;
   const members = Object.entries(value).filter(([name]) => !WORLDLY.includes(name));
@@ -119,8 +119,8 @@ test.skipIf(why)('the simulation answers and tells what the real library does', 
     if (request.message.includes('(refused)')) throw refusal('PEER_FLOOD');
     return send(request);
   };
-  await using real = await new TestClient(undefined, centre.binding()).signIn();
-  await using simulated = await new TestClient().signIn();
+  await using real = new TestClient(undefined, centre.binding());
+  await using simulated = new TestClient();
   const sides: Side[] = [
     {
       client: simulated,
@@ -140,10 +140,13 @@ test.skipIf(why)('the simulation answers and tells what the real library does', 
     },
   ];
   for (const { client, me, mira } of sides) {
+    await client.signIn('secret');
     await client.ask('loadChats', { limit: 20 });
     await client.ask('createPrivateChat', { user_id: me });
     await client.ask('openChat', { chat_id: mira });
   }
+  const [ours, theirs] = sides.map(({ client }) => client.of('updateAuthorizationState').map(shape));
+  expect.soft(ours).toEqual(theirs);
   for (const row of ROWS) {
     if (typeof row === 'function') await Promise.all(sides.map(row));
     else {

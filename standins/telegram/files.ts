@@ -107,7 +107,7 @@ export function upload(client: Client, files: readonly StoredFile[], done: (isSe
     for (const file of waiting) {
       if (step < STEPS) file.uploaded = Math.round((file.size * step) / STEPS);
       else {
-        const kept = path.join(client.account!.folder, 'sent', String(file.id));
+        const kept = path.join(client.account!.folder, 'sent', String(file.id), path.basename(file.place));
         mkdirSync(path.dirname(kept), { recursive: true });
         copyFileSync(file.path!, kept, constants.COPYFILE_FICLONE);
         Object.assign(file, { source: { kind: 'copy', from: kept }, uploaded: undefined });

@@ -53,10 +53,11 @@ export class TestClient {
       application_version: '1',
     });
   }
-  async signIn(phone_number = '+447700900100'): Promise<this> {
+  async signIn(password?: string): Promise<this> {
     await this.open();
-    await this.ask('setAuthenticationPhoneNumber', { phone_number });
-    await this.ask('checkAuthenticationCode', { code: '11111' });
+    await this.ask('setAuthenticationPhoneNumber', { phone_number: '+447700900100' });
+    await this.ask('checkAuthenticationCode', { code: password === undefined ? '11111' : '22222' });
+    if (password !== undefined) await this.ask('checkAuthenticationPassword', { password });
     await this.next('updateConnectionState', ({ state }) => state['@type'] === 'connectionStateReady');
     return this;
   }

@@ -5,10 +5,9 @@ import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { hindrance, startCentre } from '../../standins/telegram/centre/centre';
 import { MIRA, ONCE } from '../../standins/telegram/centre/telegram';
-import { filesIn } from '../files-in';
 import { inside, press, sees, unlock } from '../person';
 import { choose } from '../team';
-import { startWithMarcus, withTelegram } from './simulated';
+import { onTheirWay, startWithMarcus, withTelegram } from './simulated';
 
 const why = hindrance();
 if (why) console.warn(`Skipped, since ${why}: the app signed in to the real Telegram library.`);
@@ -26,6 +25,13 @@ const made = (name: string) => readFileSync(path.join('standins/telegram/made', 
 async function write(page: Page, text: string): Promise<void> {
   await page.getByLabel('Message', { exact: true }).fill(text);
   await page.keyboard.press('Enter');
+}
+
+/** Sends a voice note. */
+async function speak(page: Page): Promise<void> {
+  await press(page, 'Record a voice message (tap)');
+  await page.getByText(/^Recording… [1-9]/).waitFor();
+  await press(page, 'Send');
 }
 
 /** A photo and a file are dropped on the messages. */
@@ -59,11 +65,10 @@ real('texts go there and back, and what the user sends can be seen, heard and op
   await bubble(page, 'Is the kettle on yet?').getByText('edited').waitFor();
 
   await drop(page);
-  await press(page, 'Record a voice message (tap)');
-  await page.getByText(/^Recording… [1-9]/).waitFor();
-  await press(page, 'Send');
-  await expect.poll(() => telegram.messages.filter(({ media }) => media).length).toBe(3);
-  await expect.poll(() => filesIn(path.join(app.profile, 'opened'))).toEqual([]);
+  await speak(page);
+  const files = () => telegram.messages.filter(({ media }) => media).length;
+  await expect.poll(files).toBe(3);
+  await expect.poll(() => onTheirWay(app)).toEqual([]);
 
   const seen = async () => {
     const picture = feed(app.page).getByRole('button', { name: 'Photo', exact: true }).locator('img[src^="tsr-file:"]');
@@ -74,16 +79,25 @@ real('texts go there and back, and what the user sends can be seen, heard and op
     const saved = path.join(app.profile, 'saved.txt');
     (await app.saveDialogs.next()).answer(saved);
     await expect.poll(() => readFileSync(saved, 'utf8')).toBe('Assam first');
-    await press(app.page, 'Play');
+    await app.page.getByRole('button', { name: 'Play', exact: true }).last().click();
     await press(app.page, 'Pause');
   };
   await seen();
+
+  // What was said without a line outlives a quit.
+  const mend = centre.cut();
+  await speak(page);
+  await feed(page).locator('[aria-busy=true]').waitFor();
   await app.restart();
   await unlock(app.page);
   await inside(app.page);
   await app.page.getByRole('tab', { name: /Marcus Reed/ }).click();
   await open(app.page);
   await bubble(app.page, 'Is the kettle on yet?').waitFor();
+  await feed(app.page).locator('[aria-busy=true]').waitFor();
+  mend();
+  await expect.poll(files).toBe(4);
+  await feed(app.page).locator('[aria-busy=true]').waitFor({ state: 'detached' });
   await seen();
   expect(app.pageErrors).toEqual([]);
 });

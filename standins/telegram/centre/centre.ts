@@ -54,6 +54,8 @@ export interface Centre extends Disposable {
   worker(program: string): string;
   /** The binding with that library, for this process. */
   binding(): TdBinding;
+  /** Cuts the line: nothing gets through until the function is called that this yields. */
+  cut(): () => void;
 }
 
 export async function startCentre(): Promise<Centre> {
@@ -62,9 +64,17 @@ export async function startCentre(): Promise<Centre> {
   const library = path.join(home, 'library');
   writeFileSync(library, copy);
   const telegram = new Telegram();
-  const server = net.createServer((socket) => void new Connection(socket, telegram)).listen(0, '127.0.0.1');
+  let isCut = false;
+  const server = net.createServer((socket) => {
+    if (isCut) socket.destroy();
+    else new Connection(socket, telegram);
+  });
+  server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;
+  const hangUp = () => {
+    for (const { socket } of telegram.connections) socket.destroy();
+  };
   return {
     telegram,
     worker(program) {
@@ -80,8 +90,13 @@ export async function startCentre(): Promise<Centre> {
       tdl.configure({ tdjson: library, verbosityLevel: 0 });
       return tdl;
     },
+    cut() {
+      isCut = true;
+      hangUp();
+      return () => void (isCut = false);
+    },
     [Symbol.dispose]() {
-      for (const { socket } of telegram.connections) socket.destroy();
+      hangUp();
       server.close();
       rmSync(home, { recursive: true, force: true });
     },

@@ -1,6 +1,7 @@
 // Life at the data centre: people, their messages and files, and what each request is answered with.
 import type { Value } from './codec';
 import type { Connection } from './connection';
+import { secondPassword } from './password';
 
 export const MARCUS = 1001;
 export const MIRA = 1002;
@@ -13,6 +14,10 @@ const now = () => Math.floor(Date.now() / 1000);
 const user = (id: number, first_name: string, more: object) => ({ _: 'user', id, access_hash: id, first_name, ...more });
 const peer = (user_id: number) => ({ _: 'peerUser', user_id });
 
+/** Who signs in is Marcus, by one of these. */
+const CODE = '11111';
+const CODE_THEN_PASSWORD = '22222';
+
 /** What a request is refused with, by throwing it. */
 export const refusal = (message: string, code = 400): Error => Object.assign(new Error(message), { code });
 
@@ -21,8 +26,7 @@ export class Telegram {
     user(MARCUS, 'Marcus', { self: true, last_name: 'Reed', phone: '447700900123' }),
     user(MIRA, 'Mira', { contact: true, mutual_contact: true, last_name: 'Reed', phone: '447700900124' }),
   ];
-  /** Who signs in is Marcus, by this code. */
-  readonly code = '11111';
+  private readonly password = secondPassword('secret', 'Not a public one');
   messages: Value[] = [];
   /** By their numbers, as the parts that came. */
   private readonly files = new Map<Value, Buffer[]>();
@@ -68,9 +72,21 @@ export class Telegram {
     'help.getNearestDc': () => ({ country: 'GB', this_dc: HOME, nearest_dc: HOME }),
     'help.getPromoData': () => ({ _: 'help.promoDataEmpty', expires: now() + 3600 }),
 
-    'auth.sendCode': () => ({ _: 'auth.sentCode', type: { _: 'auth.sentCodeTypeApp', length: 5 }, phone_code_hash: 'hash' }),
+    'auth.sendCode': () => ({
+      _: 'auth.sentCode',
+      type: { _: 'auth.sentCodeTypeApp', length: 5 },
+      phone_code_hash: 'hash',
+      next_type: { _: 'auth.codeTypeSms' },
+      timeout: 30,
+    }),
     'auth.signIn': ({ phone_code }) => {
-      if (phone_code !== this.code) throw refusal('PHONE_CODE_INVALID');
+      if (phone_code === CODE_THEN_PASSWORD) throw refusal('SESSION_PASSWORD_NEEDED', 401);
+      if (phone_code !== CODE) throw refusal('PHONE_CODE_INVALID');
+      return { _: 'auth.authorization', user: this.person({}) };
+    },
+    'account.getPassword': () => this.password.question,
+    'auth.checkPassword': ({ password }) => {
+      if (!this.password.isProof(password)) throw refusal('PASSWORD_HASH_INVALID');
       return { _: 'auth.authorization', user: this.person({}) };
     },
     'auth.logOut': () => ({}),

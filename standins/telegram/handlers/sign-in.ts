@@ -20,26 +20,24 @@ const LENGTH = CODE.length;
 const digits = (phone: string | undefined) => (phone ?? '').replace(/\D/g, '');
 
 function waitForCode(client: Client, isSms = false): void {
-  const [message, sms, call] = [
-    make('authenticationCodeTypeTelegramMessage', { length: LENGTH }),
-    make('authenticationCodeTypeSms', { length: LENGTH }),
-    make('authenticationCodeTypeCall', { length: LENGTH }),
-  ];
+  const length = LENGTH;
   client.enter('authorizationStateWaitCode', {
     code_info: make('authenticationCodeInfo', {
       phone_number: `+${client.session.phone}`,
-      type: isSms ? sms : message,
-      next_type: isSms ? call : sms,
+      type: isSms ? make('authenticationCodeTypeSms', { length }) : make('authenticationCodeTypeTelegramMessage', { length }),
+      // How long that one will be, nobody knows yet.
+      next_type: isSms ? make('authenticationCodeTypeCall') : make('authenticationCodeTypeSms'),
       timeout: isSms ? 60 : 30,
     }),
   });
 }
 
-const waitForPassword = (client: Client): void =>
+/** Where the code went that recovers it is told once it was sent. */
+const waitForPassword = (client: Client, recovery_email_address_pattern = ''): void =>
   client.enter('authorizationStateWaitPassword', {
     password_hint: HINT,
     has_recovery_email_address: true,
-    recovery_email_address_pattern: 'm***@reed.example',
+    recovery_email_address_pattern,
   });
 
 /** What a client hears once it is signed in, at first and at every later start. */
@@ -165,7 +163,10 @@ export const signInHandlers: Handlers = {
     client.world.password = { text: PASSWORD, hint: HINT, recovery: 'marcus@reed.example' };
     return ok;
   },
-  requestAuthenticationPasswordRecovery: () => ok,
+  requestAuthenticationPasswordRecovery(client) {
+    waitForPassword(client, 'm***@reed.example');
+    return ok;
+  },
   recoverAuthenticationPassword(client, { recovery_code }) {
     if (recovery_code !== RECOVERY_CODE) throw new Refusal(400, 'PASSWORD_RECOVERY_CODE_INVALID');
     signIn(client);
