@@ -27,6 +27,18 @@ async function write(page: Page, text: string): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
+/** Plays the newest sound or film to its end, most of it at one go. */
+async function playThrough(page: Page, kind: 'audio' | 'video', button: string): Promise<void> {
+  const player = feed(page).locator(kind).last();
+  await player.waitFor({ state: 'attached' });
+  const ended = player.evaluate((media: HTMLMediaElement) => {
+    media.addEventListener('playing', () => (media.currentTime = media.duration), { once: true });
+    return new Promise((done) => media.addEventListener('ended', done, { once: true })).then(() => media.error);
+  });
+  await feed(page).getByRole('button', { name: button, exact: true }).last().click();
+  expect(await ended).toBeNull();
+}
+
 /** Sends a voice note. */
 async function speak(page: Page): Promise<void> {
   await press(page, 'Record a voice message (tap)');
@@ -79,8 +91,7 @@ real('texts go there and back, and what the user sends can be seen, heard and op
     const saved = path.join(app.profile, 'saved.txt');
     (await app.saveDialogs.next()).answer(saved);
     await expect.poll(() => readFileSync(saved, 'utf8')).toBe('Assam first');
-    await app.page.getByRole('button', { name: 'Play', exact: true }).last().click();
-    await press(app.page, 'Pause');
+    await playThrough(app.page, 'audio', 'Play');
   };
   await seen();
 
@@ -110,12 +121,6 @@ real('what is to be seen or heard once is there until then, and gone afterwards'
   await open(page);
   await sees(page, 'Morning!');
   const once = (media: object) => telegram.say(MIRA, '', { media_unread: true, media: { ...media, ttl_seconds: ONCE } });
-  /** Plays on from shortly before the end. */
-  const hurry = (kind: 'audio' | 'video') =>
-    feed(page)
-      .locator(kind)
-      .evaluate((player: HTMLMediaElement) => void (player.currentTime = player.duration));
-
   const picture = await page.screenshot({ type: 'jpeg' });
   once(telegram.photo(picture));
   await feed(page).getByRole('button', { name: 'Photo', exact: true }).click();
@@ -125,15 +130,12 @@ real('what is to be seen or heard once is there until then, and gone afterwards'
   await sees(page, 'The photo or video has expired.');
 
   once(telegram.document(made('voice.ogg'), 'audio/ogg', [{ _: 'documentAttributeAudio', voice: true, duration: 6 }]));
-  await press(page, 'Play');
-  await page.getByRole('button', { name: 'Pause', exact: true }).waitFor();
-  await hurry('audio');
+  await playThrough(page, 'audio', 'Play');
   await sees(page, 'The voice message has expired.');
 
   const film = readFileSync('standins/site/demo/round.mp4');
   once(telegram.document(film, 'video/mp4', [{ _: 'documentAttributeVideo', round_message: true, duration: 4, w: 320, h: 320 }]));
-  await press(page, 'Video message');
-  await hurry('video');
+  await playThrough(page, 'video', 'Video message');
   await sees(page, 'The video message has expired.');
   expect(app.pageErrors).toEqual([]);
 });
