@@ -76,6 +76,25 @@ test('describes what the user picked, wherever it lies', async () => {
   expect([isPicked(at('clip.mp4')), isPicked(at('other.mp4'))]).toEqual([true, false]);
 });
 
+test('copies what is picked for Telegram; what cannot be copied is named where it lies', async () => {
+  const account = join(roots.telegram, '7/a1b2');
+  await mkdir(account, { recursive: true });
+  const pickInto = (folder: string, largest: number) => pick(window, roots, { multiple: true, kind: 'any', copyTo: { folder, largest } });
+  chosen('p.PNG', 'gone.png', 'a.gif');
+  const [small, large] = await pickInto(`${account}/outgoing/1`, 10);
+  expect(small).toEqual({
+    path: expect.stringMatching(/outgoing.1.\w{6}.p\.PNG$/),
+    name: 'p.PNG',
+    size: 3,
+    type: 'image/png',
+    width: 30,
+    height: 20,
+  });
+  expect(await readFile(small!.path, 'utf8')).toBe('png');
+  expect(large).toMatchObject({ path: at('a.gif'), size: 40 });
+  expect(await pickInto(`${account}s/outgoing/1`, 10)).toMatchObject([{ path: at('p.PNG') }, { path: at('a.gif') }]);
+});
+
 test('copies a file of the page to where the user wants it, and no other', async () => {
   const source = join(roots.opened, 'photo');
   await writeFile(source, 'picture');

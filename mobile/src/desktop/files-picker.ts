@@ -35,8 +35,9 @@ async function describe({ path, name, size, type, width, height }: PickedFile): 
 }
 
 /** Asks for files, or with "media" for photos and videos, and copies them. */
-export const pickMedia = async (kind: 'any' | 'media', copyTo: PickOptions['copyTo'] & object): Promise<PickedMedia[]> =>
+export const pickMedia = async (kind: 'any' | 'media', copyTo: NonNullable<PickOptions['copyTo']>): Promise<PickedMedia[]> =>
   Promise.all((await bridge().files.pick({ multiple: true, kind, copyTo })).map(describe));
+
 export const pickCamera = async (): Promise<PickedMedia[]> => [];
 
 export const pathOf = localPath;

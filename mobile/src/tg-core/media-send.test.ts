@@ -5,7 +5,7 @@ import { MAX_TG_FILE_BYTES, sendMedia } from './media-send';
 import { TgAccount } from './account';
 import type * as td from './td';
 import { TdClient, type TdRecord, type TdUpdate } from './td-client';
-import { forgetUploads, LOST_MS, Uploads, uploadingPaths } from './uploads';
+import { forgetUploads, LOST_MS, registerUpload, Uploads, uploadingPaths } from './uploads';
 import { decodeWaveform, encodeWaveform } from './waveform';
 
 const CHAT = 7;
@@ -109,6 +109,16 @@ test('files of a library that was lost stay while it may go on, and no longer', 
     expect([released, uploadingPaths()]).toEqual([[], ['/a', '/b']]);
     vi.advanceTimersByTime(1);
     expect([released, uploadingPaths()]).toEqual([['/a', '/b'], []]);
+
+    // Whoever signs in next may have a file of the same name.
+    const departed = sending();
+    await departed.send([file('a')]);
+    forgetUploads();
+    departed.uploads.dispose();
+    registerUpload('/a');
+    vi.advanceTimersByTime(LOST_MS);
+    expect([departed.released, uploadingPaths()]).toEqual([[], ['/a']]);
+    forgetUploads();
   } finally {
     vi.useRealTimers();
   }

@@ -112,7 +112,7 @@ export class TgDraft {
   #own = false;
   /** Counts what happens to the field. */
   #steps = 0;
-  /** Texts on their way, which the library still keeps as the draft. */
+  /** Counts what is being sent: until then the library keeps the words as the draft. */
   #sending = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #open = false;
@@ -224,7 +224,6 @@ export class TgDraft {
     if (context?.kind === 'edit') return this.#saveEdit(context);
     if (written.trim() === '') return;
     const sent = this.#take();
-    this.#sending++;
     try {
       const text = await this.#chat.formatted(trimmed(sent));
       this.#checkLength(text, 'message_text_length_max');
@@ -256,6 +255,8 @@ export class TgDraft {
       this.#touch();
     } catch (failure) {
       this.putBack(left, failure);
+    } finally {
+      this.#sending--;
     }
   }
 
@@ -292,6 +293,7 @@ export class TgDraft {
 
   /** Empties the field for what goes out now. What is being edited stays where it is. */
   #take(): Kept {
+    this.#sending++;
     const { text, entities, context } = this.state.get();
     if (context?.kind === 'edit') return NOTHING;
     clearTimeout(this.#timer);
