@@ -100,6 +100,10 @@ test('a text is sent once or comes back, whatever happens on its way', async () 
   await page.keyboard.type('T');
   release('two');
   await shows(page, NO_NETWORK);
+  // Its row says why, and nothing else does.
+  const seen = async () =>
+    (await Promise.all((await page.getByText(NO_NETWORK).all()).map((one) => one.boundingBox()))).filter((box) => box!.width > 1);
+  await expect.poll(seen).toHaveLength(1);
   await back('T');
   await page.keyboard.press('Backspace');
   await back('Two');

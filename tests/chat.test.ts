@@ -104,7 +104,8 @@ test('a conversation with everything in it, seen by both', async () => {
   await bubble('meet').hover();
   await press(page, 'Reply');
   await page.keyboard.type('At the @mar');
-  await press(page, 'Mention Marcus');
+  // By key alone, the next word goes on in the field.
+  await page.getByRole('button', { name: 'Mention Marcus' }).press('Enter');
   await page.keyboard.type('tower');
   await page.keyboard.press('Enter');
   expect(await marcus.hear()).toMatchObject({ reply_to: question, payload: { text: 'At the @marcus tower' } });
@@ -129,6 +130,12 @@ test('a conversation with everything in it, seen by both', async () => {
   // Its coming moves the others from under the pointer.
   await arrived(feed(page).getByText('tonight'));
 
+  await choose('meet', '👍');
+  const thumb = feed(page).getByRole('button', { name: '👍 1' });
+  await thumb.focus();
+  await page.keyboard.press('Enter');
+  await thumb.waitFor({ state: 'detached' });
+  expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toContain('Where do we meet?');
   await choose('meet', '👍');
   await expect.poll(async () => (await marcus.read(chat))[0]).toMatchObject({ reactions: [{ emoji: '👍', count: 1 }] });
   await marcus.react(chat, question, '👍');

@@ -115,9 +115,15 @@ export async function look(wish: Wish, folder: string): Promise<boolean> {
   mkdirSync(folder, { recursive: true });
   // Sealed once here, then read from the cache by each app's site.
   await demoState();
-  const share: Share = { wish, folder, taken: new Int32Array(new SharedArrayBuffer(4)) };
   // A site and the test's own part of an app keep a thread busy too.
-  const drawers = Array.from({ length: Math.min(availableParallelism(), wish.names.length * wish.languages.length) }, async () => {
+  const complete = await draw({ ...wish, names: wish.names.filter((name) => !screens[name]!.video) }, folder, availableParallelism());
+  // Beside other screens the pictures of a call come too late.
+  return (await draw({ ...wish, names: wish.names.filter((name) => screens[name]!.video) }, folder, 1)) && complete;
+}
+
+async function draw(wish: Wish, folder: string, most: number): Promise<boolean> {
+  const share: Share = { wish, folder, taken: new Int32Array(new SharedArrayBuffer(4)) };
+  const drawers = Array.from({ length: Math.min(most, wish.names.length * wish.languages.length) }, async () => {
     const [code] = (await once(new Worker(new URL(import.meta.url), { workerData: share }), 'exit')) as [number];
     return code === 0;
   });

@@ -3,13 +3,17 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import { open } from './binding';
 import { command } from './commands';
+import { SWITCHBOARD } from './demo/people';
 import { TestClient } from './fixture';
 import { EVENTS } from './lively';
+import { connectSwitchboard } from './switchboard';
 import { text } from './world';
 
+connectSwitchboard();
+
 const MIRA = 550_101;
-const write = (client: TestClient, words: string) =>
-  client.ask('sendMessage', { chat_id: MIRA, input_message_content: { '@type': 'inputMessageText', text: text(words) } });
+const write = (client: TestClient, words: string, chat_id = MIRA) =>
+  client.ask('sendMessage', { chat_id, input_message_content: { '@type': 'inputMessageText', text: text(words) } });
 const happens = (line: string) => command([...open][0]!, line);
 const order = (client: TestClient) =>
   client.updates.map((update) => update['@type']).filter((type) => /updateNewMessage|updateMessageSend/.test(type));
@@ -31,7 +35,7 @@ test('a message goes out, fails, and goes out after all', async () => {
 
   await happens('/offline');
   const waiting = await write(client, 'From the tunnel');
-  await happens('/online');
+  await write(client, '/online', SWITCHBOARD);
   await client.next('updateMessageSendSucceeded', (update) => update.old_message_id === waiting.id);
 
   await happens('/early');

@@ -2,6 +2,7 @@ import type * as td from '../../mobile/src/tg-core/td';
 import { arrive, secondsNow, tellLast } from './chats';
 import type { Client } from './client';
 import { servedPoll } from './contents';
+import { SWITCHBOARD } from './demo/people';
 import { servedPhoto, upload } from './files';
 import { make } from './records';
 import {
@@ -114,14 +115,17 @@ function fail(client: Client, chat: Chat, pending: Message): void {
   tellLast(client, chat);
 }
 
+/** What is written to the Switchboard needs no network: otherwise nobody could tell it that the network is back. */
+const reaches = ({ session }: Client, { record }: Chat): boolean => session.online || record.id === SWITCHBOARD;
+
 /** Sends what waits: its files first. Offline it waits on. */
 export function finish(client: Client, chat: Chat, pending: Message): void {
   const end = (isWhole = true) => {
-    if (!client.session.online) return;
+    if (!reaches(client, chat)) return;
     if (!isWhole || [FAILING, REFUSED].some((sign) => wordsOf(pending).includes(sign))) fail(client, chat, pending);
     else succeed(client, chat, pending);
   };
-  if (!client.session.online) return;
+  if (!reaches(client, chat)) return;
   const files = filesIn(client, pending.content).filter(({ uploaded }) => uploaded !== undefined);
   if (files.length > 0) upload(client, files, end);
   else if (client.session.early) end();

@@ -1,11 +1,9 @@
 import { arrive } from './chats';
 import { command } from './commands';
-import { FRIENDS } from './demo/people';
+import { SWITCHBOARD } from './demo/people';
 import { onSent } from './sending';
 import { text } from './world';
 import { make } from './records';
-
-const SWITCHBOARD = FRIENDS.find(({ key }) => key === 'switchboard')!.id;
 
 /** The contact that takes commands answers what it did. */
 export function connectSwitchboard(): void {

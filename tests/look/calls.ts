@@ -25,6 +25,7 @@ export const callScreens: Record<string, Screen> = {
   'call-incoming': { steps: [...inChat, ring, shown('call_incoming_video')] },
   'call-list': { steps: [...chats, press('shell_open_calls'), shown('shell_me_online')] },
   'call-group': {
+    video: true,
     steps: [
       ...chat,
       press('group_call_start'),
@@ -34,6 +35,7 @@ export const callScreens: Record<string, Screen> = {
     ],
   },
   'call-group-locked': {
+    video: true,
     steps: [
       ...chat,
       press('group_call_start'),

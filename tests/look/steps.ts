@@ -16,6 +16,8 @@ export interface Screen {
   steps?: readonly Step[];
   /** For what another width takes away. */
   resized?: readonly Step[];
+  /** Its pictures are encoded and decoded by the processor. */
+  video?: boolean;
   /** Nobody can go on from there: an app of its own. */
   alone?: boolean;
   /** Lead back to earlier places on the way, where the next screen may begin. The longest way comes first. */

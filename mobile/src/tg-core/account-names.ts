@@ -1,9 +1,10 @@
 import type { TgAccount } from './account';
 import { userName } from './core-store';
+import { chatTitle } from './chat-row';
 import type { SenderNames } from './service-line';
 
 /** Full names, as a chat's messages show them. */
 export const accountNames =
   ({ core, chats }: Pick<TgAccount, 'core' | 'chats'>): SenderNames =>
   (sender) =>
-    sender['@type'] === 'messageSenderUser' ? userName(core.users.get(sender.user_id)) : (chats.chats.get(sender.chat_id)?.title ?? '');
+    sender['@type'] === 'messageSenderUser' ? userName(core.users.get(sender.user_id)) : chatTitle(chats.chats.get(sender.chat_id));

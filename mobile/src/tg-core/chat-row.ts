@@ -1,4 +1,5 @@
 import { plainText } from './content';
+import { t } from '../i18n';
 import type { CoreStore } from './core-store';
 import { messagePreview, type TgPreview } from './preview';
 import type * as td from './td';
@@ -50,6 +51,9 @@ export function chatKind({ type }: td.chat, { users, meId }: RowSources['core'])
       return type.is_channel ? 'channel' : 'supergroup';
   }
 }
+
+/** Telegram knows chats without a name, such as one with a deleted account. Nothing for one that isn't known yet. */
+export const chatTitle = (chat: Pick<td.chat, 'title'> | undefined): string => (chat ? chat.title || t('calls_unknown_chat') : '');
 
 export const isGroup = (kind: TgChatKind | null): boolean => kind === 'group' || kind === 'supergroup' || kind === 'channel';
 
@@ -105,7 +109,7 @@ export function buildRow(chat: td.chat, position: td.chatPosition | undefined, s
   const row: TgChatRow = {
     account: sources.account,
     id: chat.id,
-    title: chat.title,
+    title: chatTitle(chat),
     kind,
     photo: photo?.small.id ?? null,
     minithumbnail: photo?.minithumbnail?.data ?? null,

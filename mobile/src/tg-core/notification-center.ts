@@ -3,7 +3,7 @@ import type { Store } from '../core/store';
 import type { TgAccount } from './account';
 import type { TgAccounts } from './accounts';
 import { callShownFor } from './call-notice';
-import { isGroup, shortName } from './chat-row';
+import { chatTitle, isGroup, shortName } from './chat-row';
 import { inTurn, ownLabel, presentSignedOut, presentTelegram, removeTelegram, type NoticePort, type TgNotice } from './notice';
 import { messagePreview, type TgPreview } from './preview';
 import type * as td from './td';
@@ -43,7 +43,7 @@ export class NotificationCenter {
 
   toShown(chatId: number, id: string, { type, is_silent: silent }: td.notification): TgNotice {
     const { key, chats } = this.#account;
-    const notice = { id, account: key, chatId, title: chats.chats.get(chatId)?.title ?? '', silent };
+    const notice = { id, account: key, chatId, title: chatTitle(chats.chats.get(chatId)), silent };
     switch (type['@type']) {
       case 'notificationTypeNewMessage': {
         const names = { group: isGroup(chats.kind(chatId)), senderName: shortName({ core: this.#account.core, chats: chats.chats }) };

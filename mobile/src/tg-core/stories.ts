@@ -1,5 +1,6 @@
 import { createObservable } from '../core/store';
 import type { TgAccount } from './account';
+import { chatTitle } from './chat-row';
 import { asTdError, type TdUpdate } from './td-client';
 import type * as td from './td';
 import { isRefusal, registerUpload, unregisterUpload } from './uploads';
@@ -214,7 +215,7 @@ export class StoryStore {
     this.#discard(path);
   }
 
-  #title = (chatId: number): string => this.#account.chats.chats.get(chatId)?.title ?? '';
+  #title = (chatId: number): string => chatTitle(this.#account.chats.chats.get(chatId));
 
   #rename(): void {
     if (this.rings.get().some(({ chatId, title }) => title !== this.#title(chatId))) this.#publish();

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { UNSEEN } from './unseen';
 
 export interface Announced {
   /** Tells one message from the next. */
@@ -16,7 +17,7 @@ export function Announcer({ latest }: { latest: Announced | null }) {
   if (!first && latest) setFirst(latest);
   const isNew = latest !== null && first !== null && latest.key > first.key;
   return (
-    <div role="status" style={{ position: 'absolute', width: 1, height: 1, overflow: 'hidden', clipPath: 'inset(50%)' }}>
+    <div role="status" style={UNSEEN}>
       {isNew && latest.text}
     </div>
   );

@@ -212,6 +212,11 @@ export interface ReactionChipsProps {
   onReact: (emoji: string, at: number) => void;
 }
 
+/** A chip that goes leaves the keyboard to its message. */
+const leaveKeyboard = (chip: HTMLElement | null) => () => {
+  if (chip && chip === document.activeElement) chip.parentElement!.closest<HTMLElement>('[tabindex="0"]')?.focus({ preventScroll: true });
+};
+
 export function ReactionChips({ reactions, onReact }: ReactionChipsProps) {
   const { accent, accentTint, accentTintStrong, accentLine, text } = useTheme();
   if (reactions.length === 0) return null;
@@ -220,6 +225,7 @@ export function ReactionChips({ reactions, onReact }: ReactionChipsProps) {
       {reactions.map(({ emoji, key = emoji, count, mine }, at) => (
         <Pressable
           key={key}
+          ref={leaveKeyboard}
           aria-pressed={mine}
           onPress={() => onReact(emoji, at)}
           style={({ focused }) => ({

@@ -27,17 +27,12 @@ export interface ListRowProps {
   label: string;
 }
 
-/** One chat in a list, from whatever source. */
+/** One chat in a list, from whatever source. Its button has the fill of the open one: drawn here, it would cover the focus ring. */
 export function ListRow({ variant, selected, avatar, title, after, preview, time, before, badges, label }: ListRowProps) {
   const colors = useTheme();
-  const fill = selected ? colors.selected : 'transparent';
   if (variant === 'rail')
     return (
-      <View
-        role="img"
-        aria-label={label}
-        style={{ width: SIZE.sidebar.rail, height: 62, alignItems: 'center', justifyContent: 'center', backgroundColor: fill }}
-      >
+      <View role="img" aria-label={label} style={{ width: SIZE.sidebar.rail, height: 62, alignItems: 'center', justifyContent: 'center' }}>
         {avatar}
         <View style={{ position: 'absolute', top: 4, right: 6, flexDirection: 'row', gap: 2 }}>{badges}</View>
       </View>
@@ -53,7 +48,6 @@ export function ListRow({ variant, selected, avatar, title, after, preview, time
         gap: 10,
         padding: '0 12px',
         ...(phone ? { minHeight: SIZE.rowPhone } : { height: SIZE.rowDesktop, borderBottom: hairline }),
-        backgroundColor: fill,
       }}
     >
       <View

@@ -91,7 +91,7 @@ export interface ButtonProps {
   kind?: ButtonKind;
   busy?: boolean;
   disabled?: boolean;
-  /** For several in a row of a narrow panel. */
+  /** For several in a `ButtonRow`. */
   compact?: boolean;
   ref?: Ref<HTMLDivElement>;
   /** Given, the button chooses what is shown, and says whether it is chosen. */
@@ -113,6 +113,8 @@ export function Button({ title, onPress, kind = 'primary', busy = false, disable
       style={(state) => ({
         ...webTransition('background-color', MOTION.hover),
         flex: compact ? '1 1 0' : 'none',
+        // Its words stay whole: where they don't fit, the row wraps.
+        minWidth: compact ? 'min-content' : undefined,
         alignItems: 'center',
         justifyContent: 'center',
         minHeight: compact ? 36 : 44,
@@ -125,7 +127,7 @@ export function Button({ title, onPress, kind = 'primary', busy = false, disable
         fontWeight: 700,
         textAlign: 'center',
         textWrap: 'balance',
-        overflowWrap: 'anywhere',
+        overflowWrap: compact ? 'break-word' : 'anywhere',
         userSelect: 'none',
         opacity: disabled ? 0.5 : state.pressed && !busy ? 0.85 : 1,
       })}
@@ -134,6 +136,11 @@ export function Button({ title, onPress, kind = 'primary', busy = false, disable
     </Pressable>
   );
 }
+
+/** Buttons side by side, as many as there is room for. */
+export const ButtonRow = ({ style, ...rest }: ComponentProps<'div'>) => (
+  <View {...rest} style={{ flexDirection: 'row', flexWrap: 'wrap', gap: 8, ...style }} />
+);
 
 export interface FormProps {
   /** The button's title. */

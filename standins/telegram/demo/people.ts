@@ -6,6 +6,9 @@ import { type Source, miniature } from '../media';
 import { make, type Part } from '../records';
 import type { World } from '../world';
 
+/** The contact that takes commands. */
+export const SWITCHBOARD = 550_190;
+
 export interface Person {
   key: string;
   id: number;
@@ -169,7 +172,7 @@ export const FRIENDS: readonly Person[] = [
   { key: 'priya', id: 550_114, first: 'Priya', last: 'Nair', look: colleague('priya'), seen: 4 * HOUR, contact: true },
   {
     key: 'switchboard',
-    id: 550_190,
+    id: SWITCHBOARD,
     first: 'Switchboard',
     last: '',
     username: 'switchboard',

@@ -32,6 +32,9 @@ const titles: CallTitles = {
   telegram: (call) => telegramTitle(services().telegram.accounts?.get(call.account), call) || t('calls_unknown_chat'),
 };
 
+/** Keeps a number and its unit on one line. */
+const withUnits = (line: string): string => line.replace(/(\d) (?=\p{L})/gu, '$1\u00A0');
+
 /** Every past call of the user. */
 export function CallsScreen() {
   useLocale();
@@ -127,7 +130,7 @@ function CallRow({ row }: { row: CallHistoryRow }) {
           <Icon name={view.icon} size={14} color={colour} />
           {/* In Ukrainian the time would fall off the end of a single line. */}
           <Text lines={2} style={{ fontSize: TYPE.small, lineHeight: '15px', color: muted }}>
-            {view.line}
+            {withUnits(view.line)}
           </Text>
         </View>
       }

@@ -3,7 +3,7 @@ import { t } from '../../i18n';
 import { confirm } from '../../ui/confirm';
 import { Icon } from '../../ui/icon';
 import { Text, View } from '../../ui/kit';
-import { Button } from '../../ui/screen-kit';
+import { Button, ButtonRow } from '../../ui/screen-kit';
 import { useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useMoment } from '../../ui/use-moment';
@@ -57,10 +57,10 @@ export function SecretBody({ message, ctx }: { message: MessageRow; ctx: BubbleC
         </View>
       </View>
       {card && canEnd && (
-        <View style={{ flexDirection: 'row', gap: 8 }}>
+        <ButtonRow>
           {canEnter && <Button compact title={t('secret_card_enter')} onPress={enter} />}
           <Button compact kind="secondary" title={t('secret_card_cancel')} onPress={() => end(card.id)} />
-        </View>
+        </ButtonRow>
       )}
     </View>
   );

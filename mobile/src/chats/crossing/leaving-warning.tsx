@@ -1,5 +1,6 @@
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
+import { Column } from '../../ui/column';
 import { Button, ErrorLine, Hint, Screen, Title } from '../../ui/screen-kit';
 
 export interface LeavingWarningProps {
@@ -17,11 +18,13 @@ export function LeavingWarning({ title, text, go, busy = false, error = null, on
   useLocale();
   return (
     <Screen>
-      <Title>{title}</Title>
-      <Hint>{text}</Hint>
-      <ErrorLine text={error} />
-      <Button title={go} busy={busy} onPress={onGo} />
-      <Button kind="secondary" title={t('cancel')} disabled={busy} onPress={onCancel} />
+      <Column>
+        <Title>{title}</Title>
+        <Hint>{text}</Hint>
+        <ErrorLine text={error} />
+        <Button title={go} busy={busy} onPress={onGo} />
+        <Button kind="secondary" title={t('cancel')} disabled={busy} onPress={onCancel} />
+      </Column>
     </Screen>
   );
 }

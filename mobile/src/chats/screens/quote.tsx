@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
+import { Column } from '../../ui/column';
 import { useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { Button, Field, Hint, Screen } from '../../ui/screen-kit';
 import { composeBus } from '../sending/compose-bus';
@@ -29,20 +30,22 @@ export function QuoteScreen({ route, navigation }: ScreenProps<MessageRoute>) {
   };
   return (
     <Screen>
-      <Field
-        label={t('quote_hint')}
-        value={stripFormatting(payload.text)}
-        rows={10}
-        autoFocus
-        inputMode="none"
-        // A field that can't be written in would have no caret, and the keyboard could select nothing.
-        onText={() => {}}
-        onBeforeInput={(event) => event.preventDefault()}
-        onSelect={({ currentTarget: { value, selectionStart, selectionEnd } }) =>
-          select(value.slice(selectionStart ?? 0, selectionEnd ?? 0))
-        }
-      />
-      <Button title={t('reply_with_quote')} disabled={quote === null} onPress={answer} />
+      <Column>
+        <Field
+          label={t('quote_hint')}
+          value={stripFormatting(payload.text)}
+          rows={10}
+          autoFocus
+          inputMode="none"
+          // A field that can't be written in would have no caret, and the keyboard could select nothing.
+          onText={() => {}}
+          onBeforeInput={(event) => event.preventDefault()}
+          onSelect={({ currentTarget: { value, selectionStart, selectionEnd } }) =>
+            select(value.slice(selectionStart ?? 0, selectionEnd ?? 0))
+          }
+        />
+        <Button title={t('reply_with_quote')} disabled={quote === null} onPress={answer} />
+      </Column>
     </Screen>
   );
 }

@@ -151,7 +151,7 @@ export const uk: Translation<typeof en> = {
   settings_nav_devices: 'Пристрої',
   settings_nav_biometric: 'Біометрія',
   settings_nav_notifications: 'Сповіщення',
-  settings_nav_telegram: 'Облікові записи Telegram',
+  settings_nav_telegram: 'Акаунти Telegram',
   settings_nav_storage: 'Сховище',
   settings_nav_language: 'Мова',
   settings_nav_licences: 'Ліцензії',

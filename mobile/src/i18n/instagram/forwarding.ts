@@ -18,7 +18,7 @@ export const uk: Translation<typeof en> = {
   ig_fwd_header: 'Переслано з Instagram',
   ig_fwd_to_tessarine: 'Переслати в Tessarine',
   ig_fwd_to_instagram: 'Поділитися в Instagram',
-  ig_fwd_warning_title: 'Це залишає наскрізно зашифрований чат',
+  ig_fwd_warning_title: 'Це вийде за межі наскрізно зашифрованого чату',
   ig_fwd_warning: 'Instagram не має наскрізного шифрування: Meta й учасники розмови побачать те, чим ви поділитеся.',
   ig_fwd_continue: 'Продовжити',
   ig_fwd_pick_thread: 'Виберіть розмову',

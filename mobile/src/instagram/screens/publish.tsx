@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { ApiFailure } from '../../core/api-failure';
 import { Alert } from '../../desktop/alert';
 import { chooseFiles } from '../../desktop/files-chooser';
@@ -19,6 +19,7 @@ import {
   MAX_CAPTION,
   MAX_CAROUSEL,
 } from '../../ig-core';
+import { Column } from '../../ui/column';
 import { Text, View } from '../../ui/kit';
 import { Button, ErrorLine, Field, Hint, Screen } from '../../ui/screen-kit';
 import type { Navigation, ScreenProps } from '../../ui/stack';
@@ -131,7 +132,7 @@ function Publish({ session, first, navigation }: PublishProps) {
   };
 
   return (
-    <Screen top>
+    <Page>
       <IgSourceMark account={`@${account.username}`} />
       <View role="radiogroup" style={{ flexDirection: 'row', flexWrap: 'wrap', gap: 8 }}>
         {capabilities(account.kind).publish.map((each) => (
@@ -186,9 +187,15 @@ function Publish({ session, first, navigation }: PublishProps) {
         disabled={busy === 'picking' || items.length === 0 || fault !== null}
         onPress={() => void publish()}
       />
-    </Screen>
+    </Page>
   );
 }
+
+const Page = ({ children }: { children: ReactNode }) => (
+  <Screen top>
+    <Column>{children}</Column>
+  </Screen>
+);
 
 function Tile({ preview }: { preview: string | null }) {
   const { panel2 } = useTheme();

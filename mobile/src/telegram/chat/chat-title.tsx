@@ -9,7 +9,7 @@ import { SIZE, TYPE } from '../../ui/tokens';
 import { useMoment } from '../../ui/use-moment';
 import { useStore } from '../../ui/use-store';
 import { useNarrowWindow } from '../../ui/window-size';
-import type { TgAccount } from '../../tg-core';
+import { chatTitle, type TgAccount } from '../../tg-core';
 import { TgChatAvatar } from '../chat-avatar';
 import { ChatActions, openChatInfo } from '../info/chat-actions';
 import { partnerOf } from '../secret/secret-chat';
@@ -29,6 +29,7 @@ export interface TgChatTitleProps {
 export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
   useLocale();
   const { panel, text } = useTheme();
+  // The name needs the room more: the picture's badge says what the mark says, and the button only tells where calls are made.
   const narrow = useNarrowWindow();
   const chat = useStore(account.chats.revision, () => account.chats.chats.get(chatId));
   const secret = chat?.type['@type'] === 'chatTypeSecret';
@@ -36,14 +37,14 @@ export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
     account.core.revision,
     () => (chat?.type['@type'] === 'chatTypePrivate' && partnerOf(account, chatId)?.emoji_status) || null,
   );
-  const title = topic ? `${topic} · ${chat?.title}` : (chat?.title ?? '');
+  const title = topic ? `${topic} · ${chatTitle(chat)}` : chatTitle(chat);
   return (
     <ChatHeaderBar
       avatar={
         <TgChatAvatar
           accountKey={account.key}
           chatId={chatId}
-          title={chat?.title ?? ''}
+          title={chatTitle(chat)}
           photoFile={chat?.photo?.small.id ?? null}
           minithumbnail={chat?.photo?.minithumbnail?.data ?? null}
           secret={secret}
@@ -60,11 +61,10 @@ export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
         </View>
       }
       onTitlePress={() => openChatInfo(account.key, chatId)}
-      source={<SourceMark secret={secret} />}
+      source={!narrow && <SourceMark secret={secret} />}
       status={useHeaderStatus(account, chatId)}
       actions={
         <>
-          {/* It only tells where calls are made: the name needs the room more. */}
           {!narrow && <CallButtons account={account} chatId={chatId} />}
           <SecretChatAction account={account} chatId={chatId} />
           <ChatActions />

@@ -1,11 +1,11 @@
 import { t } from '../../i18n';
-import { messagePreview, previewText, userName, type td, type TgAccount } from '../../tg-core';
+import { chatTitle, messagePreview, previewText, userName, type td, type TgAccount } from '../../tg-core';
 import { useStore } from '../../ui/use-store';
 
 type Stores = Pick<TgAccount, 'core' | 'chats'>;
 
 export const senderName = ({ core, chats }: Stores, sender: td.MessageSender): string =>
-  sender['@type'] === 'messageSenderUser' ? userName(core.users.get(sender.user_id)) : (chats.chats.get(sender.chat_id)?.title ?? '');
+  sender['@type'] === 'messageSenderUser' ? userName(core.users.get(sender.user_id)) : chatTitle(chats.chats.get(sender.chat_id));
 
 /** Draws the view again when the person or chat gets another name. */
 export const useSenderName = (account: Stores, sender: td.MessageSender): string =>
@@ -20,9 +20,9 @@ export function forwardedFrom(account: Stores, { forward_info: info }: td.messag
     case 'messageOriginHiddenUser':
       return origin.sender_name;
     case 'messageOriginChat':
-      return account.chats.chats.get(origin.sender_chat_id)?.title ?? '';
+      return chatTitle(account.chats.chats.get(origin.sender_chat_id));
     case 'messageOriginChannel':
-      return account.chats.chats.get(origin.chat_id)?.title ?? '';
+      return chatTitle(account.chats.chats.get(origin.chat_id));
     default:
       return null;
   }

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
-import type { td, TgAccount } from '../../tg-core';
+import { chatTitle, type td, type TgAccount } from '../../tg-core';
 import { Pressable, View } from '../../ui/kit';
 import { Button } from '../../ui/screen-kit';
 import { SearchBox } from '../../ui/search-box';
@@ -65,7 +65,7 @@ function AccountSearch({ navigation, account }: ScreenProps & { account: TgAccou
           key={messageKey(message)}
           account={account}
           message={message}
-          title={account.chats.chats.get(message.chat_id)?.title ?? ''}
+          title={chatTitle(account.chats.chats.get(message.chat_id))}
           onOpen={openMessage}
         />
       ))}

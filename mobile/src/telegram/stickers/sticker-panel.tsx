@@ -2,7 +2,9 @@ import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { canSendOther, sendContent, type td, type TgAccount } from '../../tg-core';
-import { Pressable, Text, View } from '../../ui/kit';
+import { arrowKeys } from '../../ui/arrow-keys';
+import { ChipStrip } from '../../ui/chip-strip';
+import { Pressable, Text } from '../../ui/kit';
 import { anchorNow } from '../../ui/pointer';
 import { Popover, PopoverCard } from '../../ui/popover';
 import { SearchBox } from '../../ui/search-box';
@@ -103,10 +105,7 @@ function Sets({ account, tab, onTab, children }: { account: TgAccount; tab: stri
   ];
   return (
     <>
-      <View
-        role="tablist"
-        style={{ flex: 'none', flexDirection: 'row', overflowX: 'auto', scrollbarWidth: 'thin', borderBottom: `1px solid ${line}` }}
-      >
+      <ChipStrip role="tablist" onKeyDown={arrowKeys('tab', true)} style={{ gap: 0, padding: 0, borderBottom: `1px solid ${line}` }}>
         {[...own, ...(query.trim() === '' ? installed : found)].map(({ id, title }) => (
           <Pressable
             key={id}
@@ -127,7 +126,7 @@ function Sets({ account, tab, onTab, children }: { account: TgAccount; tab: stri
             <Text lines={1}>{title}</Text>
           </Pressable>
         ))}
-      </View>
+      </ChipStrip>
       {tab !== 'gifs' && <SearchBox label={t('tg_stickers_search')} value={query} onChange={setQuery} />}
       {children}
     </>

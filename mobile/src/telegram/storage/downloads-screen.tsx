@@ -7,7 +7,7 @@ import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { fileState, messagePreview, previewText, shortName, type td, type TgAccount } from '../../tg-core';
 import { Text, View } from '../../ui/kit';
-import { Button, Hint, Screen } from '../../ui/screen-kit';
+import { Button, ButtonRow, Hint, Screen } from '../../ui/screen-kit';
 import { useIsFocused, type ScreenProps } from '../../ui/stack';
 import { useTheme } from '../../ui/theme';
 import { sayFailure } from '../chat/open-chat';
@@ -105,11 +105,11 @@ function DownloadRow({ account, entry, onChange }: DownloadRowProps) {
           {`${sizeLabel(state.downloaded)} / ${sizeLabel(state.size)}`}
         </Text>
       )}
-      <View style={{ flexDirection: 'row', gap: 8, marginTop: 4, maxWidth: 280 }}>
+      <ButtonRow style={{ marginTop: 4, maxWidth: 280 }}>
         {downloadActions(entry, file).map((action) => (
           <Button key={action} compact kind={action === 'remove' ? 'link' : 'secondary'} title={t(titles[action])} onPress={does[action]} />
         ))}
-      </View>
+      </ButtonRow>
     </View>
   );
 }

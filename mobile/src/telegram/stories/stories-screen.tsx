@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { windowShown } from '../../desktop/window-shown';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
-import { startStoryId, type td, type TgAccount } from '../../tg-core';
+import { chatTitle, startStoryId, type td, type TgAccount } from '../../tg-core';
 import { confirm } from '../../ui/confirm';
 import { Pressable, Text, View } from '../../ui/kit';
 import { listenArrows, StepButton } from '../../ui/media-steps';
@@ -79,7 +79,7 @@ function Viewer({ account, params, navigation }: ViewerProps) {
     if (onScreen) return listenArrows((step) => (step > 0 ? goOn() : previous !== undefined && setCurrent(previous)));
   });
 
-  const title = useStore(account.chats.revision, () => account.chats.chats.get(chat)?.title);
+  const title = useStore(account.chats.revision, () => chatTitle(account.chats.chats.get(chat)));
   useScreenOptions({ title: chat === account.core.meId ? t('tg_story_yours') : title });
 
   const isFilm = story?.content['@type'] === 'storyContentVideo';

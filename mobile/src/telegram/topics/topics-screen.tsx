@@ -2,7 +2,7 @@ import { memo, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { formatTime } from '../../core/labels';
 import { errorText, t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
-import { messagePreview, previewText, shortName, type td, type TgAccount } from '../../tg-core';
+import { chatTitle, messagePreview, previewText, shortName, type td, type TgAccount } from '../../tg-core';
 import { Pressable, View } from '../../ui/kit';
 import { avatarSize, Badge, ListRow, PreviewText, RowMark } from '../../ui/rows';
 import { useScreenOptions, type ScreenProps } from '../../ui/stack';
@@ -30,7 +30,7 @@ function Topics({ route, navigation, account }: ScreenProps<TopicsParams> & { ac
   const { background } = useTheme();
   const { chat: chatId } = route.params;
   const chat = useStore(account.chats.revision, () => account.chats.chats.get(chatId));
-  useScreenOptions({ title: chat ? `${chat.title} · ${t('tg_topics_title')}` : t('tg_topics_title') });
+  useScreenOptions({ title: chat ? `${chatTitle(chat)} · ${t('tg_topics_title')}` : t('tg_topics_title') });
   const forum = useMemo(() => new ForumTopics(account.client, chatId), [account, chatId]);
   const state = useStore(forum.state, (value) => value);
   const [failure, setFailure] = useState('');

@@ -103,7 +103,7 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
       <FileDropZone enabled={canWrite} onFiles={(dropped) => files.drop(dropped)}>
         <Messages key={`${id}:${topic}`} chat={chat} context={context} commands={commands} />
       </FileDropZone>
-      <StatusLines status={files.status} error={chat.error} />
+      <StatusLines place={chat} />
       {(chatGone || closedToUser) && <Banner edge="borderTop">{t(chatGone ? 'error_not_found' : 'topic_closed_notice')}</Banner>}
       {(chatGone || closedToUser) && <LeftWords draft={draft} />}
       {canWrite && <ChatComposer chat={chat} detail={detail} onAttach={() => setAttaching(true)} />}

@@ -77,7 +77,17 @@ export function Composer({ place, detail, preview = null, onSubmit, onTyped, onA
         }
         floating={
           selection.start === selection.end ? (
-            <MentionSuggestions text={text} caret={selection.start} members={members} me={me} onChange={change} />
+            <MentionSuggestions
+              text={text}
+              caret={selection.start}
+              members={members}
+              me={me}
+              onChange={(next, at) => {
+                change(next, at);
+                // Picked by a key, the list had the keyboard and goes.
+                field.current?.focus({ preventScroll: true });
+              }}
+            />
           ) : (
             <FormatBar text={text} selection={selection} onChange={change} />
           )

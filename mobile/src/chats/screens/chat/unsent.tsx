@@ -40,6 +40,15 @@ function lookOf(content: Content, failure: unknown): Look {
 const waits = ({ step, content, failure, watched }: Entry) =>
   !watched && (step === 'failed' || (failure !== undefined && !isBubble(content) && (step === 'waiting' || step === 'sending')));
 
+/** Whether the row of something unsent says so already. */
+export const useIsToldInRow = ({ outbox, conversation }: OpenPlace, text: string | null): boolean =>
+  useStore(outbox.entries, (all) =>
+    all.some(
+      (entry) =>
+        entry.content && waits(entry) && spotKey(entry.at) === spotKey(conversation) && lookOf(entry.content, entry.failure).more === text,
+    ),
+  );
+
 /** What could not be sent, each until it is sent or dropped. */
 export function Unsent({ place: { outbox, conversation, run } }: { place: OpenPlace }) {
   const { panel, line, danger, text, muted } = useTheme();

@@ -7,7 +7,7 @@ import type { Navigation } from '../../../ui/stack';
 import { Icon } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
 import { confirmOpenLink } from '../../../ui/open-link';
-import { Button, Hint } from '../../../ui/screen-kit';
+import { Button, ButtonRow, Hint } from '../../../ui/screen-kit';
 import { Spinner } from '../../../ui/spinner';
 import { focusRing, useTheme, webTransition } from '../../../ui/theme';
 import { MOTION, TYPE } from '../../../ui/tokens';
@@ -56,7 +56,7 @@ export function Shared({ info, navigation, run, onFailure }: SharedProps) {
   const isEmpty = { image: media, file: files, link: links }[tab].length === 0;
   return (
     <View ref={box} data-testid="shared" style={{ flex: 'none', gap: 12, minHeight, padding: '8px 16px 16px' }}>
-      <View role="group" style={{ flexDirection: 'row', gap: 8 }}>
+      <ButtonRow role="group">
         {TABS.map(([name, title]) => (
           <Button
             key={name}
@@ -67,7 +67,7 @@ export function Shared({ info, navigation, run, onFailure }: SharedProps) {
             onPress={() => select(name)}
           />
         ))}
-      </View>
+      </ButtonRow>
       {tab === 'image' && !isEmpty && (
         <View style={{ display: 'grid', gridTemplateColumns: 'repeat(3, 32%)', justifyContent: 'space-between', rowGap: 6 }}>
           {media.map((item, index) => (

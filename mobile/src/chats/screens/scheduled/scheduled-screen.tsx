@@ -6,7 +6,7 @@ import { useScreenOptions, type Navigation, type ScreenProps } from '../../../ui
 import { useEscapeLayer } from '../../../ui/escape-layers';
 import { Icon } from '../../../ui/icon';
 import { Text, View } from '../../../ui/kit';
-import { Button, ErrorLine, Field, Hint, useAction } from '../../../ui/screen-kit';
+import { Button, ButtonRow, ErrorLine, Field, Hint, useAction } from '../../../ui/screen-kit';
 import { useTheme } from '../../../ui/theme';
 import { RADIUS, TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
@@ -89,13 +89,13 @@ function Messages({ conversation, navigation }: { conversation: Conversation; na
           <Card key={item.row.id}>
             <Label item={item} />
             <Standing item={item} />
-            <View style={{ flexDirection: 'row', gap: 8 }}>
+            <ButtonRow>
               <Button compact title={t('scheduled_send_now')} disabled={busy || !item.payload} onPress={() => run(() => sendNow(item))} />
               {item.payload?.t === 'text' && (
                 <Button compact kind="secondary" title={t('scheduled_edit')} disabled={busy} onPress={() => open(item)} />
               )}
               <Button compact kind="danger" title={t('scheduled_delete')} disabled={busy} onPress={() => run(() => list.remove(item))} />
-            </View>
+            </ButtonRow>
           </Card>
         ),
       )}

@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode } from 'react';
+import { useEffect, useState } from 'react';
 import { navigationRef } from '../../../ui/navigation-ref';
 import { sessionReady } from '../../../core/services';
 import { sizeLabel } from '../../../core/labels';
@@ -9,7 +9,7 @@ import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { useScreenOptions, type ScreenProps } from '../../../ui/stack';
 import { Text, View } from '../../../ui/kit';
-import { Button, Field, Form, Hint } from '../../../ui/screen-kit';
+import { Button, ButtonRow, Field, Form, Hint } from '../../../ui/screen-kit';
 import { useTheme } from '../../../ui/theme';
 import { useStore } from '../../../ui/use-store';
 import type { OutgoingFile } from '../../sending/attachments';
@@ -93,10 +93,10 @@ function SecretForm({ conversation, secret, draft, onDraft }: SecretFormProps) {
     <SecretPage top>
       <Form pinned title={t('secret_send')} ready={detail !== null} busy={busy} error={error} onSubmit={send}>
         <Hint>{detail && audienceText(detail, conversation.me)}</Hint>
-        <Row>
+        <ButtonRow>
           <Choice title={t('secret_mode_text')} chosen={mode === 'text'} disabled={busy} onPress={() => change({ mode: 'text' })} />
           <Choice title={t('secret_mode_file')} chosen={mode === 'file'} disabled={busy} onPress={() => change({ mode: 'file' })} />
-        </Row>
+        </ButtonRow>
         {mode === 'text' ? (
           <Field {...typed} label={t('secret_text')} rows={4} autoFocus value={text} onText={(value) => change({ text: value })} />
         ) : (
@@ -112,10 +112,10 @@ function SecretForm({ conversation, secret, draft, onDraft }: SecretFormProps) {
           value={password}
           onText={(value) => change({ password: value })}
         />
-        <Row>
+        <ButtonRow>
           <Button compact kind="secondary" title={t('secret_generate')} disabled={busy} onPress={generate} />
           <Button compact kind="secondary" title={t('secret_show')} chosen={shown} onPress={() => setShown(!shown)} />
-        </Row>
+        </ButtonRow>
         <Hint>{t('secret_password_hint')}</Hint>
         <Lifetime value={ttl} disabled={busy} onChange={(value) => change({ ttl: value })} />
         <Progress text={progress} />
@@ -123,8 +123,6 @@ function SecretForm({ conversation, secret, draft, onDraft }: SecretFormProps) {
     </SecretPage>
   );
 }
-
-const Row = ({ children }: { children: ReactNode }) => <View style={{ flexDirection: 'row', gap: 8 }}>{children}</View>;
 
 const Choice = (props: { title: string; chosen: boolean; disabled: boolean; onPress: () => void }) => (
   <Button {...props} compact kind={props.chosen ? 'primary' : 'secondary'} />
@@ -137,11 +135,11 @@ function Lifetime({ value, disabled, onChange }: { value: number; disabled: bool
       <Text aria-hidden style={{ fontSize: 12, fontWeight: 600, color: muted }}>
         {t('secret_ttl')}
       </Text>
-      <Row>
+      <ButtonRow>
         {SECRET_TTLS.map((ttl) => (
           <Choice key={ttl} title={t(`ttl_${ttl}`)} chosen={ttl === value} disabled={disabled} onPress={() => onChange(ttl)} />
         ))}
-      </Row>
+      </ButtonRow>
     </View>
   );
 }

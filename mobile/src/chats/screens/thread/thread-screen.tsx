@@ -65,7 +65,7 @@ function Thread({ id, rootId, navigation }: ThreadRoute & Pick<ScreenProps, 'nav
   return (
     <View style={{ flex: 1, backgroundColor: background }}>
       <ThreadMessages thread={thread} root={root} context={context} onMenu={setMenu} />
-      <StatusLines status={files.status} error={thread.error} />
+      <StatusLines place={thread} />
       {mayWrite && <ThreadComposer thread={thread} detail={detail} onAttach={() => setAttaching(true)} />}
       {detail && !mayWrite && <LeftWords draft={thread.draft} />}
       {detail && attaching && (

@@ -132,7 +132,7 @@ interface EntryRowProps {
 }
 
 const EntryRow = memo(function EntryRow({ row, rail, selected, preview, avatars, onOpen, onMenu }: EntryRowProps) {
-  const { hover, accent, onAccent } = useTheme();
+  const { hover, accent, onAccent, selected: fill } = useTheme();
   const look = { variant: rail ? 'rail' : 'desktop', selected } as const;
   return (
     <Pressable
@@ -146,7 +146,7 @@ const EntryRow = memo(function EntryRow({ row, rail, selected, preview, avatars,
       style={({ hovered, focused }) => ({
         ...webTransition('background-color', MOTION.hover),
         ...focusRing(focused, selected ? onAccent : accent),
-        backgroundColor: hovered && !selected ? hover : 'transparent',
+        backgroundColor: selected ? fill : hovered ? hover : 'transparent',
       })}
     >
       {row.source === 'tsn' && <ChatRowView {...look} row={row.row} preview={preview} avatars={avatars} />}

@@ -1,25 +1,13 @@
-import type { ComponentProps } from 'react';
 import type { Folder } from '../../../chats';
 import { t, type TextKey } from '../../../i18n';
 import type { TgFolder, TgList } from '../../../tg-core';
+import { ChipStrip } from '../../chip-strip';
 import { Icon } from '../../icon';
 import { Pressable, View } from '../../kit';
 import { useTheme } from '../../theme';
 import { SIZE } from '../../tokens';
 import { Chip } from './chip';
 import type { QuickFilter } from '../shell-store';
-
-/** A row of chips that scrolls sideways, by the wheel too. */
-export const ChipStrip = ({ style, ...rest }: ComponentProps<'div'>) => (
-  <View
-    role="group"
-    onWheel={(event) => {
-      if (event.deltaX === 0) event.currentTarget.scrollLeft += event.deltaY;
-    }}
-    {...rest}
-    style={{ flex: 'none', flexDirection: 'row', gap: 6, padding: '2px 10px 10px', overflowX: 'auto', scrollbarWidth: 'none', ...style }}
-  />
-);
 
 const FILTERS: Record<QuickFilter, TextKey> = {
   all: 'shell_folder_all',

@@ -1,11 +1,11 @@
 import { useLayoutEffect, useRef } from 'react';
 import { t } from '../../../i18n';
 import { arrowKeys } from '../../arrow-keys';
+import { ChipStrip } from '../../chip-strip';
 import { View } from '../../kit';
 import { prefersReducedMotion, useTheme } from '../../theme';
 import { SIZE } from '../../tokens';
 import { Chip } from './chip';
-import { ChipStrip } from './folder-chips';
 import type { SourceKey } from '../shell-store';
 import type { SourceInfo } from './sources';
 
