@@ -16,9 +16,6 @@ import { Telegram } from './telegram';
 
 const AIM = fileURLToPath(new URL('aim.cjs', import.meta.url));
 
-/** Whom the library asks for the way when its line is dead, past every proxy. */
-const GUIDES = ['dns.google/', 'reserve-5a846.firebaseio.com/', 'www.google.com/v1/', 'software-download.microsoft.com/'];
-
 /** The same library with our key in place of the real centres' keys, which have the same length. */
 function trusting(file: string): Buffer {
   const bytes = readFileSync(file);
@@ -30,13 +27,6 @@ function trusting(file: string): Buffer {
     if (at < 0 || bytes.indexOf(end, at) + end.length !== at + publicPem.length)
       throw new Error('This library keeps its keys in another way');
     bytes.write(publicPem, at);
-  }
-  for (const guide of GUIDES) {
-    const found = bytes.indexOf(`https://${guide}`);
-    if (found < 0) throw new Error(`This library doesn't ask ${guide} for the way`);
-    const [name = ''] = guide.split('/');
-    // This machine, written as long as the name was.
-    bytes.write(`127.0.0.${'1'.padStart(name.length - 8, '0')}`, found + 8);
   }
   return bytes;
 }
