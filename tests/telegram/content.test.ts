@@ -94,6 +94,9 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   expect(app.pageErrors).toEqual([]);
 });
 
+/** The secret chat with Mira. */
+const SECRET = -1_999_999_999_999;
+
 test('what is to be seen once waits for a press and goes; a large file comes when it is asked for', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
@@ -128,5 +131,18 @@ test('what is to be seen once waits for a press and goes; a large file comes whe
   await page.locator('img[alt="Photo"]').waitFor();
   await press(page, 'Back');
   await last.getByText(/^Disappears in \d+s$/).waitFor();
+
+  // In a secret chat the whole message goes.
+  await page.getByLabel('Search chats', { exact: true }).fill('Mira');
+  const secret = page
+    .getByTestId('chat-list')
+    .getByRole('button')
+    .filter({ has: page.getByLabel('Telegram secret chat') });
+  await secret.click();
+  await bubble(page, 'spirit levels').first().waitFor();
+  await drive(app, `/once ${SECRET} 1`);
+  await photo.click();
+  await photo.waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'Back', exact: true }).waitFor({ state: 'detached' });
   expect(app.pageErrors).toEqual([]);
 });
