@@ -117,7 +117,7 @@ export class App {
   readonly links = new Queue<Act<'openExternal'>>('link for the browser');
   readonly files = new Queue<Act<'openPath'>>('file for another program');
 
-  desk: Desk = { windows: [], menu: [], tray: null, badge: '', clipboard: '', startsAtLogin: false, linkSchemes: [] };
+  desk: Desk = { windows: [], menu: [], tray: null, badge: '', clipboard: '', startsAtLogin: false, linkSchemes: [], appId: '' };
   /** The main window's page. */
   page!: Page;
   /** What the shell printed in this run. */

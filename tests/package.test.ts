@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -106,6 +106,8 @@ test('each package holds the product, the native files of its own system and not
     ]);
     const native = beside.filter((file) => /\.(node|so|dylib|dll)$/.test(file));
     expect(native).toEqual([`node_modules/tdl/prebuilds/${addOn}`]);
+    if (system === 'darwin')
+      expect(readFileSync(path.join(resources, '../Info.plist'), 'utf8')).toContain('NSLocalNetworkUsageDescription');
     for (const file of beside) expect(existsSync(path.join(resources, 'app.asar.unpacked', file)), file).toBe(true);
   }
 });

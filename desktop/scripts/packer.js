@@ -42,6 +42,12 @@ export const packer = {
     identity: '-',
     entitlements: ENTITLEMENTS,
     entitlementsInherit: ENTITLEMENTS,
+    // What macOS says when it asks the user. Without the first one it may refuse every address of the local network unasked.
+    extendInfo: {
+      NSLocalNetworkUsageDescription: `${PRODUCT_NAME} reaches your organisation’s server and the others in a call over the local network.`,
+      NSMicrophoneUsageDescription: `${PRODUCT_NAME} uses the microphone in calls and for voice and video messages.`,
+      NSCameraUsageDescription: `${PRODUCT_NAME} uses the camera in video calls and for video messages.`,
+    },
     target: ['dmg', 'zip'],
     artifactName: '${productName}-${version}-mac-${arch}.${ext}',
     files: files('darwin-${arch}'),

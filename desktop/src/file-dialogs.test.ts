@@ -9,6 +9,7 @@ import { roots as rootsOf } from './local-files';
 import { isPicked } from './picked-videos';
 
 vi.mock('electron', () => ({
+  app: { getPath: (name: string) => `/${name}` },
   dialog: { showOpenDialog: vi.fn(), showSaveDialog: vi.fn() },
   shell: { openPath: vi.fn(() => Promise.resolve('')) },
   nativeImage: {
@@ -63,12 +64,12 @@ test('describes what the user picked, wherever it lies', async () => {
   const images = ['jpg', 'jpeg', 'png', 'gif', 'webp', 'heic'];
   expect(vi.mocked(dialog.showOpenDialog).mock.lastCall).toEqual([
     window,
-    { properties: ['openFile', 'multiSelections'], filters: [{ name: 'Images', extensions: images }] },
+    { defaultPath: '/downloads', properties: ['openFile', 'multiSelections'], filters: [{ name: 'Images', extensions: images }] },
   ]);
 
   chosen();
   expect(await pick(null, roots, { multiple: false, kind: 'constructor' })).toEqual([]);
-  expect(vi.mocked(dialog.showOpenDialog).mock.lastCall).toEqual([{ properties: ['openFile'] }]);
+  expect(vi.mocked(dialog.showOpenDialog).mock.lastCall).toEqual([{ defaultPath: profile, properties: ['openFile'] }]);
   await expect(pick(window, roots, null)).rejects.toThrow();
 
   chosen('link.mp4');
@@ -98,9 +99,10 @@ test('copies what is picked for Telegram; what cannot be copied is named where i
 test('copies a file of the page to where the user wants it, and no other', async () => {
   const source = join(roots.opened, 'photo');
   await writeFile(source, 'picture');
-  const save = vi.mocked(dialog.showSaveDialog).mockResolvedValue({ canceled: false, filePath: at('saved.jpg') });
+  const saved = at('folder.jpg/saved.jpg');
+  const save = vi.mocked(dialog.showSaveDialog).mockResolvedValue({ canceled: false, filePath: saved });
   expect(await saveAs(window, roots, source, 'a/b.jpg')).toBe(true);
-  expect([save.mock.lastCall, await readFile(at('saved.jpg'), 'utf8')]).toEqual([[window, { defaultPath: 'a_b.jpg' }], 'picture']);
+  expect([save.mock.lastCall, await readFile(saved, 'utf8')]).toEqual([[window, { defaultPath: at('a_b.jpg') }], 'picture']);
   await expect(saveAs(window, roots, at('x.txt'), 'a')).rejects.toThrow('path outside the allowed folders');
   expect(save).toHaveBeenCalledTimes(1);
 
@@ -114,6 +116,7 @@ test('copies a file of the page to where the user wants it, and no other', async
   save.mockResolvedValue({ canceled: true, filePath: '' });
   await writeFile(join(roots.opened, 'b'), 'b');
   expect(await saveAs(window, roots, join(roots.opened, 'b'), 'b')).toBe(false);
+  expect(save.mock.lastCall).toEqual([window, { defaultPath: at('b') }]);
 });
 
 test('hands only what a viewer shows to the system', async () => {

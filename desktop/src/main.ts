@@ -1,4 +1,4 @@
-import { app, Menu, powerMonitor } from 'electron';
+import { app, Menu, powerMonitor, systemPreferences } from 'electron';
 import { migrate } from './biometric';
 import { clearCopied } from './clipboard';
 import { HIDDEN_FLAG, PRODUCT_NAME, PROTOCOL, resolveBaseUrl } from './config';
@@ -73,6 +73,8 @@ async function start(): Promise<void> {
   migrate(app.getPath('userData'));
   setLocale(app.getLocale());
   if (app.isPackaged) app.setAsDefaultProtocolClient(PROTOCOL);
+  // macOS lets an app without a visible window nap: its messages and calls would come late.
+  if (app.isPackaged && process.platform === 'darwin') systemPreferences.setUserDefault('NSAppSleepDisabled', 'boolean', true);
   const site = configureSession(BASE_URL);
   Menu.setApplicationMenu(applicationMenu());
   // What a crash left behind must be gone before a page could ask for it.

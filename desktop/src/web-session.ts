@@ -2,7 +2,7 @@ import { app, session } from 'electron';
 import type { MediaAccessPermissionRequest, Session } from 'electron';
 import { originHeaders } from './api-proxy';
 import { mediaAllowedBySystem, pickScreen, screenAllowedBySystem } from './capture';
-import { ALLOWED_PERMISSIONS, APP_SCHEME, FILE_SCHEME, PARTITION, RENDERER_DIR, USER_AGENT_TOKEN } from './config';
+import { ALLOWED_PERMISSIONS, APP_SCHEME, DICTIONARIES_PATH, FILE_SCHEME, PARTITION, RENDERER_DIR, USER_AGENT_TOKEN } from './config';
 import { isAppOrigin } from './lib';
 import { fromMainFrame, handleLocalFile } from './local-scheme';
 import { mainWindow } from './main-window';
@@ -35,6 +35,9 @@ export function configureSession(baseUrl: string): Session {
   keepCertificates(baseUrl);
   const site = session.fromPartition(PARTITION);
   site.setUserAgent(`${site.getUserAgent()} ${USER_AGENT_TOKEN}/${app.getVersion()}`);
+
+  // The runtime's own place for them is a foreign host. macOS has its own spelling check.
+  site.setSpellCheckerDictionaryDownloadURL(new URL(DICTIONARIES_PATH, baseUrl).href);
 
   site.setPermissionCheckHandler((_, permission, origin) => ALLOWED_PERMISSIONS.includes(permission) && isAppOrigin(origin));
   site.setPermissionRequestHandler((contents, permission, answer, details) => {

@@ -102,6 +102,9 @@ export class Session {
   /** No page here reaches a device: there is nobody to ask. */
   setDevicePermissionHandler(): void {}
   setSpellCheckerLanguages(): void {}
+  setSpellCheckerDictionaryDownloadURL(url: string): void {
+    if (!url.endsWith('/')) throw new Error('The real runtime puts the names of the files right behind it: it has to end in "/"');
+  }
 
   /** Whether the shell lets a request of a page through. */
   passes(details: RequestDetails): Promise<boolean> {

@@ -86,8 +86,12 @@ test('the page is told when the worker is lost, and its next request starts anot
   const window = new FakeWindow();
   host.startWorker(run.options);
   await host.requestPort(window);
+  // Out of memory. The report has the user's whole environment in it.
+  processes[0]!.emit('error', 'FatalError', 'v8::Heap', '{"environmentVariables":{}}');
+  expect([host.running(), window.got]).toEqual([true, [port(1)]]);
   processes[0]!.emit('exit', 139);
-  expect([host.running(), window.got, log]).toEqual([false, [port(1), 'telegram:lost'], ['TDLib worker ended (139)']]);
+  expect([host.running(), window.got]).toEqual([false, [port(1), 'telegram:lost']]);
+  expect(log).toEqual(['TDLib worker: FatalError (v8::Heap)', 'TDLib worker ended (139)']);
   await host.requestPort(window);
   processes[0]!.emit('exit', 0);
   expect([host.running(), window.got.length]).toEqual([true, 3]);

@@ -68,6 +68,8 @@ export function createHost({ fork, channel, program = path.join(__dirname, 'tdli
     };
     const started = fork(options.program ?? program, [], { serviceName: SERVICE_NAME, env, stdio: 'pipe' });
     drain(packaged, started.stdout, started.stderr);
+    // Out of memory, say. Without a listener the runtime shows the user a box with a stack trace; the exit follows in any case.
+    started.on('error', (type, location) => log(`TDLib worker: ${type} (${location})`));
     started.on('exit', (code) => {
       if (worker !== started) return;
       worker = undefined;
