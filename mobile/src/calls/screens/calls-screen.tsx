@@ -106,14 +106,16 @@ function callBack(row: CallHistoryRow, { title, callBack: way }: CallRowView): v
 }
 
 function CallRow({ row }: { row: CallHistoryRow }) {
-  const { danger, muted, text, accentText, accent } = useTheme();
+  const { danger, muted, text, accentText, accent, line: hairline } = useTheme();
   const view = callView(row, titles);
   const colour = view.missed ? danger : muted;
   const isVideo = row.source === 'tsn' && row.call.kind === 'video';
   const isHint = view.callBack === 'telegram-desktop';
-  return (
+  const line = withUnits(view.line);
+  const person = (
     <PersonRow
       title={view.title}
+      description={line}
       titleColor={view.missed ? danger : text}
       onPress={view.callBack ? () => open(row) : undefined}
       avatar={
@@ -130,34 +132,36 @@ function CallRow({ row }: { row: CallHistoryRow }) {
           <Icon name={view.icon} size={14} color={colour} />
           {/* In Ukrainian the time would fall off the end of a single line. */}
           <Text lines={2} style={{ fontSize: TYPE.small, lineHeight: '15px', color: muted }}>
-            {withUnits(view.line)}
+            {line}
           </Text>
         </View>
       }
-      trailing={
-        view.callBack && (
-          // The row beneath opens the chat.
-          <span onClick={(event) => event.stopPropagation()}>
-            <Pressable
-              aria-label={t('calls_call_back')}
-              aria-disabled={isHint || undefined}
-              title={isHint ? t('tg_desktop_calls_hint') : t('calls_call_back')}
-              onPress={() => callBack(row, view)}
-              style={({ focused }) => ({
-                ...focusRing(focused, accent),
-                alignItems: 'center',
-                justifyContent: 'center',
-                width: 44,
-                height: 44,
-                borderRadius: 10,
-                opacity: isHint ? 0.45 : 1,
-              })}
-            >
-              <Icon name={isVideo ? 'video' : 'phone'} color={accentText} />
-            </Pressable>
-          </span>
-        )
-      }
     />
+  );
+  return (
+    <View style={{ flexDirection: 'row' }}>
+      <View style={{ flex: 1 }}>{person}</View>
+      {view.callBack && (
+        <View style={{ justifyContent: 'center', paddingRight: 12, borderBottom: `1px solid ${hairline}` }}>
+          <Pressable
+            aria-label={t('calls_call_back')}
+            aria-disabled={isHint || undefined}
+            title={isHint ? t('tg_desktop_calls_hint') : t('calls_call_back')}
+            onPress={() => callBack(row, view)}
+            style={({ focused }) => ({
+              ...focusRing(focused, accent),
+              alignItems: 'center',
+              justifyContent: 'center',
+              width: 44,
+              height: 44,
+              borderRadius: 10,
+              opacity: isHint ? 0.45 : 1,
+            })}
+          >
+            <Icon name={isVideo ? 'video' : 'phone'} color={accentText} />
+          </Pressable>
+        </View>
+      )}
+    </View>
   );
 }

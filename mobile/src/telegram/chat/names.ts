@@ -28,9 +28,29 @@ export function forwardedFrom(account: Stores, { forward_info: info }: td.messag
   }
 }
 
+/** What the window hides until it is pressed isn't read out either. */
+function withoutSpoilers({ text, entities }: td.formattedText): td.formattedText {
+  const shown = entities
+    .filter(({ type }) => type['@type'] === 'textEntityTypeSpoiler')
+    .toSorted((one, other) => other.offset - one.offset)
+    .reduce((line, { offset, length }) => `${line.slice(0, offset)}•••${line.slice(offset + length)}`, text);
+  return { '@type': 'formattedText', text: shown, entities: [] };
+}
+
+function spokenContent(content: td.MessageContent): td.MessageContent {
+  if (content['@type'] === 'messageText') return { ...content, text: withoutSpoilers(content.text) };
+  return 'caption' in content ? { ...content, caption: withoutSpoilers(content.caption) } : content;
+}
+
 /** A message in one line, without its sender. */
 export const lineOf = (account: Stores, message: td.message): string =>
-  previewText({ ...messagePreview(message, { group: false, senderName: (sender) => senderName(account, sender) }), outgoing: false });
+  previewText({
+    ...messagePreview(
+      { ...message, content: spokenContent(message.content) },
+      { group: false, senderName: (sender) => senderName(account, sender) },
+    ),
+    outgoing: false,
+  });
 
 export interface Replied {
   author?: string;
@@ -41,6 +61,6 @@ export interface Replied {
 export function replyOf(account: Stores, { reply_to: to }: td.message, loaded: td.message | undefined): Replied | null {
   if (to?.['@type'] !== 'messageReplyToMessage') return null;
   const author = loaded && (loaded.is_outgoing ? t('preview_you') : senderName(account, loaded.sender_id));
-  const text = to.quote?.text.text ?? (loaded && lineOf(account, loaded));
+  const text = (to.quote && withoutSpoilers(to.quote.text).text) ?? (loaded && lineOf(account, loaded));
   return text === undefined ? null : { text, ...(author && { author }) };
 }
