@@ -80,6 +80,22 @@ test('a message whose answer is lost is neither lost nor sent twice, and one tha
   await choose(bubble(page, 'Tomorrow?'), 'Send again');
   await expect.poll(texts).toEqual(['Do you ship?', 'We do', 'Tomorrow?']);
   await expect.poll(() => feed(page).getByText('Not sent. Tap to try again.').count()).toBe(0);
+
+  // A clip arrives while nobody can look. Chosen again, it is the same one, and waits until somebody can.
+  control.rule({ method: 'POST', path: '/me/messages', after: true, cut: true });
+  control.rule({ method: 'GET', path: '/messages', times: 0, cut: true });
+  for (let times = 0; times < 2; times++) {
+    const chooser = page.waitForEvent('filechooser');
+    await button(screenOf(page, 'IgThread'), 'Photo or video').click();
+    await (await chooser).setFiles('standins/site/demo/round.mp4');
+    (await app.boxes.next()).answer('OK');
+  }
+  const failed = () => feed(page).getByText('Not sent.', { exact: true }).count();
+  await expect.poll(failed).toBe(1);
+  control.clearRules();
+  await write(page, 'As you see');
+  await expect.poll(failed).toBe(0);
+  await expect.poll(texts).toEqual(['Do you ship?', 'We do', 'Tomorrow?', '', 'As you see']);
 });
 
 test('a notice comes for each conversation that is not on screen, and leads into it', async () => {

@@ -6,7 +6,8 @@ import { connect, startShop } from './shop';
 import { button, menuItem, screenOf, shows } from './team';
 
 const PHOTO = { name: 'mill.jpg', mimeType: 'image/jpeg', buffer: Buffer.from(photograph('mill', 1).jpeg()) };
-const CLIP = { name: 'round.mp4', mimeType: 'video/mp4', buffer: readFileSync('standins/site/demo/round.mp4') };
+const CLIP_PATH = 'standins/site/demo/round.mp4';
+const CLIP = { name: 'round.mp4', mimeType: 'video/mp4', buffer: readFileSync(CLIP_PATH) };
 
 /** Connected, with the account's own list open. */
 async function inShop() {
@@ -17,10 +18,10 @@ async function inShop() {
   return Object.assign(shop, { page: shop.app.page, posts: () => shop.instagram.state.accounts.get('11')!.posts });
 }
 
-async function pick(page: Page, ...files: (typeof PHOTO)[]): Promise<void> {
+async function pick(page: Page, ...files: (typeof PHOTO)[] | [string]): Promise<void> {
   const chooser = page.waitForEvent('filechooser');
   await button(screenOf(page, 'IgPublish'), 'Choose from the library').click();
-  await (await chooser).setFiles(files);
+  await (await chooser).setFiles(files as string[]);
 }
 
 test('posts of every kind come out once, and a refused one says why', async () => {
@@ -50,10 +51,20 @@ test('posts of every kind come out once, and a refused one says why', async () =
   await pick(page, PHOTO, CLIP);
   await button(publish, 'Publish').click();
   await publish.waitFor({ state: 'detached' });
-  await button(page, 'New post').click();
-  await button(publish, 'Reel').click();
-  await pick(page, CLIP);
-  await button(publish, 'Publish').click();
+  // It is out, and nobody can tell. Whoever begins anew with the same clip doesn't post it twice.
+  control.rule({ method: 'POST', path: '/media_publish', after: true, cut: true });
+  control.rule({ path: 'status_code', skip: 2, status: 500 });
+  const reel = async () => {
+    await button(page, 'New post').click();
+    await button(publish, 'Reel').click();
+    await pick(page, CLIP_PATH);
+    await button(publish, 'Publish').click();
+  };
+  await reel();
+  await shows(publish, 'Instagram did not answer. Try again.');
+  await page.keyboard.press('Escape');
+  await publish.waitFor({ state: 'detached' });
+  await reel();
   await publish.waitFor({ state: 'detached' });
   await button(page, 'New post').click();
   await button(publish, 'Story').click();

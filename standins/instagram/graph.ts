@@ -132,6 +132,24 @@ function comments(world: World, call: GraphCall, id: string): object {
   return { data: data.map((comment) => pick(commentView(world.state, comment))), paging };
 }
 
+/** One comment, on whichever page it stands. */
+function comment(world: World, call: GraphCall, id: string): object {
+  only(call, 'fields');
+  return picker(call.query['fields'] ?? 'id')(commentView(world.state, findComment(call.account, id).comment));
+}
+
+function replies(world: World, call: GraphCall, id: string): object {
+  only(call, 'fields', 'limit', 'after');
+  const pick = picker(call.query['fields'] ?? 'id');
+  const { data, paging } = pageOf(
+    findComment(call.account, id).comment.replies,
+    (one) => one.id,
+    call.query,
+    (one, key) => one.id > key,
+  );
+  return { data: data.map((one) => pick(commentView(world.state, one))), paging };
+}
+
 function reply(world: World, call: GraphCall, id: string): object {
   only(call, 'message');
   const { account } = call;
@@ -194,11 +212,12 @@ export async function answerGraph(world: World, call: GraphCall): Promise<object
       return messages(world, call, first);
     case 'GET /comments':
       return comments(world, call, first);
+    case 'GET /replies':
+      return replies(world, call, first);
     case 'POST /replies':
       return reply(world, call, first);
     case 'GET /':
-      if (query['fields'] !== 'status_code,status') throw malformed('fields');
-      return containerStatus(world, account, first);
+      return query['fields'] === 'status_code,status' ? containerStatus(world, account, first) : comment(world, call, first);
     case 'POST /':
       return hide(world, call, first);
     case 'DELETE /':

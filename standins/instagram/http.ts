@@ -108,6 +108,7 @@ export function createInstagramHttp(world: World, switches: Switches, contract: 
       status: reply?.status ?? 0,
     });
     if (!reply) return void request.socket.destroy();
-    response.writeHead(reply.status, { ...reply.headers, 'content-length': Buffer.byteLength(reply.body) }).end(reply.body);
+    const date = new Date(world.now() * 1000).toUTCString();
+    response.writeHead(reply.status, { date, ...reply.headers, 'content-length': Buffer.byteLength(reply.body) }).end(reply.body);
   };
 }

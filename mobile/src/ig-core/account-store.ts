@@ -1,56 +1,13 @@
 import { createObservable, type Observable } from '../core/store';
-import type { IgComment, IgDirectMessage, IgDirectThread, IgMedia, IgPage } from './records';
+import { byId, mergeById, type Order } from './merge';
+import type { IgComment, IgDirectMessage, IgDirectThread, IgMedia, IgPage, IgTrace } from './records';
+import { ThreadMessages } from './thread-messages';
 
-type Order<T> = (one: T, other: T) => number;
-interface Named {
-  id: string;
-}
-
-const byId: Order<Named> = (one, other) => (one.id < other.id ? -1 : Number(one.id > other.id));
 const threadOrder: Order<IgDirectThread> = (one, other) => other.lastAt - one.lastAt || byId(one, other);
 const mediaOrder: Order<IgMedia> = (one, other) => other.at - one.at || byId(one, other);
 const commentOrder: Order<IgComment> = (one, other) => one.at - other.at || byId(one, other);
-/** What is still being sent stands last, whatever this computer's clock says. */
-const messageOrder: Order<IgDirectMessage> = (one, other) =>
-  Number(one.pending ?? false) - Number(other.pending ?? false) || one.at - other.at || byId(one, other);
-
-/** Joins new items to a list: one with a known id takes the place of the old one, or of what `combine` makes of both. */
-export function mergeById<T extends Named>(
-  old: readonly T[],
-  items: readonly T[],
-  order: Order<T>,
-  combine: (old: T, next: T) => T = (_, next) => next,
-): readonly T[] {
-  const all = new Map(old.map((item) => [item.id, item]));
-  for (const item of items) {
-    const known = all.get(item.id);
-    all.set(item.id, known ? combine(known, item) : item);
-  }
-  return [...all.values()].toSorted(order);
-}
 
 export type PagePlace = 'latest' | 'older';
-
-const SAME_SENDING_MS = 60_000;
-const kindOf = ({ attachments: [first] }: IgDirectMessage) => first?.type ?? 'text';
-
-/**
- * Without the local messages that Instagram turns out to have: the answer to their sending was lost, or is still on its way.
- * Each message that was unknown so far accounts for one of them.
- */
-function withoutArrived(old: readonly IgDirectMessage[], items: readonly IgDirectMessage[]): readonly IgDirectMessage[] {
-  if (!old.some(({ local }) => local)) return old;
-  const known = new Set(old.map(({ id }) => id));
-  const left = [...old];
-  for (const item of items) {
-    if (!item.outgoing || known.has(item.id)) continue;
-    const at = left.findIndex(
-      (one) => one.local && one.text === item.text && kindOf(one) === kindOf(item) && Math.abs(one.at - item.at) <= SAME_SENDING_MS,
-    );
-    if (at >= 0) left.splice(at, 1);
-  }
-  return left;
-}
 
 /** What is known of one open account. Pages may overlap: nothing stands in it twice. */
 export class IgAccountStore {
@@ -61,7 +18,7 @@ export class IgAccountStore {
   readonly state: Observable<'ready' | 'reconnect'> = createObservable<'ready' | 'reconnect'>('ready');
   threadsCursor: string | null = null;
   mediaCursor: string | null = null;
-  readonly #messages = new Map<string, Observable<readonly IgDirectMessage[]>>();
+  readonly #messages = new Map<string, ThreadMessages>();
   readonly #messagesCursors = new Map<string, string | null>();
   readonly #comments = new Map<string, Observable<readonly IgComment[]>>();
 
@@ -86,9 +43,7 @@ export class IgAccountStore {
     this.#setThreads(threads.map((thread) => (thread.id === id ? { ...thread, ...change } : thread)).toSorted(threadOrder));
   }
 
-  messages(thread: string): Observable<readonly IgDirectMessage[]> {
-    return listOf(this.#messages, thread);
-  }
+  messages = (thread: string): Observable<readonly IgDirectMessage[]> => this.#in(thread).all;
 
   /** Undefined until a page of the thread was loaded. */
   messagesCursor(thread: string): string | null | undefined {
@@ -97,46 +52,35 @@ export class IgAccountStore {
 
   applyMessages(thread: string, { items, cursor }: IgPage<IgDirectMessage>, place: PagePlace): void {
     if (place === 'older' || !this.#messagesCursors.has(thread)) this.#messagesCursors.set(thread, cursor);
-    this.messages(thread).set((old) => mergeById(withoutArrived(old, items), items, messageOrder));
+    this.#in(thread).take(items);
     // The time to answer runs from the other side's last word, which may stand before our own.
     const lastInboundAt = items.reduce((newest, { outgoing, at }) => (outgoing ? newest : Math.max(newest, at)), 0);
     if (lastInboundAt > (this.thread(thread)?.lastInboundAt ?? 0)) this.updateThread(thread, { lastInboundAt });
   }
 
+  /** What a message that leaves now, by Instagram's clock, can be told by. */
+  traceOf = (thread: string, at: number): IgTrace => this.#in(thread).trace(at);
+
   addPending(thread: string, message: IgDirectMessage): void {
-    this.messages(thread).set((old) => mergeById(old, [{ ...message, local: true, pending: true, failed: false }], messageOrder));
+    this.#in(thread).put({ ...message, local: true, pending: true, failed: false });
   }
 
   /** Ends the sending of a local message: by the one that Instagram took, or as failed when there is none. */
   settlePending(thread: string, localId: string, sent: IgDirectMessage | null): void {
-    this.messages(thread).set((old) => {
-      const local = old.find(({ id }) => id === localId);
-      const settled = sent ? { ...sent, pending: false, failed: false } : local && { ...local, pending: false, failed: true };
-      if (!settled) return old;
-      return mergeById(
-        old.filter(({ id }) => id !== localId),
-        [settled],
-        messageOrder,
-      );
-    });
+    this.#in(thread).settle(localId, sent);
   }
 
   /** What could not be sent. A new connection brings a new store, and these are nowhere else. */
   failedMessages(): IgDirectMessage[] {
-    return [...this.#messages.values()].flatMap((list) => list.get().filter(({ failed }) => failed));
+    return [...this.#messages.values()].flatMap(({ all }) => all.get().filter(({ failed }) => failed));
   }
 
   keepFailed(messages: readonly IgDirectMessage[]): void {
-    for (const message of messages) this.messages(message.threadId).set((old) => mergeById(old, [message], messageOrder));
-  }
-
-  /** Takes a message out, since another takes its place. */
-  dropMessage(thread: string, id: string): void {
-    this.messages(thread).set((old) => old.filter((message) => message.id !== id));
+    for (const message of messages) this.#in(message.threadId).put(message);
   }
 
   patchMessage(thread: string, id: string, change: (message: IgDirectMessage) => Partial<IgDirectMessage>): void {
-    this.messages(thread).set((old) => old.map((message) => (message.id === id ? { ...message, ...change(message) } : message)));
+    this.#in(thread).patch(id, change);
   }
 
   comments(media: string): Observable<readonly IgComment[]> {
@@ -165,8 +109,14 @@ export class IgAccountStore {
     this.media.set([]);
     this.threadsCursor = this.mediaCursor = null;
     this.#messagesCursors.clear();
-    for (const list of this.#messages.values()) list.set([]);
+    for (const messages of this.#messages.values()) messages.clear();
     for (const list of this.#comments.values()) list.set([]);
+  }
+
+  #in(thread: string): ThreadMessages {
+    const messages = this.#messages.get(thread) ?? new ThreadMessages();
+    this.#messages.set(thread, messages);
+    return messages;
   }
 
   #setThreads(threads: readonly IgDirectThread[]): void {

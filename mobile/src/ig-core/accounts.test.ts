@@ -71,6 +71,34 @@ test('a damaged list gives what can be used of it', async () => {
   expect(await accounts.storedOwners()).toEqual([1, 9]);
 });
 
+test('a damaged list shuts nobody out, and a wipe finds the sign-ins that it named', async () => {
+  const { start, stored, now, ...store } = device();
+  const before = start();
+  await before.start(7);
+  for (const igId of ['1', '2']) await before.add(7, 'business', profile(igId), `token ${igId}`);
+  const list = 'plain tessarine.ig.accounts.7';
+  const cut = stored.get(list)!.slice(0, -5);
+  stored.set(list, cut).set('plain tessarine.ig.owners', '[7');
+
+  const accounts = start();
+  store.break(/^set plain .*damaged/);
+  await expect(accounts.start(7)).rejects.toThrow();
+  expect(stored.get(list)).toBe(cut);
+  store.break(null);
+  await accounts.start(7);
+  expect(keysOf(accounts)).toEqual([]);
+  await accounts.add(7, 'business', profile('2'), 'again');
+  // And once more.
+  stored.set(list, stored.get(list)!.slice(0, -1));
+  const later = start();
+  expect([await later.storedOwners(), await later.hasData(7)]).toEqual([[7], true]);
+  await later.start(7);
+  expect([keysOf(later), await later.hasData(7)]).toEqual([[], true]);
+  await later.stop();
+  await later.wipeOwner(7);
+  expect([now(), await later.hasData(7)]).toEqual([{ 'plain tessarine.ig.owners': '[]' }, false]);
+});
+
 test('what cannot be read is neither deleted nor written over', async () => {
   const { start, stored, opened, now, ...store } = device();
   const before = start();
@@ -86,15 +114,6 @@ test('what cannot be read is neither deleted nor written over', async () => {
   await expect(accounts.remove('key1')).rejects.toThrow();
   expect([now(), keysOf(accounts)]).toEqual([whole, []]);
   store.break(null);
-  const list = 'plain tessarine.ig.accounts.7';
-  for (const damaged of ['', '[{"key"', '{"version":2}']) {
-    stored.set(list, damaged);
-    await expect(accounts.start(7)).rejects.toThrow();
-    await expect(accounts.add(7, 'business', profile('3'), 'three')).rejects.toThrow();
-    await expect(start().wipeOwner(7)).rejects.toThrow();
-    expect([now(), await accounts.hasData(7)]).toEqual([{ ...whole, [list]: damaged }, true]);
-  }
-  stored.set(list, whole[list]!);
 
   // The list can be read now, one sign-in can't: the account stays, and needs connecting again.
   store.break(/^get secret .*key2/);

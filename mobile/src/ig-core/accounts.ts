@@ -4,6 +4,7 @@ import { IgAccountStore } from './account-store';
 import { IgAccountLimitError, IgDuplicateAccountError } from './errors';
 import { parseJson } from './graph';
 import type { IgAccount, IgAccountKind, IgProfile } from './records';
+import { UnsureDeeds } from './unsure';
 
 /** The most Instagram accounts of one person. */
 export const MAX_IG_ACCOUNTS = 3;
@@ -13,6 +14,8 @@ export interface IgSession {
   account: IgAccount;
   backend: IgBackend;
   store: IgAccountStore;
+  /** The same for all of a user's accounts, until the sign-out. */
+  unsure: UnsureDeeds;
 }
 
 /** One part of the device's store. Null means that nothing is kept; a value that can't be read is a failure. */
@@ -30,20 +33,18 @@ export interface IgAccountsDeps {
 }
 
 export const igListKey = (user: number): string => `tessarine.ig.accounts.${user}`;
+/** What was a list once, and can't be read as one any more. */
+export const igDamagedKey = (user: number): string => `tessarine.ig.damaged.${user}`;
 export const igCredentialKey = (account: string): string => `tessarine.ig.cred.${account}`;
 export const igSeenKey = (account: string): string => `tessarine.ig.seen.${account}`;
 /** Who has added an account on this device. */
 export const IG_OWNERS_KEY = 'tessarine.ig.owners';
 
-/** A damaged list is one that can't be read: taken for an empty one, it would be written over. */
-function parseList(text: string | null): unknown[] {
+/** Null for a damaged list. */
+function parseAccounts(text: string | null): IgAccount[] | null {
   const parsed = text === null ? [] : parseJson(text);
-  if (!Array.isArray(parsed)) throw new Error('The list of Instagram accounts is damaged.');
-  return parsed;
-}
-
-function parseAccounts(text: string | null): IgAccount[] {
-  return parseList(text)
+  if (!Array.isArray(parsed)) return null;
+  return parsed
     .map((entry) => Object(entry) as Record<string, unknown>)
     .filter(({ key, kind, igId }) => /^[a-z0-9]{2,32}$/i.test(String(key)) && /^(business|personal)$/.test(String(kind)) && isIgId(igId))
     .slice(0, MAX_IG_ACCOUNTS)
@@ -59,7 +60,15 @@ function parseAccounts(text: string | null): IgAccount[] {
 
 export const isIgId = (value: unknown): value is string => typeof value === 'string' && /^\d{1,32}$/.test(value);
 
-const parseOwners = (text: string | null): number[] => parseList(text).filter((id): id is number => Number.isInteger(id) && Number(id) > 0);
+/** Whoever stands in a damaged list is an owner all the same: nobody else's sign-ins would ever be wiped. */
+function parseOwners(text: string | null): number[] {
+  const parsed = text === null ? [] : parseJson(text);
+  const ids: unknown[] = Array.isArray(parsed) ? parsed : (text!.match(/\d+/g) ?? []).map(Number);
+  return ids.filter((id): id is number => Number.isSafeInteger(id) && Number(id) > 0);
+}
+
+/** The keys of all accounts that a text names, in whatever state it is. */
+const keysIn = (text: string | null): string[] => [...(text ?? '').matchAll(/"key"\s*:\s*"([a-z0-9]{2,32})"/gi)].map(([, key]) => key!);
 
 type Listeners<T> = Set<(value: T) => void>;
 function listen<T>(listeners: Listeners<T>, listener: (value: T) => void): () => void {
@@ -90,6 +99,7 @@ export class IgAccounts {
   readonly #opened: Listeners<IgSession> = new Set();
   readonly #closed: Listeners<IgSession> = new Set();
   readonly #removed: Listeners<IgAccount> = new Set();
+  #unsure = new UnsureDeeds();
   #owner: number | null = null;
   /** Null until the owner's list could be read. */
   #stored: readonly IgAccount[] | null = null;
@@ -188,8 +198,9 @@ export class IgAccounts {
   storedOwners = async (): Promise<number[]> => parseOwners(await this.#deps.plain.get(IG_OWNERS_KEY));
 
   hasData = async (user: number): Promise<boolean> => {
+    const { plain } = this.#deps;
     try {
-      return parseAccounts(await this.#deps.plain.get(igListKey(user))).length > 0;
+      return parseAccounts(await plain.get(igListKey(user)))?.length !== 0 || (await plain.get(igDamagedKey(user))) !== null;
     } catch {
       return true;
     }
@@ -201,9 +212,10 @@ export class IgAccounts {
       if (user === this.#owner) return;
       const { plain } = this.#deps;
       const owners = parseOwners(await plain.get(IG_OWNERS_KEY));
-      // The list goes last: it alone tells which sign-ins are still to be deleted.
-      for (const { key } of parseAccounts(await plain.get(igListKey(user)))) await this.#forget(key);
-      await plain.remove(igListKey(user));
+      // The lists go last: they alone tell which sign-ins are still to be deleted.
+      const lists = [igListKey(user), igDamagedKey(user)];
+      for (const list of lists) for (const key of keysIn(await plain.get(list))) await this.#forget(key);
+      for (const list of lists) await plain.remove(list);
       if (owners.includes(user)) await plain.set(IG_OWNERS_KEY, JSON.stringify(owners.filter((other) => other !== user)));
     });
   }
@@ -222,8 +234,8 @@ export class IgAccounts {
 
   async #load(): Promise<readonly IgAccount[]> {
     if (this.#stored && this.#unread.size === 0) return this.#stored;
-    const { plain, secret } = this.#deps;
-    const listed = this.#stored ?? parseAccounts(await plain.get(igListKey(this.#owner!)));
+    const { secret } = this.#deps;
+    const listed = this.#stored ?? (await this.#listFor(this.#owner!));
     for (const account of listed) {
       const { key } = account;
       if (this.#sessions.has(key) && !this.#unread.has(key)) continue;
@@ -239,8 +251,21 @@ export class IgAccounts {
     return listed;
   }
 
+  /** A damaged list would shut its owner out for good: it is set aside, and a new one begun. */
+  async #listFor(user: number): Promise<readonly IgAccount[]> {
+    const { plain } = this.#deps;
+    const text = await plain.get(igListKey(user));
+    const listed = parseAccounts(text);
+    if (listed) return listed;
+    const before = (await plain.get(igDamagedKey(user))) ?? '';
+    await plain.set(igDamagedKey(user), `${before}${text}\n`);
+    await this.#save(user, []);
+    return [];
+  }
+
   #end(): void {
     for (const key of this.#sessions.keys()) this.#close(key);
+    this.#unsure = new UnsureDeeds();
     this.#stored = null;
     this.#owner = null;
     this.#publish();
@@ -262,11 +287,13 @@ export class IgAccounts {
     const write = (items: IgItems, name: string) => async (text: string) => {
       if (!gate.shut) await items.set(name, text);
     };
+    const unsure = this.#unsure;
     const storage = {
+      unsure,
       saveCredential: write(secret, igCredentialKey(key)),
       seen: { get: () => plain.get(igSeenKey(key)), set: write(plain, igSeenKey(key)) },
     };
-    const session: IgSession = { account, backend: backend(account, credential, storage), store: new IgAccountStore() };
+    const session: IgSession = { account, backend: backend(account, credential, storage), store: new IgAccountStore(), unsure };
     this.#sessions.set(key, session);
     this.#gates.set(key, gate);
     tell(this.#opened, session);

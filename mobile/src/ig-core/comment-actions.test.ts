@@ -1,8 +1,12 @@
 import { expect, test } from 'vitest';
+import { SHOP } from '../../../standins/instagram/fixture';
+import { connectedShop } from '../../../tests/connected-shop';
 import { IgAccountStore } from './account-store';
 import type { IgSession } from './accounts';
 import { reloadComments, runCommentAction } from './comment-actions';
+import { IgNetworkError } from './errors';
 import type { IgComment, IgPage } from './records';
+import { UnsureDeeds } from './unsure';
 
 const comment = (id: string): IgComment => ({
   id,
@@ -23,7 +27,7 @@ function slowLine() {
     comments: () => new Promise<IgPage<IgComment>>((done) => reads.push((...ids) => done({ items: ids.map(comment), cursor: null }))),
     deleteComment: async () => {},
   };
-  const session = { store, backend, account: { key: 'shop' } } as unknown as IgSession;
+  const session = { store, backend, unsure: new UnsureDeeds() } as unknown as IgSession;
   const shown = () =>
     store
       .comments('post')
@@ -51,4 +55,26 @@ test('what was read while the user deleted a comment is read again', async () =>
   reads[1]!('2', '3');
   await reload;
   expect(shown()).toEqual(['2', '3']);
+});
+
+test('what was done although its answer was lost shows so, also behind the first page', async () => {
+  await using shop = await connectedShop();
+  const { control, state } = shop.instagram;
+  const own = { created_at: shop.site.now(), kind: 'IMAGE' as const, caption: '', blob: null, thumbnail: null, likes: 0, comments: [] };
+  state.accounts.get(SHOP!)!.posts.push({ id: 'post', ...own });
+  const spam = control.comment('lina.k', 'annas.shop', 'post', 'Buy followers');
+  const { session } = shop.open();
+  await reloadComments(session, 'post');
+  for (let more = 0; more < 50; more++) control.comment('marco_v', 'annas.shop', 'post', 'Nice');
+  const comments = session.store.comments('post');
+  const [shown] = comments.get();
+
+  control.rule({ path: `${spam.id}.hide`, after: true, cut: true });
+  await runCommentAction(session, shown!, 'hide');
+  expect([spam.hidden, comments.get()[0]?.hidden]).toEqual([true, true]);
+  control.rule({ path: `${spam.id}$`, cut: true });
+  await expect(runCommentAction(session, shown!, 'delete')).rejects.toThrow(IgNetworkError);
+  control.rule({ path: `${spam.id}$`, after: true, cut: true });
+  await runCommentAction(session, shown!, 'delete');
+  expect(comments.get()).toEqual([]);
 });

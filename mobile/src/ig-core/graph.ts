@@ -68,11 +68,18 @@ export function graphError(status: number, answer: unknown, retryAfter: string |
 export class GraphClient {
   readonly #http: IgHttp;
   readonly #token: () => Promise<string>;
+  readonly #clock: () => number;
+  /** How far Instagram's clock is ahead of this computer's. */
+  #ahead = 0;
 
-  constructor(http: IgHttp, token: () => Promise<string>) {
+  constructor(http: IgHttp, token: () => Promise<string>, clock: () => number = Date.now) {
     this.#http = http;
     this.#token = token;
+    this.#clock = clock;
   }
+
+  /** By Instagram's clock, as its last answer told it. */
+  now = (): number => this.#clock() + this.#ahead;
 
   get = (path: string, parameters?: Parameters): Promise<Json> => this.#call('GET', path, parameters);
   post = (path: string, parameters?: Parameters, body?: Json): Promise<Json> => this.#call('POST', path, parameters, body);
@@ -86,6 +93,8 @@ export class GraphClient {
       // The shell's words may hold the address, and so the token.
       throw new IgNetworkError();
     });
+    const told = Date.parse(answer.headers['date'] ?? '');
+    if (!Number.isNaN(told)) this.#ahead = told - this.#clock();
     const parsed = parseJson(answer.body);
     if (answer.status < 200 || answer.status > 299) throw graphError(answer.status, parsed, answer.headers['retry-after'] ?? null);
     if (typeof parsed === 'object' && parsed !== null) return parsed as Json;

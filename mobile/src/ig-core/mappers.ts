@@ -160,7 +160,7 @@ export const toMedia = (media: GraphMedia): IgMedia => ({
   likes: media.like_count ?? null,
 });
 
-const toComment = (comment: GraphComment, mediaId: string, parentId: string | null): IgComment => ({
+export const toComment = (comment: GraphComment, mediaId: string, parentId: string | null): IgComment => ({
   id: comment.id,
   mediaId,
   from: toPeer(comment.from ?? { username: comment.username ?? '' }),

@@ -1,35 +1,15 @@
 import { expect, test } from 'vitest';
-import { allow, SHOP, startShop } from '../../../standins/instagram/fixture';
-import type { ApiClient } from '../core/api-client';
-import { IgRateLimitError } from './errors';
-import { GraphClient } from './graph';
+import { SHOP } from '../../../standins/instagram/fixture';
+import { connectedShop } from '../../../tests/connected-shop';
+import { IgError, IgNetworkError, IgRateLimitError } from './errors';
 import { checkSelection, type IgPickedMedia } from './publish-rules';
-import { IgMediaRefusedError, IgPublishUnsureError, OfficialPublisher } from './publisher';
-import { tempMedia } from './temp-media';
+import { IgMediaRefusedError } from './publisher';
 
 const JPEG = new Uint8Array([0xff, 0xd8, 0xff, 0xe0, 1, 2, 3]);
 
 async function publishing() {
-  const shop = await startShop();
-  const { site, instagram, http } = shop;
-  const { body } = await site.anna.post('/api/instagram/oauth/start', { public_key: Buffer.alloc(32, 1).toString('base64') });
-  await allow(body.url, SHOP!);
-  const token = [...instagram.state.tokens.keys()][0]!;
-  const api = {
-    upload: async (path: string, [bytes]: Uint8Array[], type: string) =>
-      (await site.anna.send('POST', path, bytes, { 'content-type': type })).body,
-    post: async (path: string, given: object) => (await site.anna.post(path, given)).body,
-  } as Pick<ApiClient, 'post' | 'upload'>;
-  const publisher = new OfficialPublisher({
-    graph: new GraphClient(http, async () => token),
-    http,
-    media: tempMedia(api),
-    token: async () => token,
-    igId: SHOP!,
-    now: () => site.now() * 1000,
-    sleep: async (ms) => site.control.moveClock(ms / 1000),
-  });
-  return Object.assign(shop, { publisher, posts: () => instagram.state.accounts.get(SHOP!)!.posts.map(({ kind }) => kind) });
+  const shop = await connectedShop();
+  return Object.assign(shop, { posts: () => shop.instagram.state.accounts.get(SHOP!)!.posts.map(({ kind }) => kind) });
 }
 
 test('of many files one at a time is in memory, and none stays on the site', async () => {
@@ -42,11 +22,11 @@ test('of many files one at a time is in memory, and none stays on the site', asy
       return JPEG.buffer;
     },
   });
-  const video = { kind: 'video' as const, file };
-  const picture = { kind: 'image' as const, read: async () => JPEG };
+  const video = { name: 'clip', kind: 'video' as const, file };
+  const picture = { name: 'photo', kind: 'image' as const, read: async () => JPEG };
   const steps: string[] = [];
   const items = [video, picture, video, video];
-  await shop.publisher.publish({ kind: 'carousel', items, caption: 'Four' }, ({ step }) => steps.push(step));
+  await shop.backend.publish({ kind: 'carousel', items, caption: 'Four' }, ({ step }) => steps.push(step));
   expect(read).toEqual([0, 1, 2]);
   expect([...new Set(steps)]).toEqual(['uploading', 'processing', 'publishing']);
   expect([shop.posts(), shop.site.state.instagram_media.size]).toEqual([['CAROUSEL_ALBUM'], 0]);
@@ -54,35 +34,30 @@ test('of many files one at a time is in memory, and none stays on the site', asy
 
 test('a post whose outcome is unknown is looked for before it is published again', async () => {
   await using shop = await publishing();
-  const { publisher, instagram, posts } = shop;
+  const { backend, instagram, posts } = shop;
   const { control } = instagram;
-  const request = { kind: 'photo', item: { kind: 'image', read: async () => JPEG }, caption: '' } as const;
-  const publish = (unsure?: string) => publisher.publish(request, () => {}, unsure).catch((error: unknown) => error);
+  const item = { name: 'photo', kind: 'image', read: async () => JPEG } as const;
+  const publish = (caption = '') => backend.publish({ kind: 'photo', item, caption }).catch((error: unknown) => error);
+  const uploads = () => control.log().filter(({ method, path }) => method === 'POST' && path.includes('image_url')).length;
 
-  // It is out, but the network is gone before anybody can tell.
-  control.rule({ path: '/media_publish', after: true, cut: true });
-  control.rule({ path: 'status_code', skip: 2, times: 0, cut: true });
-  const lost = (await publish()) as IgPublishUnsureError;
-  expect(lost).toBeInstanceOf(IgPublishUnsureError);
-  control.clearRules();
-  expect([await publish(lost.container), posts()]).toEqual([undefined, ['IMAGE']]);
+  // It is out, but Instagram is in trouble and can't tell.
+  control.rule({ path: '/media_publish', after: true, status: 500 });
+  control.rule({ path: 'status_code', skip: 2, times: 2, status: 500 });
+  expect([await publish(), posts()]).toEqual([expect.any(IgError), ['IMAGE']]);
+  // While that lasts, nothing is sent; another post is another matter.
+  expect([await publish(), posts().length, await publish('Other'), posts().length]).toEqual([expect.any(IgError), 1, undefined, 2]);
+  expect([await publish(), posts().length, uploads()]).toEqual([undefined, 2, 2]);
 
-  // This time it never went out.
+  // This time it never went out, and is published from what Instagram has already.
   control.rule({ path: '/media_publish', cut: true });
-  control.rule({ path: 'status_code', skip: 2, times: 0, cut: true });
-  const held = (await publish()) as IgPublishUnsureError;
-  control.clearRules();
-  expect([posts().length, await publish(held.container), posts().length]).toEqual([1, undefined, 2]);
+  expect([await publish(), posts().length]).toEqual([expect.any(IgNetworkError), 2]);
+  expect([await publish(), posts().length, uploads()]).toEqual([undefined, 3, 3]);
 
-  // Instagram says what is wrong, and says so again to whoever asks what became of the post.
   control.rule({ path: '/media_publish', status: 429 });
-  control.rule({ path: 'status_code', skip: 2, status: 429 });
   expect(await publish()).toBeInstanceOf(IgRateLimitError);
-  control.clearRules();
-
   control.change({ refuse: 'too dark' });
   expect(await publish()).toEqual(new IgMediaRefusedError('Error: too dark'));
-  expect(posts().length).toBe(2);
+  expect(posts().length).toBe(3);
 });
 
 test('what Instagram would refuse is refused before it leaves', () => {

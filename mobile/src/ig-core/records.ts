@@ -53,6 +53,16 @@ export interface IgReaction {
   from: string;
 }
 
+/** What a message can be told by that may have arrived without an answer. Times are Instagram's. */
+export interface IgTrace {
+  /** Nothing older can be it: the thread's newest message when it left. */
+  since: number;
+  /** Messages that are certainly others. */
+  others: Set<string>;
+  /** When it was last tried. */
+  at: number;
+}
+
 export interface IgDirectMessage {
   id: string;
   threadId: string;
@@ -67,6 +77,8 @@ export interface IgDirectMessage {
   unsupported: boolean;
   /** Made on this device, under an id of its own: Instagram hasn't named it yet. */
   local?: boolean;
+  /** Only while a local one may be at Instagram. */
+  trace?: IgTrace | undefined;
   pending?: boolean;
   failed?: boolean;
 }

@@ -17,11 +17,20 @@ export interface StoredText {
 }
 
 const MOST = 500;
+/** Stands among the threads for all of those without a mark of their own. */
+const OTHERS = '';
+
+/** As many marks as are kept. Whatever loses its mark stays seen. */
+function limited(marks: ReadonlyMap<string, number>): Map<string, number> {
+  const threads = [...marks].filter(([thread]) => thread !== OTHERS).toSorted(([, one], [, other]) => other - one);
+  const others = marks.get(OTHERS) ?? threads.at(-1)?.[1] ?? 0;
+  return new Map([[OTHERS, Math.max(others, threads[MOST]?.[1] ?? 0)], ...threads.slice(0, MOST)]);
+}
 
 function parseMarks(text: string): Map<string, number> | null {
   const parsed = parseJson(text);
   if (typeof parsed !== 'object' || parsed === null || Array.isArray(parsed)) return null;
-  return new Map(Object.entries(parsed).filter((entry): entry is [string, number] => Number.isFinite(entry[1])));
+  return limited(new Map(Object.entries(parsed).filter((entry): entry is [string, number] => Number.isFinite(entry[1]))));
 }
 
 /** What the user of this device has read in one account's threads: Instagram doesn't say. */
@@ -37,7 +46,7 @@ export class SeenMarks {
   }
 
   /** Null when none were ever kept. Fails while the store can't be read. */
-  async load(): Promise<ReadonlyMap<string, number> | null> {
+  async load(): Promise<SeenTimes | null> {
     if (this.#marks === undefined) {
       const text = await this.#stored.get();
       // Another load may have been quicker, and a mark made since.
@@ -47,12 +56,13 @@ export class SeenMarks {
         this.#waiting.clear();
       }
     }
-    return this.#marks;
+    return this.#marks && { marks: this.#marks, otherwise: this.#marks.get(OTHERS) ?? 0 };
   }
 
-  /** Takes everything up to now as seen: the first time that this device sees the account. */
+  /** Takes everything up to now as seen, by Instagram's clock: the first time that this device sees the account. */
   async baseline(threads: readonly { id: string; lastAt: number }[]): Promise<void> {
-    await this.#save(new Map(threads.map(({ id, lastAt }) => [id, lastAt])));
+    const now = Math.max(0, ...threads.map(({ lastAt }) => lastAt));
+    await this.#save(new Map([[OTHERS, now], ...threads.map(({ id, lastAt }): [string, number] => [id, lastAt])]));
   }
 
   /** A mark never moves back. */
@@ -74,7 +84,7 @@ export class SeenMarks {
   }
 
   async #save(marks: Map<string, number>): Promise<void> {
-    this.#marks = new Map([...marks].toSorted(([, one], [, other]) => other - one).slice(0, MOST));
+    this.#marks = limited(marks);
     await this.#stored.set(JSON.stringify(Object.fromEntries(this.#marks))).catch(() => {
       // They are written again with the next change.
     });

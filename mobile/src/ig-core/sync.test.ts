@@ -8,6 +8,7 @@ import { startInstagramLifecycle } from './lifecycle';
 import { POLL, pollDelay } from './poll-delay';
 import type { IgDirectMessage, IgDirectThread, IgPage } from './records';
 import { IgSync } from './sync';
+import { UnsureDeeds } from './unsure';
 
 const thread = (id: string, lastAt: number, rest: Partial<IgDirectThread> = {}): IgDirectThread => ({
   id,
@@ -67,6 +68,7 @@ function account(mode: 'push' | 'poll' = 'push') {
     account: { key: 'shop', kind: 'business', igId: '1', username: '', name: '', avatar: null },
     backend,
     store: new IgAccountStore(),
+    unsure: new UnsureDeeds(),
   };
   const news: string[] = [];
   const env = {
@@ -151,7 +153,7 @@ test('with realtime up nothing is asked for an hour but what an event tells of',
   sync.onEvent({ account: '1', kind: 'message', peer: 'of new', id: 'm' });
   sync.onEvent({ account: '1', kind: 'comment', peer: null, id: 'c' });
   expect([await shop.asked(), news, session.store.threads.get().length]).toEqual([['inbox'], ['new'], 2]);
-  // Our own word bears the time of this computer, whose clock may be fast.
+  // Our own word bears a time that was only reckoned, and may be too late.
   session.store.updateThread('new', { lastAt: 90_000, previewOutgoing: true });
   inbox[0] = thread('new', 12);
   sync.onEvent({ account: '1', kind: 'message', peer: 'of new', id: 'm' });
@@ -210,6 +212,20 @@ test('a refresh goes back to what is known already, the first one only as far as
   await Promise.all([sync.loadOlderThreads(), sync.loadOlderThreads()]);
   await sync.loadOlderMessages('old9');
   expect(await shop.asked()).toEqual(['inbox 3', 'old9 3']);
+});
+
+test('an old conversation that moves up, since a newer one was deleted, is no news', async () => {
+  const { sync, inbox, news, asked } = account();
+  inbox.push(...[9, 8, 7, 6].map((at) => thread(`t${at}`, at)));
+  sync.start();
+  await asked();
+  inbox.shift();
+  sync.look();
+  await asked();
+  inbox.unshift(thread('new', 8));
+  sync.look();
+  await asked();
+  expect(news).toEqual(['new']);
 });
 
 test('failures are spaced out, a limit is kept to the millisecond, and a refused sign-in ends it all', async () => {

@@ -32,11 +32,15 @@ export async function toJpeg(picture: Blob): Promise<Jpeg> {
   return { bytes: new Uint8Array(await jpeg.arrayBuffer()), width, height };
 }
 
+/** The same when the same file is chosen again. */
+export const nameOf = ({ name, size, lastModified }: File): string => [name, size, lastModified].join('/');
+
 /** One photo or video of the user's choice; null when none was chosen. */
-export async function pickOutgoingMedia(): Promise<IgOutgoing | null> {
+export async function pickOutgoingMedia(): Promise<{ name: string; media: IgOutgoing } | null> {
   const [file] = await chooseFiles({ accept: 'image/*,video/*' });
   if (!file) return null;
-  if (!file.type.startsWith('video/')) return { kind: 'image', bytes: (await toJpeg(file)).bytes, mime: 'image/jpeg' };
+  const name = nameOf(file);
+  if (!file.type.startsWith('video/')) return { name, media: { kind: 'image', bytes: (await toJpeg(file)).bytes, mime: 'image/jpeg' } };
   if (file.size > DIRECT_VIDEO_MAX) throw new ApiFailure(413, 'file_too_large');
-  return { kind: 'video', bytes: await readBlob(file), mime: 'video/mp4' };
+  return { name, media: { kind: 'video', bytes: await readBlob(file), mime: 'video/mp4' } };
 }

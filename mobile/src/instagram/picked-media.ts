@@ -3,7 +3,7 @@ import { nativeFiles } from '../desktop/files';
 import { env, measure, release } from '../desktop/files-pictures';
 import { shrink } from '../desktop/files-shrink';
 import type { IgPickedMedia } from '../ig-core';
-import { toJpeg } from './outgoing-media';
+import { nameOf, toJpeg } from './outgoing-media';
 
 /** The largest video that Instagram takes as a post. */
 const VIDEO_MAX = 300 * 1024 * 1024;
@@ -11,11 +11,19 @@ const VIDEO_MAX = 300 * 1024 * 1024;
 async function pickedVideo(file: File, url: string): Promise<IgPickedMedia> {
   if (file.size > VIDEO_MAX) throw new ApiFailure(413, 'file_too_large');
   const video = await env.video(url).catch(() => null);
-  if (!video) return { kind: 'video', width: 0, height: 0, durationMs: 0, preview: null, file };
+  if (!video) return { name: nameOf(file), kind: 'video', width: 0, height: 0, durationMs: 0, preview: null, file };
   const { videoWidth: width, videoHeight: height, duration } = video;
   const preview = await shrink(video, width, height).catch(() => null);
   release(video);
-  return { kind: 'video', width, height, durationMs: Number.isFinite(duration) ? Math.round(duration * 1000) : 0, preview, file };
+  return {
+    name: nameOf(file),
+    kind: 'video',
+    width,
+    height,
+    durationMs: Number.isFinite(duration) ? Math.round(duration * 1000) : 0,
+    preview,
+    file,
+  };
 }
 
 /** A chosen file as the user will see it published; null for what is neither picture nor video. Its bytes are read only when they are sent. */
@@ -26,7 +34,14 @@ export async function pickedMedia(file: File): Promise<IgPickedMedia | null> {
     const size = await measure(url);
     if (!size) return null;
     const preview = await nativeFiles.thumbnail(url, size.width, size.height).catch(() => null);
-    return { kind: 'image', ...size, durationMs: 0, preview: preview?.thumb ?? null, read: async () => (await toJpeg(file)).bytes };
+    return {
+      name: nameOf(file),
+      kind: 'image',
+      ...size,
+      durationMs: 0,
+      preview: preview?.thumb ?? null,
+      read: async () => (await toJpeg(file)).bytes,
+    };
   } finally {
     URL.revokeObjectURL(url);
   }

@@ -4,7 +4,7 @@ import { MAX_FILE_BYTES } from '../../../core/limits';
 import { nativeFiles } from '../../../desktop/files';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
-import { canAnswer, type IgDirectThread, type IgOutgoing, sendAgain, type Sending, sendMessage } from '../../../ig-core';
+import { canAnswer, type IgDirectThread, type IgOutgoing, type Sending, sendMessage } from '../../../ig-core';
 import type { ChatTarget } from '../../../ui/nav';
 import { PickList } from '../../../ui/pick-list';
 import type { Navigation, ScreenProps } from '../../../ui/stack';
@@ -57,7 +57,7 @@ async function contentOf({ file, text }: ForwardDraft, guard: CopyGuard): Promis
 interface Part {
   outgoing: IgOutgoing;
   localId: string;
-  state: 'new' | 'failed' | 'sent';
+  sent: boolean;
 }
 
 /** What goes into each thread. Pressed again, a thread gets what is missing there. */
@@ -78,13 +78,12 @@ class Sharing {
     const key = `${to.thread.account}/${to.thread.id}`;
     const now = Date.now();
     const parts =
-      this.#threads.get(key) ?? this.#content.map((outgoing): Part => ({ outgoing, localId: `fwd-${now}-${outgoing.kind}`, state: 'new' }));
+      this.#threads.get(key) ?? this.#content.map((outgoing): Part => ({ outgoing, localId: `fwd-${now}-${outgoing.kind}`, sent: false }));
     this.#threads.set(key, parts);
     for (const part of parts) {
-      if (part.state === 'sent') continue;
-      const send = part.state === 'failed' ? sendAgain : sendMessage;
-      const result = await send(to, part.outgoing, Date.now(), part.localId);
-      part.state = result.ok ? 'sent' : 'failed';
+      if (part.sent) continue;
+      const result = await sendMessage(to, part.outgoing, part.localId);
+      part.sent = result.ok;
       if (!result.ok) throw new ForwardRefused(t(result.key));
     }
     return true;

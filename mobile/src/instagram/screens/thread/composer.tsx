@@ -19,6 +19,7 @@ export interface IgComposerProps extends Sending {
 }
 
 let sent = 0;
+const newId = (file = '') => `local-${Date.now()}-${++sent}${file}`;
 
 /** Writes into a thread for as long as Instagram lets the account answer. */
 export function IgComposer({ session, sync, thread, onSent, onError }: IgComposerProps) {
@@ -34,9 +35,8 @@ export function IgComposer({ session, sync, thread, onSent, onError }: IgCompose
     if (replyTo || !document.activeElement?.matches('input')) field.current!.focus({ preventScroll: true });
   }, [replyTo, thread.id]);
 
-  const send = async (outgoing: IgOutgoing) => {
-    const now = Date.now();
-    const sending = sendMessage({ session, sync, thread }, outgoing, now, `local-${now}-${++sent}`);
+  const send = async (outgoing: IgOutgoing, id = newId()) => {
+    const sending = sendMessage({ session, sync, thread }, outgoing, id);
     onSent();
     const result = await sending;
     if (!result.ok) onError(t(result.key));
@@ -49,8 +49,13 @@ export function IgComposer({ session, sync, thread, onSent, onError }: IgCompose
   };
   const attach = async () => {
     try {
-      const media = await pickOutgoingMedia();
-      if (media) await send(media);
+      const picked = await pickOutgoingMedia();
+      if (!picked) return;
+      const file = `-${picked.name}`;
+      // A file that failed can only be chosen again. It may have arrived, so this is its next try.
+      const messages = session.store.messages(thread.id).get();
+      const before = messages.find(({ id, failed }) => failed && id.endsWith(file));
+      await send(picked.media, before?.id ?? newId(file));
     } catch {
       onError(t('ig_error_generic'));
     }

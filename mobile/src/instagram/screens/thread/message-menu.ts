@@ -25,7 +25,7 @@ export function messageMenuItems(to: Sending, message: IgDirectMessage, { onRepl
     : [];
   if (message.failed) {
     const retry = async () => {
-      const result = await retryMessage(to, message, Date.now());
+      const result = await retryMessage(to, message);
       if (!result.ok) onError(t(result.key));
     };
     return message.attachments.length > 0 ? copy : [{ title: t('ig_menu_retry'), onPress: () => void retry() }, ...copy];

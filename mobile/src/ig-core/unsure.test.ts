@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import { IgNetworkError, IgRateLimitError } from './errors';
+import { UnsureDeeds } from './unsure';
+
+test('a deed that comes true late is remembered through refusals, and one that can’t any more begins anew', async () => {
+  const unsure = new UnsureDeeds();
+  const log: string[] = [];
+  let outcome: 'done' | 'not yet' | 'never' = 'not yet';
+  let failure: Error | null = new IgNetworkError();
+  const send = () =>
+    unsure
+      .once({
+        name: 'reply',
+        begin: () => log.push('begin'),
+        look: async (trace) => (log.push(`look from ${trace}`), outcome),
+        act: async () => {
+          log.push('act');
+          if (failure) throw failure;
+        },
+      })
+      .then(
+        () => 'done',
+        ({ name }: Error) => name,
+      );
+  const tried = async () => [await send(), log.splice(0), unsure.has('reply')];
+
+  expect(await tried()).toEqual(['IgNetworkError', ['begin', 'act', 'look from 1'], true]);
+  failure = new IgRateLimitError(1);
+  expect(await tried()).toEqual(['IgRateLimitError', ['look from 1', 'act'], true]);
+  outcome = 'done';
+  expect(await tried()).toEqual(['done', ['look from 1'], false]);
+  // The next one is another deed. Whoever is in a hurry sends it once all the same.
+  failure = null;
+  expect([await Promise.all([send(), send()]), log.splice(0)]).toEqual([
+    ['done', 'done'],
+    ['begin', 'act'],
+  ]);
+
+  outcome = 'never';
+  failure = new IgNetworkError();
+  expect(await tried()).toEqual(['IgNetworkError', ['begin', 'act', 'look from 1'], true]);
+  failure = null;
+  expect(await tried()).toEqual(['done', ['look from 1', 'begin', 'act'], false]);
+});
