@@ -90,6 +90,8 @@ export function VoicePlayer({ account, message: { chat_id, id }, voice }: VoiceP
         {levels.map((level, at) => (
           <div
             key={at}
+            className="level"
+            data-played={at / LEVELS <= sound.played || undefined}
             style={{
               flex: 'none',
               width: 3,
