@@ -103,28 +103,47 @@ test('who only listens learns who wrote or called, what and when, and nothing th
   expect(app.pageErrors).toEqual([]);
 });
 
-test('less motion is asked for, and a contrast theme', async () => {
-  await using started = await startWithMarcus({ ...withTelegram('heard-2'), lessMotion: true });
+/** Whether a film that could play does so, once it is on screen. */
+const plays = (film: Locator) =>
+  film.evaluate(async (video: HTMLVideoElement) => {
+    while (video.readyState < video.HAVE_CURRENT_DATA) await new Promise(requestAnimationFrame);
+    await new Promise((seen) => new IntersectionObserver(seen).observe(video));
+    await new Promise(requestAnimationFrame);
+    return !video.paused;
+  });
+
+test('films rest for whoever wants less motion, dialogs say their names, and contrast themes show what fills showed', async () => {
+  await using started = await startWithMarcus({ ...withTelegram('heard-less'), lessMotion: true });
   const { app, page } = started;
   await page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).first().click();
-  const chat = screenOf(page, 'TgChat');
-  await chat.getByRole('article').first().waitFor();
-  await drive(app, '/voice Mira');
-  await drive(app, '/say Mira see https://maps.example and #tag');
+  const messages = page.getByTestId('feed').getByRole('article');
+  await messages.first().waitFor();
   await drive(app, '/gif Mira');
-  const gif = chat.getByRole('article').last();
-  await gif.locator('video').waitFor();
-  console.log(await gif.locator('video').evaluate((v: HTMLVideoElement) => [v.paused, v.readyState]));
-  await page.screenshot({ path: 'look/motion.png' });
-  await page.emulateMedia({ forcedColors: 'active', reducedMotion: 'reduce' });
-  await chat.getByRole('article').last().click({ button: 'right' });
-  await page.getByRole('menuitem').first().waitFor();
-  await page.screenshot({ path: 'look/forced.png' });
-  console.log(
-    await chat
-      .getByRole('article')
-      .last()
-      .evaluate((e) => getComputedStyle(e).borderTopColor),
-  );
-  console.log(await page.getByRole('menuitem').allTextContents());
+  const gif = messages.last().locator('video');
+  expect(await plays(gif)).toBe(false);
+  await button(messages.last(), 'GIF').click();
+  await expect.poll(() => plays(gif)).toBe(true);
+
+  await press(page, 'Stickers');
+  const stickers = page.getByRole('dialog', { name: 'Stickers' });
+  await stickers.and(page.locator(':focus')).waitFor();
+  await stickers.getByRole('tab', { name: 'On the hill' }).click();
+  expect(await plays(stickers.locator('video').first())).toBe(false);
+  await page.keyboard.press('Escape');
+  await choose(messages.last(), 'Forward');
+  await page.getByRole('dialog', { name: 'Forward to…' }).getByRole('searchbox').and(page.locator(':focus')).waitFor();
+  await page.keyboard.press('Escape');
+
+  await drive(app, '/voice Mira');
+  await page.emulateMedia({ forcedColors: 'active' });
+  const voice = messages.filter({ has: page.locator('.level') });
+  await voice.click({ button: 'right' });
+  const drawn = (of: Locator, property: 'borderColor' | 'backgroundColor' | 'outlineStyle') =>
+    of.evaluate((element, name) => getComputedStyle(element)[name], property);
+  const text = await drawn(page.getByRole('menu'), 'borderColor');
+  expect(await drawn(voice, 'borderColor')).toBe(text);
+  expect(await drawn(voice.locator('.level').last(), 'backgroundColor')).toBe(text);
+  const entries = page.getByRole('menuitem');
+  expect([await drawn(entries.first(), 'outlineStyle'), await drawn(entries.last(), 'outlineStyle')]).toEqual(['solid', 'none']);
+  expect(app.pageErrors).toEqual([]);
 });
