@@ -24,6 +24,8 @@ const kitKnowsNoFeature = above(
   `${features}|tg-core|ig-core|desktop/[a-z-]+/`,
   'The kit knows no feature: take what differs as a property.',
 );
+// From here the frame is one folder away, and `../desktop` is the bridge.
+const kitKnowsNoFrame = { ...frame, regex: '^(\\./desktop|(\\.\\./)+ui/desktop)(/|$)' };
 const coresKnowNoScreens = above(`ui|${features}`, 'Cores know no screens: offer a store or a callback, and let the screen use it.');
 
 /** Later overrides replace the rule as a whole, so each room lists all of its closed doors. */
@@ -69,7 +71,7 @@ export default {
     doors(['mobile/src/app/**'], [page, insides]),
     doors(['mobile/src/ui/desktop/**'], [page, insides, app]),
     doors([`mobile/src/{${features.replaceAll('|', ',')}}/**`], [page, insides, app, frame]),
-    doors(['mobile/src/ui/*'], [page, app, kitKnowsNoFeature]),
+    doors(['mobile/src/ui/*'], [page, app, kitKnowsNoFeature, kitKnowsNoFrame]),
     doors(['mobile/src/i18n/**', 'mobile/src/desktop/**'], [page, app, above(`ui|${features}`, 'Texts and the bridge know no screens.')]),
     doors(['mobile/src/desktop/bridge.ts'], []),
     doors(['mobile/src/{core,tg-core,ig-core}/**'], [page, react, app, coresKnowNoScreens]),

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
+import path from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { AlbumRef } from '../mobile/src/chats/messages/payload';
@@ -73,7 +74,7 @@ test('25 MiB go there and back unchanged; one byte more is refused unread', asyn
   await site.control.held('download');
   site.control.release('download');
   const dialog = await app.saveDialogs.next();
-  expect(dialog).toMatchObject({ defaultPath: 'back.bin' });
+  expect(path.basename(dialog.defaultPath)).toBe('back.bin');
   dialog.answer(userPath(app, 'saved.bin'));
   await page.getByText('Opening…').waitFor({ state: 'detached' });
   expect([bytes.equals(readFileSync(userPath(app, 'saved.bin'))), decrypted(app)]).toEqual([true, []]);

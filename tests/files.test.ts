@@ -122,6 +122,7 @@ test('picks, saves and opens files through the system', async () => {
 
   const picking = page.evaluate(() => tessarine.files.pick({ multiple: true, kind: 'media' }));
   const dialog = await app.openDialogs.next();
+  expect(path.basename(dialog.defaultPath)).toBe('Downloads');
   expect(dialog).toMatchObject({ multiple: true, extensions: expect.arrayContaining(['png', 'mp4']) });
   dialog.answer([path.join(app.profile, 'clip.mp4')]);
   expect(await picking).toEqual([{ path: path.join(app.profile, 'clip.mp4'), name: 'clip.mp4', size: 176_444, type: 'video/mp4' }]);
@@ -145,7 +146,7 @@ test('picks, saves and opens files through the system', async () => {
   const written = await page.evaluate(() => tessarine.files.write('opened', 'note.pdf', new TextEncoder().encode('note')));
   const saving = page.evaluate((from) => tessarine.files.saveAs(from, 'my/note.pdf'), written);
   const save = await app.saveDialogs.next();
-  expect(save.defaultPath).toBe('my_note.pdf');
+  expect(save.defaultPath).toBe(path.join(app.profile, 'my_note.pdf'));
   save.answer(path.join(app.profile, 'saved.pdf'));
   expect([await saving, await readFile(path.join(app.profile, 'saved.pdf'), 'utf8')]).toEqual([true, 'note']);
   await page.evaluate((from) => tessarine.files.openWithSystem(from), written);

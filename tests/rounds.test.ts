@@ -32,6 +32,11 @@ test('a round plays silently once it is in view, and with sound once it is press
   await scroll(0);
   await expect.poll(() => player(page)).toMatchObject({ paused: false });
 
+  app.window.minimize();
+  await expect.poll(() => player(page)).toMatchObject({ paused: true });
+  app.window.restore();
+  await expect.poll(() => player(page)).toMatchObject({ paused: false });
+
   // Held in the middle, so that only a press can bring it to its start.
   const position = () => video(page).evaluate((element: HTMLVideoElement) => element.currentTime);
   for (const _ of [1, 2]) {
@@ -42,6 +47,10 @@ test('a round plays silently once it is in view, and with sound once it is press
   await scroll(5000);
   await page.getByTestId('feed').getByText('Three').hover();
   expect(await player(page)).toMatchObject({ paused: false, muted: false });
+  app.window.minimize();
+  await app.caughtUp();
+  expect(await player(page)).toMatchObject({ paused: false, muted: false });
+  app.window.restore();
   expect([downloads(), decrypted(app, '.mp4').length]).toEqual([1, 1]);
 
   await marcus.file(chat, Buffer.from('no video at all'), { ...ROUND, name: 'odd.mp4' });

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { DesktopBridge } from '../desktop/src/bridge';
 import { startApp } from './app';
-import { inside, press, sees, signIn, siteWithOlena, unlock } from './person';
+import { inside, press, recoveryCodes, sees, signIn, siteWithOlena, typeCode, typePassword, unlock } from './person';
 
 declare const tessarine: DesktopBridge;
 
@@ -90,6 +90,46 @@ test('a cut connection comes back by itself, and without one the page asks every
     expect(lists()).toHaveLength(before + 1);
   }
   expect(new Set(lists().map(({ headers }) => headers['x-poll']))).toEqual(new Set(['1']));
+});
+
+test('however often the app is locked and signed in, the site counts one connection', async () => {
+  await using site = await siteWithOlena();
+  await using app = await startApp({ site, platform: 'darwin', touchId: true });
+  const { page } = app;
+  await typePassword(page);
+  await page.getByTestId('qr-code').waitFor();
+  await typeCode(page, site.control.code('olena'));
+  await recoveryCodes(page);
+  await press(page, 'Turn on');
+  await inside(page);
+
+  const sockets = (wanted: number) => expect.poll(() => site.control.sockets()).toBe(wanted);
+  const listens = () => expect.poll(() => site.control.listens('olena')).toBe(true);
+  const comesBack = async (button: string) => {
+    await press(page, button);
+    (await app.fingerprints.next()).answer(true);
+    await inside(page);
+    await sockets(1);
+  };
+  for (let round = 0; round < 5; round++) {
+    await listens();
+    site.control.realtime({ silent: true });
+    app.lockScreen();
+    await comesBack('Unlock with Touch ID');
+    // Given up before the site has said a word on it.
+    site.control.realtime({ silent: false });
+    app.lockScreen();
+    await comesBack('Unlock with Touch ID');
+    await listens();
+    // Given up while the page waits a second to try again, as the site has asked.
+    site.control.realtime({ drop: 4100 });
+    await sockets(0);
+    app.lockScreen();
+    await comesBack('Unlock with Touch ID');
+    await listens();
+    site.control.changeUser('olena', { end_sessions: true });
+    await comesBack('Sign in as Olena with Touch ID');
+  }
 });
 
 test('a notice clicked while locked opens its target once, after the unlock', async () => {

@@ -38,6 +38,8 @@ async function openApp(options: AppOptions = {}) {
 test('the app lives in one window and in the tray until it is told to quit', async () => {
   await using app = await openApp({ platform: 'win32' });
   const { page } = app;
+  // The installed app's own would bring its notices here.
+  expect(app.desk.appId).toBe('com.orvanta.tessarine.dev');
   const [window] = app.desk.windows;
   // Its colours are the page's to choose.
   expect([app.desk.windows.length, window]).toMatchObject([1, { title: 'Tessarine', titleBarOverlay: { height: 38 } }]);
@@ -236,7 +238,7 @@ test('the microphone, the camera and a chosen screen are the page’s to use', a
 test('an installed app starts at login if the user likes, and opens the product’s links', async () => {
   await using app = await openApp({ platform: 'win32', packaged: true });
   const login = () => [app.desk.startsAtLogin, app.desk.tray?.menu.find(({ label }) => label === 'Start at login')?.checked];
-  expect([login(), app.desk.linkSchemes]).toEqual([[false, false], ['tessarine']]);
+  expect([login(), app.desk.linkSchemes, app.desk.appId]).toEqual([[false, false], ['tessarine'], 'com.orvanta.tessarine']);
   app.tray('Start at login');
   await expect.poll(login).toEqual([true, true]);
   app.tray('Start at login');

@@ -14,8 +14,17 @@ const npm = (...args) =>
 /** npm's own, or the one that stands in for it here. */
 export const registryInUse = () => npm('config', 'get', 'registry').trim();
 
+/** npm itself says what kept it from finding it. */
+function inRegistry(wanted) {
+  try {
+    return npm('view', wanted, 'version').trim() !== '';
+  } catch {
+    return false;
+  }
+}
+
 /** What the lock file says of the library for a platform such as "darwin-arm64": its version and its hash. */
-export function lockEntry(lock, name, registry) {
+export function lockEntry(lock, name, registry, isThere = inRegistry) {
   if (!/^[a-z0-9]+(-[a-z0-9]+)*$/.test(name)) throw new Error(`${JSON.stringify(name)} is not a package name`);
   const { version, resolved, integrity } = lock.packages?.[`node_modules/${SCOPE}/${name}`] ?? {};
   if (!version) throw new Error(`The lock file has no ${SCOPE}/${name}`);
@@ -24,9 +33,12 @@ export function lockEntry(lock, name, registry) {
     throw new Error(`${SCOPE}/${name} does not come from the package registry`);
   if (!integrity) {
     const [system, processor] = name.split('-');
-    throw new Error(
-      `The lock file has no hash for ${SCOPE}/${name}. Add it with: npm install --package-lock-only --save-optional --save-exact --os=${system} --cpu=${processor} ${SCOPE}/${name}@${version}`,
-    );
+    const wanted = `${SCOPE}/${name}@${version}`;
+    // For a package that isn't there, the command would write nonsense into package.json and report success.
+    const cure = isThere(wanted)
+      ? `Add it with: npm install --package-lock-only --save-optional --save-exact --os=${system} --cpu=${processor} ${wanted}`
+      : `npm doesn't find ${wanted} in the package registry either.`;
+    throw new Error(`The lock file has no hash for ${SCOPE}/${name}. ${cure}`);
   }
   return { version, integrity };
 }

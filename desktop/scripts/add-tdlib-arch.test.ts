@@ -9,7 +9,7 @@ const integrity = 'sha512-7iaw3Ur350mqGo7jwQrpkj9hiYB3Lkc/iBml1JQODbJ6wYX4oOHV+E
 const lockWith = (entry: object) => ({ packages: { 'node_modules/@prebuilt-tdlib/darwin-x64': { version: '1.0.0', ...entry } } });
 
 test('only what the lock file pins is taken', () => {
-  const read = (entry: object, name = 'darwin-x64') => lockEntry(lockWith(entry), name, REGISTRY);
+  const read = (entry: object, name = 'darwin-x64', published = true) => lockEntry(lockWith(entry), name, REGISTRY, () => published);
   expect(read({ integrity })).toEqual({ version: '1.0.0', integrity });
   expect(read({ integrity, resolved: `${REGISTRY}/a.tgz` })).toEqual({ version: '1.0.0', integrity });
   const refused: [object, string, string][] = [
@@ -20,6 +20,7 @@ test('only what the lock file pins is taken', () => {
     [{}, 'darwin-x64', '--os=darwin --cpu=x64 @prebuilt-tdlib/darwin-x64@1.0.0'],
   ];
   for (const [entry, name, message] of refused) expect(() => read(entry, name), name).toThrow(message);
+  expect(() => read({}, 'darwin-x64', false)).toThrow(/no hash for @prebuilt-tdlib\/darwin-x64\. npm doesn't find/);
 
   checkIntegrity(Buffer.from('foo'), 'sha512-9/u6bgY2+JDlb7vzKD5STG+jIErimDgtYkdB0NxmODJuKCxBvl5CVNiCB3LFUYosWowMf37aGVlKfrU5RT4e1w==');
   expect(() => checkIntegrity(Buffer.from('bar'), integrity)).toThrow('does not match');

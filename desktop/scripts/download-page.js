@@ -61,8 +61,8 @@ const FIRST_START = [
   [
     'mac',
     'macOS',
-    'Open the downloaded disk image and drag Tessarine into Applications.',
-    'Open it from Applications. If macOS says that the developer cannot be verified, allow it under System Settings, Privacy & Security, “Open Anyway”. On macOS 14 and earlier, open it from the app’s context menu instead.',
+    'Open the downloaded disk image and drag Tessarine into Applications. It needs macOS 13 or later.',
+    'Open it from Applications. If macOS says that the developer cannot be verified, allow it under System Settings, Privacy & Security, “Open Anyway”. On macOS 13 and 14, open it from the app’s context menu instead.',
     'Allow notifications when the app asks.',
   ],
   [

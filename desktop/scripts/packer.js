@@ -29,6 +29,8 @@ export const packer = {
   // Nothing is uploaded. Without it the installed app has no settings for its update client.
   publish: { provider: 'generic', url: new URL(UPDATES_PATH, DEFAULT_BASE_URL).href },
   electronFuses: {
+    // The login lies on the disk. Cookies once written so can't be read without it: it stays.
+    enableCookieEncryption: true,
     runAsNode: false,
     enableNodeOptionsEnvironmentVariable: false,
     enableNodeCliInspectArguments: false,
@@ -42,6 +44,12 @@ export const packer = {
     identity: '-',
     entitlements: ENTITLEMENTS,
     entitlementsInherit: ENTITLEMENTS,
+    // What macOS says when it asks the user. Without the first one it may refuse every address of the local network unasked.
+    extendInfo: {
+      NSLocalNetworkUsageDescription: `${PRODUCT_NAME} reaches your organisation’s server and the others in a call over the local network.`,
+      NSMicrophoneUsageDescription: `${PRODUCT_NAME} uses the microphone in calls and for voice and video messages.`,
+      NSCameraUsageDescription: `${PRODUCT_NAME} uses the camera in video calls and for video messages.`,
+    },
     target: ['dmg', 'zip'],
     artifactName: '${productName}-${version}-mac-${arch}.${ext}',
     files: files('darwin-${arch}'),

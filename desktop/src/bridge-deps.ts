@@ -8,6 +8,7 @@ import { copyForAMinute } from './clipboard';
 import { namedTdlibWorker } from './config';
 import { ask } from './dialogs';
 import * as dialogs from './file-dialogs';
+import { clearFrameData } from './frame-data';
 import { getLanguage } from './i18n';
 import * as instagram from './ig-proxy';
 import * as files from './local-files';
@@ -55,8 +56,8 @@ export const bridgeDeps = (window: BrowserWindow, site: Session, baseUrl: string
     removeDirectory: (folder) => files.removeDirectory(fileRoots(), folder),
     clearOpened: (keep) => files.clearOpened(fileRoots(), keep),
     async pick(options) {
-      const picked = await dialogs.pick(window, options);
-      // Telegram sends them from where they lie.
+      const picked = await dialogs.pick(window, fileRoots(), options);
+      // Telegram may be sent them from where they lie.
       allowPaths(picked.map((file) => file.path));
       return picked;
     },
@@ -69,6 +70,7 @@ export const bridgeDeps = (window: BrowserWindow, site: Session, baseUrl: string
   notify,
   dialogs: { ask: (request) => ask(window, request) },
   ui: pageUi(window),
+  frames: { forget: () => clearFrameData(site, baseUrl) },
   clipboard: { copyForAMinute },
   pageLeft,
   info: () => ({

@@ -42,12 +42,20 @@ export interface FileStat {
   directory: boolean;
 }
 
-/** The only folders of the decrypted-files cache that the page may write into. */
+/** The only folders of the decrypted-files cache that the page may write into. They outlive neither a quit nor a crash. */
 export type OpenedFolder = 'opened' | 'forward' | 'uploads' | 'recordings';
+
+/**
+ * Where copies lie that Telegram is to send, be it after a restart: "outgoing" in the folder of an account, and below it the
+ * copies for one purpose, such as a chat.
+ */
+export type OutgoingFolder = `${string}/outgoing/${string}`;
 
 export interface PickOptions {
   multiple: boolean;
   kind: 'any' | 'images' | 'videos' | 'media';
+  /** Copies what is picked there. What is larger, or can't be copied, is named where it lies. */
+  copyTo?: { folder: OutgoingFolder; largest: number };
 }
 
 export interface PickedFile {
@@ -130,7 +138,7 @@ export interface DesktopBridge {
     read(path: string): Promise<Uint8Array>;
     stat(path: string): Promise<FileStat | null>;
     list(path: string): Promise<string[]>;
-    write(folder: OpenedFolder, name: string, bytes: Uint8Array): Promise<string>;
+    write(folder: OpenedFolder | OutgoingFolder, name: string, bytes: Uint8Array): Promise<string>;
     remove(path: string): Promise<void>;
     removeDirectory(path: string): Promise<void>;
     clearOpened(keep: string[]): Promise<void>;
@@ -170,6 +178,10 @@ export interface DesktopBridge {
     onOpenSettings(listener: () => void): Remover;
     focus(): void;
     setTitleBarTheme(theme: TitleBarTheme): void;
+  };
+  frames: {
+    /** Clears what mini apps have stored. */
+    forget(): void;
   };
   clipboard: {
     /** Copies the text; after a minute, and at quit, the clipboard is emptied if it still holds it. */

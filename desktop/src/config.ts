@@ -16,6 +16,8 @@ export const KEYCHAIN_NAME = 'Tessarine Desktop';
 export const USER_AGENT_TOKEN = 'TessarineDesktop';
 export const PARTITION = 'persist:tessarine';
 export const UPDATES_PATH = '/desktop/';
+/** Of the spelling check, for Windows. */
+export const DICTIONARIES_PATH = `${UPDATES_PATH}dictionaries/`;
 /** Verifies the signed update list: an Ed25519 key as base64 of its DER form. */
 export const UPDATE_PUBLIC_KEY = 'MCowBQYDK2VwAyEAy9LlWoKWX1dbakZEz7FDy1Yp5Ppg7NUl9jcvF19/r9A=';
 export const BACKGROUND = '#07090c';

@@ -9,6 +9,7 @@ import { roots as rootsOf } from './local-files';
 import { isPicked } from './picked-videos';
 
 vi.mock('electron', () => ({
+  app: { getPath: (name: string) => `/${name}` },
   dialog: { showOpenDialog: vi.fn(), showSaveDialog: vi.fn() },
   shell: { openPath: vi.fn(() => Promise.resolve('')) },
   nativeImage: {
@@ -53,7 +54,7 @@ afterAll(() => rm(profile, { recursive: true, force: true }));
 test('describes what the user picked, wherever it lies', async () => {
   chosen('x.txt', 'p.PNG', 'a.gif', 'b.webp', 'broken.jpg', 'folder.jpg', 'gone.png');
   const file = (name: string, size: number, type: string, more = {}) => ({ path: at(name), name, size, type, ...more });
-  expect(await pick(window, { multiple: true, kind: 'images' })).toEqual([
+  expect(await pick(window, roots, { multiple: true, kind: 'images' })).toEqual([
     file('x.txt', 1, 'application/octet-stream'),
     file('p.PNG', 3, 'image/png', { width: 30, height: 20 }),
     file('a.gif', 40, 'image/gif', { width: 640, height: 480 }),
@@ -63,25 +64,45 @@ test('describes what the user picked, wherever it lies', async () => {
   const images = ['jpg', 'jpeg', 'png', 'gif', 'webp', 'heic'];
   expect(vi.mocked(dialog.showOpenDialog).mock.lastCall).toEqual([
     window,
-    { properties: ['openFile', 'multiSelections'], filters: [{ name: 'Images', extensions: images }] },
+    { defaultPath: '/downloads', properties: ['openFile', 'multiSelections'], filters: [{ name: 'Images', extensions: images }] },
   ]);
 
   chosen();
-  expect(await pick(null, { multiple: false, kind: 'constructor' })).toEqual([]);
-  expect(vi.mocked(dialog.showOpenDialog).mock.lastCall).toEqual([{ properties: ['openFile'] }]);
-  await expect(pick(window, null)).rejects.toThrow();
+  expect(await pick(null, roots, { multiple: false, kind: 'constructor' })).toEqual([]);
+  expect(vi.mocked(dialog.showOpenDialog).mock.lastCall).toEqual([{ defaultPath: profile, properties: ['openFile'] }]);
+  await expect(pick(window, roots, null)).rejects.toThrow();
 
   chosen('link.mp4');
-  expect(await pick(window, { multiple: false, kind: 'videos' })).toEqual([file('link.mp4', 1, 'video/mp4')]);
+  expect(await pick(window, roots, { multiple: false, kind: 'videos' })).toEqual([file('link.mp4', 1, 'video/mp4')]);
   expect([isPicked(at('clip.mp4')), isPicked(at('other.mp4'))]).toEqual([true, false]);
+});
+
+test('copies what is picked for Telegram; what cannot be copied is named where it lies', async () => {
+  const account = join(roots.telegram, '7/a1b2');
+  await mkdir(account, { recursive: true });
+  const pickInto = (folder: string, largest: number) => pick(window, roots, { multiple: true, kind: 'any', copyTo: { folder, largest } });
+  chosen('p.PNG', 'gone.png', 'a.gif');
+  const [small, large] = await pickInto(`${account}/outgoing/1`, 10);
+  expect(small).toEqual({
+    path: expect.stringMatching(/outgoing.1.\w{6}.p\.PNG$/),
+    name: 'p.PNG',
+    size: 3,
+    type: 'image/png',
+    width: 30,
+    height: 20,
+  });
+  expect(await readFile(small!.path, 'utf8')).toBe('png');
+  expect(large).toMatchObject({ path: at('a.gif'), size: 40 });
+  expect(await pickInto(`${account}s/outgoing/1`, 10)).toMatchObject([{ path: at('p.PNG') }, { path: at('a.gif') }]);
 });
 
 test('copies a file of the page to where the user wants it, and no other', async () => {
   const source = join(roots.opened, 'photo');
   await writeFile(source, 'picture');
-  const save = vi.mocked(dialog.showSaveDialog).mockResolvedValue({ canceled: false, filePath: at('saved.jpg') });
+  const saved = at('folder.jpg/saved.jpg');
+  const save = vi.mocked(dialog.showSaveDialog).mockResolvedValue({ canceled: false, filePath: saved });
   expect(await saveAs(window, roots, source, 'a/b.jpg')).toBe(true);
-  expect([save.mock.lastCall, await readFile(at('saved.jpg'), 'utf8')]).toEqual([[window, { defaultPath: 'a_b.jpg' }], 'picture']);
+  expect([save.mock.lastCall, await readFile(saved, 'utf8')]).toEqual([[window, { defaultPath: at('a_b.jpg') }], 'picture']);
   await expect(saveAs(window, roots, at('x.txt'), 'a')).rejects.toThrow('path outside the allowed folders');
   expect(save).toHaveBeenCalledTimes(1);
 
@@ -95,6 +116,7 @@ test('copies a file of the page to where the user wants it, and no other', async
   save.mockResolvedValue({ canceled: true, filePath: '' });
   await writeFile(join(roots.opened, 'b'), 'b');
   expect(await saveAs(window, roots, join(roots.opened, 'b'), 'b')).toBe(false);
+  expect(save.mock.lastCall).toEqual([window, { defaultPath: at('b') }]);
 });
 
 test('hands only what a viewer shows to the system', async () => {

@@ -1,9 +1,11 @@
 // Where files leave or enter the page's folders: each time the user or the system takes the step.
 import { copyFile, readFile, realpath, stat } from 'node:fs/promises';
-import { basename } from 'node:path';
-import { dialog, nativeImage, shell, type BrowserWindow, type FileFilter, type OpenDialogOptions } from 'electron';
+import { basename, dirname, join } from 'node:path';
+import { app, dialog, nativeImage, shell, type BrowserWindow, type FileFilter, type OpenDialogOptions } from 'electron';
 import type { FileRoots, PickedFile } from './bridge';
+import { isRecord } from './lib';
 import { confine, contentType, safeName } from './local-paths';
+import { copyOutgoing } from './outgoing';
 import { allowPicked } from './picked-videos';
 import { sizeFromHeader, type Size } from './picture-size';
 
@@ -36,19 +38,27 @@ async function describe(path: string): Promise<PickedFile | null> {
   return { path, name: basename(path), size: found.size, type, ...size };
 }
 
-/** What the user chose in the system's dialog, wherever it lies. */
-export async function pick(window: BrowserWindow | null, options: unknown): Promise<PickedFile[]> {
-  if (typeof options !== 'object' || options === null) throw new Error('no options for the file dialog');
-  const { kind, multiple } = options as { kind?: unknown; multiple?: unknown };
+/** Where the user last picked or saved. The runtime's dialogs don't remember it, and a bare name may begin in the app's own folder. */
+let lastFolder: string | undefined;
+const startFolder = () => lastFolder ?? app.getPath('downloads');
+
+/** What the user chose in the system's dialog, wherever it lies, or the copies that were asked for. */
+export async function pick(window: BrowserWindow | null, roots: FileRoots, options: unknown): Promise<PickedFile[]> {
+  if (!isRecord(options)) throw new Error('no options for the file dialog');
+  const { kind, multiple, copyTo } = options;
   const filter = FILTERS.get(kind);
   const asked: OpenDialogOptions = {
+    defaultPath: startFolder(),
     properties: multiple ? ['openFile', 'multiSelections'] : ['openFile'],
     ...(filter && { filters: [filter] }),
   };
   const { canceled, filePaths } = await (window ? dialog.showOpenDialog(window, asked) : dialog.showOpenDialog(asked));
   const files: PickedFile[] = [];
+  if (!canceled && filePaths[0]) lastFolder = dirname(filePaths[0]);
   for (const path of canceled ? [] : filePaths) {
-    const file = await describe(path).catch(() => null);
+    // With a full disk, say, it can still be sent from where it lies.
+    const copied = isRecord(copyTo) ? await copyOutgoing(roots, copyTo['folder'], path, copyTo['largest']).catch(() => path) : path;
+    const file = await describe(copied).catch(() => null);
     if (file) files.push(file);
   }
   return files;
@@ -57,9 +67,10 @@ export async function pick(window: BrowserWindow | null, options: unknown): Prom
 /** Copies one of the page's files to where the user wants it. False when the user thought better of it. */
 export async function saveAs(window: BrowserWindow | null, roots: FileRoots, path: unknown, name: unknown): Promise<boolean> {
   await confine(roots, path);
-  const asked = { defaultPath: safeName(name) };
+  const asked = { defaultPath: join(startFolder(), safeName(name)) };
   const { canceled, filePath } = await (window ? dialog.showSaveDialog(window, asked) : dialog.showSaveDialog(asked));
   if (canceled || !filePath) return false;
+  lastFolder = dirname(filePath);
   // Once more: the dialog may have stood open for long.
   await copyFile(await confine(roots, path), filePath);
   return true;

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { FileRoots, FileStat, OpenedFolder } from './bridge';
 import { TDLIB_DIR } from './config';
 import { codeOf, confine, confineTo, openChecked, OUTSIDE, realish, safeName } from './local-paths';
+import { removeWithCopies, writeOutgoing } from './outgoing';
 
 const FOLDERS: readonly OpenedFolder[] = ['opened', 'forward', 'uploads', 'recordings'];
 
@@ -57,10 +58,10 @@ export async function write(roots: FileRoots, folder: unknown, name: unknown, by
 }
 
 async function create(roots: FileRoots, folder: unknown, name: unknown, bytes: unknown): Promise<string> {
-  const known = FOLDERS.find((one) => one === folder);
-  if (known === undefined) throw new Error('unknown folder');
   if (!(bytes instanceof ArrayBuffer) && !ArrayBuffer.isView(bytes)) throw new Error('not bytes');
   const content = ArrayBuffer.isView(bytes) ? new Uint8Array(bytes.buffer, bytes.byteOffset, bytes.byteLength) : new Uint8Array(bytes);
+  const known = FOLDERS.find((one) => one === folder);
+  if (known === undefined) return writeOutgoing(roots, folder, name, content);
 
   const target = join(roots.opened, known);
   await mkdir(target, { recursive: true });
@@ -104,7 +105,7 @@ export async function remove(roots: FileRoots, path: unknown): Promise<void> {
 export async function removeDirectory(roots: FileRoots, path: unknown): Promise<void> {
   const real = await confineTo(path, [roots.telegram]);
   if (real === null) throw new Error(OUTSIDE);
-  await rm(real, { recursive: true, force: true });
+  await removeWithCopies(real);
 }
 
 /** Empties the cache but for the files to keep. One that cannot go stops no other: the first failure is told at the end. */

@@ -11,7 +11,7 @@ export const isOutside = (error: unknown) => error instanceof Error && error.mes
 export const codeOf = (error: unknown) => (error as NodeJS.ErrnoException | null)?.code;
 
 /** No system knows a longer path, and each missing part of one costs a question to the disk. */
-const MAX_PATH = 32_767;
+export const MAX_PATH = 32_767;
 
 /** The real form of a path whose last parts need not exist. */
 export async function realish(path: string): Promise<string> {
@@ -125,7 +125,7 @@ const RESERVED = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[0-9\u00b9\u00b2\u
 const MAX_NAME_BYTES = 120;
 
 /** A file name that every supported system accepts. */
-export function safeName(name: unknown): string {
+export function safeName(name: unknown, mostBytes = MAX_NAME_BYTES): string {
   const plain = Array.from(String(name ?? ''), (char) => (char < ' ' || char === '/' || char === '\\' ? '_' : char))
     .join('')
     .trim();
@@ -133,7 +133,7 @@ export function safeName(name: unknown): string {
   let bytes = 0;
   for (const char of plain) {
     bytes += Buffer.byteLength(char);
-    if (bytes > MAX_NAME_BYTES) break;
+    if (bytes > mostBytes) break;
     kept += char;
   }
   // A colon would name a second stream of the file, and Windows drops dots and spaces at the end.

@@ -5,4 +5,5 @@ export const MAC_TOOLS = {
   plutil: '/usr/bin/plutil',
   open: '/usr/bin/open',
   shell: '/bin/sh',
+  remove: '/bin/rm',
 } as const;

@@ -1,7 +1,8 @@
-import { app, Menu, powerMonitor } from 'electron';
+import { app, Menu, powerMonitor, systemPreferences } from 'electron';
 import { migrate } from './biometric';
 import { clearCopied } from './clipboard';
 import { HIDDEN_FLAG, PRODUCT_NAME, PROTOCOL, resolveBaseUrl } from './config';
+import { frameDataCleared } from './frame-data';
 import { setLocale, t } from './i18n';
 import { deepLinkPath } from './lib';
 import { clearOpened, closeCache, reopenCache, wipeNow } from './local-files';
@@ -63,7 +64,7 @@ function wipeAtOnce(): void {
 
 const quit = createQuit({
   // What waits for the page or the network goes first: the later steps take its files away.
-  steps: [pageLeaves, postsSent, stopWorker, () => closeCache(fileRoots()), clearCopied],
+  steps: [pageLeaves, postsSent, frameDataCleared, stopWorker, () => closeCache(fileRoots()), clearCopied],
   isInstallingUpdate,
   running,
   quit: () => app.quit(),
@@ -73,6 +74,8 @@ async function start(): Promise<void> {
   migrate(app.getPath('userData'));
   setLocale(app.getLocale());
   if (app.isPackaged) app.setAsDefaultProtocolClient(PROTOCOL);
+  // macOS lets an app without a visible window nap: its messages and calls would come late.
+  if (app.isPackaged && process.platform === 'darwin') systemPreferences.setUserDefault('NSAppSleepDisabled', 'boolean', true);
   const site = configureSession(BASE_URL);
   Menu.setApplicationMenu(applicationMenu());
   // What a crash left behind must be gone before a page could ask for it.

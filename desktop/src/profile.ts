@@ -15,7 +15,8 @@ export function settleProfile(): void {
   mkdirSync(profile, { recursive: true });
   app.setPath('userData', profile);
   if (process.platform === 'darwin') app.setAboutPanelOptions({ applicationName: PRODUCT_NAME });
-  app.setAppUserModelId(APP_ID);
+  // Windows puts it into the start menu, where a run from source would take the installed app's notices.
+  app.setAppUserModelId(app.isPackaged ? APP_ID : `${APP_ID}.dev`);
 }
 
 export const telegramRoot = (): string => path.join(app.getPath('userData'), TDLIB_DIR);

@@ -1,12 +1,12 @@
 // macOS exchanges only apps with a Developer ID by itself. Any other build puts the new bundle in its own place.
 import { execFile, spawn } from 'node:child_process';
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { promisify } from 'node:util';
 import { APP_ID } from './config';
 import { MAC_TOOLS } from './mac-tools';
 import type { ReleaseFolder } from './update-folder';
-import { macArchive, stagingOf, swap, unpackedApp } from './update-lib';
+import { macArchive, removed, stagingOf, swap, unpackedApp } from './update-lib';
 import type { UpdateList } from './update-lib';
 
 const run = promisify(execFile);
@@ -21,8 +21,6 @@ export async function macHasDeveloperSignature(bundle: string): Promise<boolean>
     return false;
   }
 }
-
-const removed = (folder: string) => rm(folder, { recursive: true, force: true });
 
 async function emptied(folder: string): Promise<string> {
   await removed(folder);

@@ -1,9 +1,12 @@
 // What makes a release trustworthy, and how a macOS bundle is exchanged: files and bytes only, nothing of the runtime.
+import { execFile } from 'node:child_process';
 import { createPublicKey, verify } from 'node:crypto';
 import { renameSync } from 'node:fs';
-import { access, constants, readdir, rm } from 'node:fs/promises';
+import { access, constants, readdir } from 'node:fs/promises';
 import path from 'node:path';
+import { promisify } from 'node:util';
 import { isRecord } from './lib';
+import { MAC_TOOLS } from './mac-tools';
 
 export interface UpdateFile {
   /** Base64 of the SHA-512 of the file's bytes. */
@@ -99,7 +102,8 @@ export async function unpackedApp(staging: string): Promise<string> {
   return path.join(staging, apps[0]!.name);
 }
 
-const removed = (folder: string) => rm(folder, { recursive: true, force: true });
+/** By the system's own tool: in this process Node takes the archive in a bundle for a folder, and leaves it behind. */
+export const removed = (folder: string): Promise<unknown> => promisify(execFile)(MAC_TOOLS.remove, ['-rf', '--', folder]);
 
 /** Puts the fresh bundle in the place of the running one, which needs its old path no more. */
 export async function swap(bundle: string, fresh: string): Promise<void> {

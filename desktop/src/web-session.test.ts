@@ -23,6 +23,7 @@ vi.mock('electron', () => {
   const site = {
     getUserAgent: () => 'Browser/1',
     setUserAgent: (agent: string) => system.asked.push(agent),
+    setSpellCheckerDictionaryDownloadURL: (url: string) => system.asked.push(url),
     setPermissionCheckHandler: take('check'),
     setPermissionRequestHandler: take('request'),
     setDevicePermissionHandler: take('device'),
@@ -75,8 +76,8 @@ afterEach(() => void onPlatform(platform));
 const request = (permission: string, details: object = {}, from: unknown = contents) =>
   new Promise((answer) => system.handlers['request']!(from, permission, answer, { isMainFrame: true, requestingUrl: APP, ...details }));
 
-test('the site recognises the app by its user agent', () => {
-  expect(system.asked).toEqual(['Browser/1 TessarineDesktop/1.2.3']);
+test('the site recognises the app by its user agent, and keeps its dictionaries', () => {
+  expect(system.asked).toEqual(['Browser/1 TessarineDesktop/1.2.3', 'https://chat.example/desktop/dictionaries/']);
 });
 
 test('permissions go to the page’s main frame only, and only those it needs', async () => {

@@ -2,7 +2,7 @@ import { app, session } from 'electron';
 import type { MediaAccessPermissionRequest, Session } from 'electron';
 import { originHeaders } from './api-proxy';
 import { mediaAllowedBySystem, pickScreen, screenAllowedBySystem } from './capture';
-import { ALLOWED_PERMISSIONS, APP_SCHEME, FILE_SCHEME, PARTITION, RENDERER_DIR, USER_AGENT_TOKEN } from './config';
+import { ALLOWED_PERMISSIONS, APP_SCHEME, DICTIONARIES_PATH, FILE_SCHEME, PARTITION, RENDERER_DIR, USER_AGENT_TOKEN } from './config';
 import { isAppOrigin } from './lib';
 import { fromMainFrame, handleLocalFile } from './local-scheme';
 import { mainWindow } from './main-window';
@@ -33,8 +33,12 @@ function keepCertificates(baseUrl: string): void {
 /** The one persistent session of the page, with the shell's answers to all it could ask of the system. */
 export function configureSession(baseUrl: string): Session {
   keepCertificates(baseUrl);
-  const site = session.fromPartition(PARTITION);
+  // Customers' photos would lie in a cache on the disk, readable after a lock and a sign-out.
+  const site = session.fromPartition(PARTITION, { cache: false });
   site.setUserAgent(`${site.getUserAgent()} ${USER_AGENT_TOKEN}/${app.getVersion()}`);
+
+  // The runtime's own place for them is a foreign host. macOS has its own spelling check.
+  site.setSpellCheckerDictionaryDownloadURL(new URL(DICTIONARIES_PATH, baseUrl).href);
 
   site.setPermissionCheckHandler((_, permission, origin) => ALLOWED_PERMISSIONS.includes(permission) && isAppOrigin(origin));
   site.setPermissionRequestHandler((contents, permission, answer, details) => {

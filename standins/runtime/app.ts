@@ -115,7 +115,9 @@ class App extends EventEmitter {
   whenReady(): Promise<void> {
     return this.started;
   }
-  setAppUserModelId(): void {}
+  setAppUserModelId(appId: string): void {
+    show({ appId });
+  }
   setAboutPanelOptions(): void {}
   showAboutPanel(): void {}
   enableSandbox(): void {}

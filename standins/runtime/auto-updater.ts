@@ -1,7 +1,7 @@
 // The system's own updater. macOS fetches the archive from the app, checks it, and exchanges the bundles once the app has ended.
 import { execFile, spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { promisify } from 'node:util';
 import { app } from './app';
@@ -30,7 +30,8 @@ class AutoUpdater extends EventEmitter {
     const { url, headers = {} } = this.feed;
     const { url: archive } = (await (await fetch(url, { headers })).json()) as { url: string };
     const folder = path.join(app.getPath('userData'), 'system-updater');
-    rmSync(folder, { recursive: true, force: true });
+    // The system does this in a process of its own, where archives are files.
+    await run('/bin/rm', ['-rf', '--', folder]);
     mkdirSync(folder);
     writeFileSync(`${folder}/new.zip`, Buffer.from(await (await fetch(archive)).arrayBuffer()));
     await run(`${tools}/ditto`, ['-x', '-k', `${folder}/new.zip`, folder]);

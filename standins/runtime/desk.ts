@@ -48,13 +48,15 @@ export interface Desk {
   startsAtLogin: boolean;
   /** The schemes whose links the system hands to the app. */
   linkSchemes: string[];
+  /** Under which Windows files the app's notices and its place on the taskbar. */
+  appId: string;
 }
 
 /** Things that happen once. Those with an answer wait for the test. */
 export interface Acts {
   notice: { title: string; body: string; silent: boolean };
   messageBox: { message: string; detail: string; buttons: string[]; type: string };
-  openDialog: { multiple: boolean; extensions: string[] };
+  openDialog: { defaultPath: string; multiple: boolean; extensions: string[] };
   saveDialog: { defaultPath: string };
   popup: { menu: MenuEntry[] };
   touchId: { reason: string };

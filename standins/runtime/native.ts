@@ -1,7 +1,7 @@
 // The system's side of the shell. Nothing is drawn: the test that started us sees it and answers.
 import type { ActKind, Acts, Desk, Order, Report } from './desk';
 
-const desk: Desk = { windows: [], menu: [], tray: null, badge: '', clipboard: '', startsAtLogin: false, linkSchemes: [] };
+const desk: Desk = { windows: [], menu: [], tray: null, badge: '', clipboard: '', startsAtLogin: false, linkSchemes: [], appId: '' };
 const open = new Map<number, (answer: unknown) => void>();
 let count = 0;
 

@@ -29,6 +29,7 @@ const cases: [what: string, name: string[], said: string][] = [
   ['the last message comes before the close', ['closeOrder'], 'last,close'],
   ['what a worker is sent waits until it listens', ['lateListener'], 'a,b,c'],
   ['the last words of a worker come before its end', ['lastWords'], '1000 of 1000 before its end'],
+  ['a worker out of memory fails before its end', ['fullWorker'], 'FatalError'],
   ['messages to a dead worker do no harm', ['deadWorker'], 'the shell lives'],
   ['the shell has the web before any window', ['fetchFirst'], '200'],
   ['a site that is down fails the request alone', ['siteDown'], 'Failed to fetch\nnet::ERR_CONNECTION_REFUSED'],

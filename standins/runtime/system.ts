@@ -27,6 +27,10 @@ interface FileOptions {
   defaultPath?: string;
 }
 
+/** Where the folder is missing, the dialog begins in the user's own: a server has no Downloads. */
+const inReach = (wanted: string): string =>
+  fs.existsSync(path.dirname(wanted)) ? wanted : path.join(app.getPath('home'), path.basename(wanted));
+
 export const dialog = {
   async showMessageBox(...args: unknown[]): Promise<{ response: number; checkboxChecked: boolean }> {
     needsReady('dialog module');
@@ -36,14 +40,18 @@ export const dialog = {
   },
   async showOpenDialog(...args: unknown[]): Promise<{ canceled: boolean; filePaths: string[] }> {
     needsReady('dialog module');
-    const { properties = [], filters = [] } = last<FileOptions>(args);
-    const wanted = { multiple: properties.includes('multiSelections'), extensions: filters.flatMap(({ extensions }) => extensions) };
+    const { properties = [], filters = [], defaultPath = '' } = last<FileOptions>(args);
+    const wanted = {
+      defaultPath,
+      multiple: properties.includes('multiSelections'),
+      extensions: filters.flatMap(({ extensions }) => extensions),
+    };
     const filePaths = await ask<'openDialog', string[]>('openDialog', wanted, []);
     return { canceled: filePaths.length === 0, filePaths };
   },
   async showSaveDialog(...args: unknown[]): Promise<{ canceled: boolean; filePath: string }> {
     needsReady('dialog module');
-    const filePath = await ask('saveDialog', { defaultPath: last<FileOptions>(args).defaultPath ?? '' }, '');
+    const filePath = await ask('saveDialog', { defaultPath: inReach(last<FileOptions>(args).defaultPath ?? '') }, '');
     return { canceled: !filePath, filePath };
   },
   showErrorBox(title: string, content: string): void {
@@ -120,6 +128,7 @@ onOrder('grant', (order) => {
 export const systemPreferences = {
   getMediaAccessStatus: (kind: string): Access => media[kind] ?? 'granted',
   ...(on('darwin') && {
+    setUserDefault(): void {},
     canPromptTouchID: (): boolean => settings.touchId === true,
     promptTouchID: async (reason: string): Promise<void> => {
       if (!settings.touchId || !(await ask('touchId', { reason }, false))) throw new Error('Authentication was cancelled');

@@ -62,15 +62,17 @@ export class UtilityProcess extends EventEmitter {
     });
     messages.on('error', () => {});
     // Its last words may still be on their way when it has ended.
-    const ended = new Promise<number>((done) => {
-      this.child.on('exit', (code, signal) => done(code ?? (signal === 'SIGTERM' ? 15 : 1)));
+    const ended = new Promise<[number, boolean]>((done) => {
+      this.child.on('exit', (code, signal) => done([code ?? (signal === 'SIGTERM' ? 15 : 1), signal === 'SIGABRT']));
     });
-    messages.on('close', () => void ended.then((code) => this.gone(code)));
+    messages.on('close', () => void ended.then(([code, failed]) => this.gone(code, failed)));
   }
 
-  private gone(code: number): void {
+  private gone(code: number, failed: boolean): void {
     this.pid = undefined;
     dropLink(this.link);
+    // Out of memory, above all. The real runtime shows a box of the system when nobody listens; here the shell fails.
+    if (failed) this.emit('error', 'FatalError', '', '');
     this.emit('exit', code);
   }
   postMessage(data: unknown, ports: MessagePortMain[] = []): void {

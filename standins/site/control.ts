@@ -48,27 +48,31 @@ export function createControl(site: Site, switches: Switches) {
       user,
       announce,
       refuse,
+      silent,
       mute,
       drop,
     }: {
       user?: string;
       announce?: boolean;
       refuse?: boolean;
+      silent?: boolean;
       mute?: boolean;
-      drop?: boolean;
+      drop?: boolean | number;
     }) {
       const { switches: realtime } = site.realtime;
       const id = user === undefined ? undefined : userOf(user).id;
       if (announce !== undefined) realtime.announce = announce;
       if (refuse !== undefined) realtime.refuse = refuse;
+      if (silent !== undefined) realtime.silent = silent;
       if (mute !== undefined) {
         if (id === undefined) realtime.muted = mute ? 'all' : new Set();
         else if (realtime.muted !== 'all') realtime.muted[mute ? 'add' : 'delete'](id);
       }
-      if (drop) site.realtime.drop(id);
+      if (drop) site.realtime.drop(id, drop === true ? undefined : drop);
     },
     /** Whether events reach the user: a socket stands and has joined her channel. */
     listens: (login: string) => site.realtime.online(userOf(login).id),
+    sockets: () => site.realtime.sockets(),
     /** Sends a made-up event, such as one that comes twice or has a wrong member. */
     event: (user: string, event: string, data: unknown) => site.realtime.tell(userOf(user).id, event, data),
 

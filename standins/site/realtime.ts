@@ -27,6 +27,8 @@ export interface RealtimeSwitches {
   announce: boolean;
   /** Takes no new sockets. */
   refuse: boolean;
+  /** Takes new sockets, and says nothing to them. */
+  silent: boolean;
   /** Users whose events are kept back, although the changes are stored. */
   muted: Set<number> | 'all';
 }
@@ -41,10 +43,13 @@ export interface Realtime {
   /** Sends an event to all devices of a user, once the change that it tells of is complete. */
   tell(user: number, event: string, data: unknown): void;
   online(user: number): boolean;
+  /** How many sockets stand, whoever they belong to. */
+  sockets(): number;
   /** Takes a user out of a chat's presence channel. */
   leave(conversation: string, user: number): void;
   endSession(session: string): void;
-  drop(user?: number): void;
+  /** Cuts the line, or closes it with a code of the protocol. */
+  drop(user?: number, code?: number): void;
   close(): void;
 }
 
@@ -60,7 +65,7 @@ export function createRealtime(left: (user: number) => void): Realtime {
   const secret = randomBytes(32);
   const server = new WebSocketServer({ noServer: true, maxPayload: 65_536 });
   const connections = new Map<string, Connection>();
-  const switches: RealtimeSwitches = { announce: true, refuse: false, muted: new Set() };
+  const switches: RealtimeSwitches = { announce: true, refuse: false, silent: false, muted: new Set() };
   let outbox: { user: number; event: string; data: unknown }[] = [];
 
   const send = (to: Connection, frame: { event: string; channel?: string; data: unknown; user_id?: string }) =>
@@ -156,7 +161,7 @@ export function createRealtime(left: (user: number) => void): Realtime {
         if (user && !online(user)) left(user);
       }
     });
-    say(connection, 'pusher:connection_established', { socket_id: id, activity_timeout: 30 });
+    if (!switches.silent) say(connection, 'pusher:connection_established', { socket_id: id, activity_timeout: 30 });
   }
 
   const silence = setInterval(() => {
@@ -201,6 +206,7 @@ export function createRealtime(left: (user: number) => void): Realtime {
       outbox.push({ user, event, data });
     },
     online,
+    sockets: () => connections.size,
     leave(conversation, user) {
       const channel = `presence-conversation.${conversation}`;
       for (const connection of connections.values()) {
@@ -212,9 +218,12 @@ export function createRealtime(left: (user: number) => void): Realtime {
     endSession(session) {
       for (const { sessions, socket } of connections.values()) if (sessions.has(session)) socket.close(4200, 'Session ended');
     },
-    drop(user) {
-      for (const { channels, socket } of connections.values())
-        if (user === undefined || channels.has(userChannel(user))) socket.terminate();
+    drop(user, code) {
+      for (const { channels, socket } of connections.values()) {
+        if (user !== undefined && !channels.has(userChannel(user))) continue;
+        if (code === undefined) socket.terminate();
+        else socket.close(code);
+      }
     },
     close() {
       clearInterval(silence);

@@ -12,8 +12,9 @@ import { leave } from './handlers/sign-in';
 import { keepWorld, returnWorld } from './keeping';
 import { make } from './records';
 import { Refusal } from './refusal';
+import { resumeStories } from './handlers/stories';
 import { readByOthers, resumeSending } from './sending';
-import { stickerNamed } from './stickers';
+import { stickerNamed, strangeSticker } from './stickers';
 import { addRule, release, takeLog } from './switches';
 import { tellTopic, topicRecord } from './topics';
 
@@ -80,9 +81,12 @@ const COMMANDS: Readonly<Record<string, Command>> = {
   voice: { takes: 'CHAT', about: 'a voice note', act: brings(({ world }) => voiceContent(world, 6)) },
   round: { takes: 'CHAT', about: 'a round video', act: brings(({ world }) => roundContent(world)) },
   sticker: {
-    takes: 'CHAT',
-    about: 'a sticker',
-    act: brings(({ world }) => make('messageSticker', { sticker: stickerNamed(world, DRAWINGS[seed() % DRAWINGS.length]!.name) })),
+    takes: 'CHAT [FILE]',
+    about: 'a sticker, or one that lies on this computer',
+    act: brings(({ world }, file) => {
+      const sticker = file ? strangeSticker(world, file) : stickerNamed(world, DRAWINGS[seed() % DRAWINGS.length]!.name);
+      return make('messageSticker', { sticker });
+    }),
   },
   flood: {
     takes: 'CHAT 200',
@@ -216,6 +220,7 @@ const COMMANDS: Readonly<Record<string, Command>> = {
       client.emit('updateConnectionState', { state: make('connectionStateConnecting') });
       client.emit('updateConnectionState', { state: make('connectionStateReady') });
       resumeSending(client);
+      resumeStories(client);
     },
   },
   logout: { takes: '', about: 'signed out from another device', act: (client) => void leave(client) },

@@ -114,6 +114,15 @@ export function finish(client: Client, chat: Chat, pending: Message): void {
   else client.later(SEND_MS, () => end());
 }
 
+/** Tells what the client before this one was sending, as the library does before its first answer. */
+export function tellPending(client: Client): void {
+  for (const { messages, scheduled } of client.world.chats.values())
+    for (const message of [...messages.slice(-200), ...scheduled])
+      if (message.sending_state?.['@type'] === 'messageSendingStatePending')
+        client.emit('updateNewMessage', { message: wholeMessage(message) });
+  for (const story of client.world.stories) if (story.is_being_posted) client.emit('updateStory', { story });
+}
+
 /** Whatever was on its way when the connection or the client ended. */
 export function resumeSending(client: Client): void {
   for (const chat of client.world.chats.values()) {

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
@@ -7,7 +7,7 @@ import type { AppOptions } from '../app';
 import { filesIn } from '../files-in';
 import { inside, press, sees, unlock } from '../person';
 import { arrived, choose } from '../team';
-import { drive, startWithMarcus, withTelegram } from './simulated';
+import { drive, onTheirWay, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-chat')));
@@ -84,33 +84,39 @@ test('a chat is read, answered, corrected and cleared', async () => {
   expect(app.pageErrors).toEqual([]);
 });
 
-test('photos and a file go together; their copies leave the disk once they are sent, not before', async () => {
+test('dropped files answer what is being answered, and leave the words alone; their copies go once they are sent, not before', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
   await open(page, 'Mira Reed');
   await bubble(page, 'the good butter').first().waitFor();
-  await field(page).fill('Eleven of them');
+  await choose(bubble(page, 'the good butter').first(), 'Reply');
+  await page.keyboard.type('Half a sen');
   await drive(app, '/log');
   await drive(app, '/hold sendMessageAlbum');
   await drop(page, 11);
-  const copies = () => filesIn(path.join(app.profile, 'opened', 'uploads'));
+  const copies = () => onTheirWay(app);
   await expect.poll(() => copies().length).toBe(12);
-  await expect.poll(() => field(page).inputValue()).toBe('');
+  await page.keyboard.type('tence');
   // A lock wipes what was decrypted, but not what is on its way.
-  writeFileSync(path.join(app.profile, 'opened', 'secret.txt'), 'Decrypted');
+  const opened = path.join(app.profile, 'opened');
+  mkdirSync(opened, { recursive: true });
+  writeFileSync(path.join(opened, 'secret.txt'), 'Decrypted');
   app.lockScreen();
-  await expect.poll(() => filesIn(path.join(app.profile, 'opened')).length).toBe(12);
+  await expect.poll(() => filesIn(opened)).toEqual([]);
+  expect(copies().length).toBe(12);
   await unlock(page);
   await inside(page);
   await page.getByRole('tab', { name: /Marcus Reed/ }).click();
   await open(page, 'Mira Reed');
   await expect.poll(() => drive(app, '/release')).toBe('1 went on.');
-  await bubble(page, 'Eleven of them').waitFor();
   await bubble(page, 'plan.pdf').waitFor();
+  await expect.poll(() => field(page).inputValue()).toBe('Half a sentence');
   await expect.poll(() => copies().length).toBe(0);
-  const log = JSON.parse(await drive(app, '/log')) as { request: { '@type': string; input_message_contents?: unknown[] } }[];
-  const sent = log.filter(({ request }) => request['@type'].startsWith('sendMessage'));
-  expect(sent.map(({ request }) => request.input_message_contents?.length ?? 1)).toEqual([10, 1, 1]);
+  const log = JSON.parse(await drive(app, '/log')) as { request: td.sendMessage | td.sendMessageAlbum }[];
+  const sent = log.map(({ request }) => request).filter((request) => request['@type'].startsWith('sendMessage'));
+  expect(sent.map((request) => ('input_message_contents' in request ? request.input_message_contents.length : 1))).toEqual([10, 1, 1]);
+  expect(sent.map(({ reply_to }) => reply_to?.['@type'])).toEqual(Array(3).fill('inputMessageReplyToMessage'));
+  expect(JSON.stringify(sent)).not.toContain('Half');
   expect(app.pageErrors).toEqual([]);
 });
 
@@ -136,7 +142,7 @@ test('a voice message goes as Opus in Ogg with one channel; what is refused wait
   // Telegram keeps its own copy of what was sent.
   const name = path.basename((note as { voice_note: { voice_note: { path: string } } }).voice_note.voice_note.path);
   const copy = () =>
-    readdirSync(app.profile, { recursive: true, encoding: 'utf8' }).find((file) => file.includes('telegram') && file.endsWith(name));
+    readdirSync(app.profile, { recursive: true, encoding: 'utf8' }).find((file) => file.endsWith(name) && !file.includes('outgoing'));
   await expect.poll(copy).toBeTruthy();
   const ogg = readFileSync(path.join(app.profile, copy()!));
   const { channels, seconds } = await page.evaluate(async (base64) => {

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import type { Locator, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
-import type { AppOptions } from '../app';
+import type { App, AppOptions } from '../app';
 import { press, sees } from '../person';
 import { drive, startWithMarcus, withTelegram } from './simulated';
 
@@ -23,6 +23,24 @@ async function upTo(page: Page, wanted: string | Locator) {
     .toBe(true);
   await found.scrollIntoViewIfNeeded();
   return found;
+}
+
+/** Whether a film plays, or a drawing changes within a few pictures. */
+const moves = (of: Locator) =>
+  of.evaluate(async (element) => {
+    if (element instanceof HTMLVideoElement) return !element.paused;
+    const before = element.innerHTML;
+    for (let frames = 0; frames < 10 && element.innerHTML === before; frames++) await new Promise(requestAnimationFrame);
+    return element.innerHTML !== before;
+  });
+
+/** What moves without a sound costs nothing in a window that nobody sees. */
+async function restsWhenHidden(app: App, element: Locator): Promise<void> {
+  await expect.poll(() => moves(element)).toBe(true);
+  app.window.minimize();
+  await expect.poll(() => moves(element)).toBe(false);
+  app.window.restore();
+  await expect.poll(() => moves(element)).toBe(true);
 }
 
 test('every kind of content is shown; pictures, films and sounds come and play', async () => {
@@ -47,11 +65,17 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   const film = () => round.locator('video').evaluate((video: HTMLVideoElement) => [video.paused, video.muted]);
   await round.scrollIntoViewIfNeeded();
   await expect.poll(film).toEqual([false, true]);
+  await restsWhenHidden(app, round.locator('video'));
   await round.click();
   await expect.poll(film).toEqual([false, false]);
+  app.window.minimize();
+  await app.caughtUp();
+  expect(await film()).toEqual([false, false]);
+  app.window.restore();
 
   await (await upTo(page, 'Up to the cairn')).getByRole('button', { name: 'Video', exact: true }).click();
-  const plays = () => page.locator('video[controls]').evaluate((video: HTMLVideoElement) => video.readyState > 1);
+  // The shell lets no page fill the screen: a button for it would do nothing.
+  const plays = () => page.locator('video[controlslist~="nofullscreen"]').evaluate((video: HTMLVideoElement) => video.readyState > 1);
   await expect.poll(plays).toBe(true);
   await press(page, 'Back');
 
@@ -69,8 +93,11 @@ test('every kind of content is shown; pictures, films and sounds come and play',
 
   const sticker = (emoji: string) => feed(page).getByRole('article', { name: 'Sticker' }).getByRole('button', { name: emoji });
   // Scrolled past, one that is still on its way would never be drawn.
-  for (const [emoji, drawing] of Object.entries({ '🐦': 'img', '🫖': 'video', '🥾': 'svg' }))
-    await (await upTo(page, sticker(emoji))).locator(drawing).first().waitFor();
+  for (const [emoji, drawing] of Object.entries({ '🐦': 'img', '🫖': 'video', '🥾': 'svg' })) {
+    const drawn = (await upTo(page, sticker(emoji))).locator(drawing).first();
+    await drawn.waitFor();
+    if (drawing !== 'img') await restsWhenHidden(app, drawn);
+  }
 
   const post = await upTo(page, 'Along the canal');
   await post.getByRole('button', { name: 'Show the whole message' }).click();
@@ -94,7 +121,7 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   await expect.poll(() => readFileSync(saved).subarray(0, 4).toString()).toBe('%PDF');
 
   await upTo(page, 'Telegram call · 12:34');
-  await upTo(page, 'Hello from the windowsill');
+  await restsWhenHidden(app, (await upTo(page, 'Hello from the windowsill')).locator('video'));
   expect(warnings).toEqual([]);
   expect(app.pageErrors).toEqual([]);
 });

@@ -1,9 +1,10 @@
 /** The app with Telegram: the simulated library behind its worker, and a build that has keys. */
-import { cpSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import net from 'node:net';
 import path from 'node:path';
 import { placeOf } from '../../standins/telegram/place';
 import { type App, type AppOptions, startApp } from '../app';
+import { filesIn } from '../files-in';
 import { press, sees, signIn, siteWithOlena } from '../person';
 
 /** The build in a folder of that name, with keys that no server knows. */
@@ -33,6 +34,13 @@ export function drive(app: App, command: string): Promise<string> {
     });
     socket.write(`${JSON.stringify(command)}\n`);
   });
+}
+
+/** The names of the files that the app keeps while they are on their way to Telegram. */
+export function onTheirWay(app: App): string[] {
+  const home = path.join(app.profile, 'telegram');
+  const accounts = readdirSync(home).flatMap((owner) => readdirSync(path.join(home, owner)).map((name) => path.join(home, owner, name)));
+  return accounts.flatMap((account) => filesIn(path.join(account, 'outgoing')));
 }
 
 /** Signed in to Telegram as Marcus, whose life is in the simulation. */

@@ -1,12 +1,10 @@
-import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { photograph } from '../../standins/site/demo/scenes';
 import type { App, AppOptions } from '../app';
-import { filesIn } from '../files-in';
 import { unlock } from '../person';
 import { button, screenOf, shows } from '../team';
-import { drive, startWithMarcus, withTelegram } from './simulated';
+import { drive, onTheirWay, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-stories')));
@@ -83,7 +81,7 @@ test('stories are watched one after the other, and count as open only while they
 test('a story is posted, shown to others and deleted; its copy stays through a lock until Telegram has it', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
-  const copies = () => filesIn(path.join(app.profile, 'opened', 'uploads'));
+  const copies = () => onTheirWay(app);
   const write = async (caption: string) => {
     await button(page, 'Post a story').click();
     const screen = screenOf(page, 'TgStoryPost');

@@ -20,10 +20,10 @@ export const ukrainian = {
   'The system asks once: the app is shared within the team and does not go through Apple’s or Microsoft’s store review. Later versions install themselves.':
     'Система запитає один раз: застосунок поширюється всередині команди й не проходить перевірку магазинів Apple чи Microsoft. Наступні версії встановлюються самі.',
   '← Back to Tessarine': '← До Tessarine',
-  'Open the downloaded disk image and drag Tessarine into Applications.':
-    'Відкрийте завантажений образ диска й перетягніть Tessarine до «Програм».',
-  'Open it from Applications. If macOS says that the developer cannot be verified, allow it under System Settings, Privacy & Security, “Open Anyway”. On macOS 14 and earlier, open it from the app’s context menu instead.':
-    'Відкрийте застосунок із «Програм». Якщо macOS скаже, що не може перевірити розробника, дозвольте запуск у Системних параметрах: «Приватність і безпека», «Все одно відкрити». На macOS 14 і старіших відкрийте застосунок із його контекстного меню.',
+  'Open the downloaded disk image and drag Tessarine into Applications. It needs macOS 13 or later.':
+    'Відкрийте завантажений образ диска й перетягніть Tessarine до «Програм». Потрібна macOS 13 або новіша.',
+  'Open it from Applications. If macOS says that the developer cannot be verified, allow it under System Settings, Privacy & Security, “Open Anyway”. On macOS 13 and 14, open it from the app’s context menu instead.':
+    'Відкрийте застосунок із «Програм». Якщо macOS скаже, що не може перевірити розробника, дозвольте запуск у Системних параметрах: «Приватність і безпека», «Все одно відкрити». На macOS 13 і 14 відкрийте застосунок із його контекстного меню.',
   'Allow notifications when the app asks.': 'Дозвольте сповіщення, коли застосунок запитає.',
   'Run the downloaded installer. It needs no administrator rights.':
     'Запустіть завантажений інсталятор. Права адміністратора йому не потрібні.',

@@ -67,11 +67,13 @@ test('the first request for a port starts the one worker, and each gets a line o
   const env = { NODE_ENV: 'production', TSR_TDLIB_ROOT: options.dataRoot, TSR_OPENED_ROOT: '/opened' };
   expect(forks).toEqual([['/app/tdlib-worker.cjs', [], { serviceName: 'Tessarine TDLib', env, stdio: 'pipe' }]]);
   host.allowPaths([]);
-  host.allowPaths(['/a', '/b']);
+  const picked = Array.from({ length: 101 }, (_, at) => `/${at}`);
+  host.allowPaths(picked);
   expect(processes[0]!.told).toEqual([
     [{ type: 'port' }, 'worker 1'],
     [{ type: 'port' }, 'worker 2'],
-    { type: 'allow', paths: ['/a', '/b'], ttl: 600_000 },
+    { type: 'allow', paths: picked.slice(0, 100), ttl: 600_000 },
+    { type: 'allow', paths: ['/100'], ttl: 600_000 },
   ]);
   expect(window.got).toEqual([port(1), port(2)]);
   processes[0]!.broken = true;
@@ -84,8 +86,12 @@ test('the page is told when the worker is lost, and its next request starts anot
   const window = new FakeWindow();
   host.startWorker(run.options);
   await host.requestPort(window);
+  // Out of memory. The report has the user's whole environment in it.
+  processes[0]!.emit('error', 'FatalError', 'v8::Heap', '{"environmentVariables":{}}');
+  expect([host.running(), window.got]).toEqual([true, [port(1)]]);
   processes[0]!.emit('exit', 139);
-  expect([host.running(), window.got, log]).toEqual([false, [port(1), 'telegram:lost'], ['TDLib worker ended (139)']]);
+  expect([host.running(), window.got]).toEqual([false, [port(1), 'telegram:lost']]);
+  expect(log).toEqual(['TDLib worker: FatalError (v8::Heap)', 'TDLib worker ended (139)']);
   await host.requestPort(window);
   processes[0]!.emit('exit', 0);
   expect([host.running(), window.got.length]).toEqual([true, 3]);

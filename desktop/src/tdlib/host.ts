@@ -6,7 +6,7 @@ import type { MessagePortMain, UtilityProcess } from 'electron';
 import type { TelegramConfig } from '../bridge';
 import type { EventChannel } from '../channels';
 import { isRecord } from '../lib';
-import { PICKED_TTL_MS } from './path-guard';
+import { MAX_ALLOWED, PICKED_TTL_MS } from './path-guard';
 import type { HostMessage } from './wire';
 
 export const SERVICE_NAME = 'Tessarine TDLib';
@@ -68,6 +68,8 @@ export function createHost({ fork, channel, program = path.join(__dirname, 'tdli
     };
     const started = fork(options.program ?? program, [], { serviceName: SERVICE_NAME, env, stdio: 'pipe' });
     drain(packaged, started.stdout, started.stderr);
+    // Out of memory, say. Without a listener the runtime shows the user a box with a stack trace; the exit follows in any case.
+    started.on('error', (type, location) => log(`TDLib worker: ${type} (${location})`));
     started.on('exit', (code) => {
       if (worker !== started) return;
       worker = undefined;
@@ -131,9 +133,10 @@ export function createHost({ fork, channel, program = path.join(__dirname, 'tdli
     },
     /** Lets the worker read what the user has just picked. */
     allowPaths(paths: readonly string[]): void {
-      if (!worker || paths.length === 0) return;
+      if (!worker) return;
       try {
-        tell(worker, { type: 'allow', paths, ttl: PICKED_TTL_MS });
+        for (let at = 0; at < paths.length; at += MAX_ALLOWED)
+          tell(worker, { type: 'allow', paths: paths.slice(at, at + MAX_ALLOWED), ttl: PICKED_TTL_MS });
       } catch {
         // It is going away.
       }

@@ -1,5 +1,4 @@
 import { isImageType } from '../crypto';
-import { bridge } from './bridge';
 import type { PickedMedia } from './files-picker';
 import { measure } from './files-pictures';
 
@@ -15,14 +14,11 @@ export class DropTooLargeError extends Error {
 
 export type LocalMediaFile = Omit<PickedMedia, 'duration'>;
 
-/** Puts a file of the page's own making where Telegram can read it, and yields its path. */
-export const writeUpload = (name: string, bytes: Uint8Array): Promise<string> => bridge().files.write('uploads', name, bytes);
-
-/** Puts a recording where Telegram can read it, and yields its path. */
-export const writeRecording = (name: string, bytes: Uint8Array): Promise<string> => bridge().files.write('recordings', name, bytes);
+/** Puts a file where Telegram can read it, and yields its path. */
+export type WriteCopy = (name: string, bytes: Uint8Array) => Promise<string>;
 
 /** Copies a dropped file to the disk for Telegram, which takes files by their path: the page never learns a dropped file's own. */
-export async function localMediaFromDrop(file: File, write = writeUpload, sizeOf = measure): Promise<LocalMediaFile> {
+export async function localMediaFromDrop(file: File, write: WriteCopy, sizeOf = measure): Promise<LocalMediaFile> {
   const { name, size } = file;
   if (size > DROP_COPY_MAX) throw new DropTooLargeError(name);
   const mime = file.type || 'application/octet-stream';

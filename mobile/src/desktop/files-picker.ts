@@ -1,6 +1,5 @@
 import { isImageType } from '../crypto';
 import { bridge, type PickedFile, type PickOptions } from './bridge';
-import { nativeFiles } from './files';
 import { localPath, localUri } from './files-address';
 import { env, release } from './files-pictures';
 
@@ -35,17 +34,13 @@ async function describe({ path, name, size, type, width, height }: PickedFile): 
   return { ...file, kind: 'video', width: videoWidth, height: videoHeight, ...(Number.isFinite(duration) && { duration }) };
 }
 
-const pick = async (kind: PickOptions['kind']): Promise<PickedMedia[]> =>
-  Promise.all((await bridge().files.pick({ multiple: true, kind })).map(describe));
+/** Asks for files, or with "media" for photos and videos, and copies them. */
+export const pickMedia = async (kind: 'any' | 'media', copyTo: NonNullable<PickOptions['copyTo']>): Promise<PickedMedia[]> =>
+  Promise.all((await bridge().files.pick({ multiple: true, kind, copyTo })).map(describe));
 
-export const pickLibrary = (): Promise<PickedMedia[]> => pick('media');
-export const pickFiles = (): Promise<PickedMedia[]> => pick('any');
 export const pickCamera = async (): Promise<PickedMedia[]> => [];
 
 export const pathOf = localPath;
-
-/** Drops the app's own copy of a file; never the file that the user chose. */
-export const discardUpload = (path: string): Promise<void> => nativeFiles.discard(localUri(path));
 
 /** A desktop menu is closed already when its action runs. */
 export const afterMenu = <T>(action: () => T): T => action();

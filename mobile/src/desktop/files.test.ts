@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import type { PickedFile } from './bridge';
 import { Directory, File as Handle, localPath, localUri, nativeFiles, Paths, prepare } from './files';
 import { DROP_COPY_MAX, localMediaFromDrop } from './files-drop';
-import { pickLibrary } from './files-picker';
+import { pickMedia } from './files-picker';
 
 const disk = new Map<string, Uint8Array>();
 const read = vi.fn(async (path: string) => disk.get(path));
@@ -52,6 +52,13 @@ it('reads only its own files, and none that is too large', async () => {
   expect(await nativeFiles.read(localUri('/cache/opened/a'), 4)).toHaveLength(4);
 });
 
+it('proposes a name that reads as it ends', async () => {
+  const saveAs = vi.fn();
+  vi.stubGlobal('tessarine', { files: { saveAs } });
+  await nativeFiles.share(localUri('/telegram/Invoice \u202Efdp.exe'));
+  expect(saveAs.mock.calls).toEqual([['/telegram/Invoice \u202Efdp.exe', 'Invoice fdp.exe']]);
+});
+
 it('keeps nothing that is saved across a wipe, and never removes a file of the user', async () => {
   const epoch = nativeFiles.epoch();
   const during = nativeFiles.save('during', new Uint8Array(1));
@@ -80,20 +87,24 @@ it('writes into the folders of the cache only, and follows a file to the name it
 it('tells photos from files among those picked or dropped for Telegram', async () => {
   const picked = { path: '/a.png', name: 'a.png', size: 1, type: 'image/png' };
   pick.mockResolvedValue([{ ...picked, width: 3, height: 2 }, picked]);
-  expect(await pickLibrary()).toMatchObject([{ kind: 'photo', mime: 'image/png', width: 3, height: 2 }, { kind: 'file' }]);
+  expect(await pickMedia('any', { folder: 'a/outgoing/1', largest: 1 })).toMatchObject([
+    { kind: 'photo', mime: 'image/png', width: 3, height: 2 },
+    { kind: 'file' },
+  ]);
 
   const sides = { width: 3, height: 2 };
+  const write = async (name: string) => `/copies/${name}`;
   const cases = [
-    ['a.png', 'image/png', sides, { path: '/cache/uploads/a.png', kind: 'photo', ...sides }],
-    ['a.png', 'image/png', null, { path: '/cache/uploads/a (1).png', kind: 'file' }],
+    ['a.png', 'image/png', sides, { path: '/copies/a.png', kind: 'photo', ...sides }],
+    ['a.png', 'image/png', null, { path: '/copies/a.png', kind: 'file' }],
     ['a.svg', 'image/svg+xml', sides, { kind: 'file' }],
     ['a.mov', 'video/quicktime', sides, { kind: 'video' }],
     ['a', '', sides, { kind: 'file', mime: 'application/octet-stream', size: 5 }],
   ] as const;
   for (const [name, type, measured, expected] of cases)
-    expect(await localMediaFromDrop(new File(['bytes'], name, { type }), undefined, async () => measured)).toMatchObject(expected);
+    expect(await localMediaFromDrop(new File(['bytes'], name, { type }), write, async () => measured)).toMatchObject(expected);
   const unreadable = { name: 'film.mov', size: DROP_COPY_MAX + 1 } as File;
-  await expect(localMediaFromDrop(unreadable)).rejects.toMatchObject({ name: 'DropTooLargeError', fileName: 'film.mov' });
+  await expect(localMediaFromDrop(unreadable, write)).rejects.toMatchObject({ name: 'DropTooLargeError', fileName: 'film.mov' });
 });
 
 it.for([0, 1, 3 * 1024 * 1024 + 1])('reads an object of %i bytes whole', async (size) => {

@@ -10,6 +10,7 @@ import {
   transport,
   type TelegramAvailability,
 } from '../tg-core';
+import { uploadsOf } from './chat/draft';
 
 export interface TelegramServices {
   availability: TelegramAvailability;
@@ -24,6 +25,8 @@ export function createTelegramServices({ state }: Pick<Session, 'state'>): Teleg
   if (!availability.ok) return { availability, hub: null, accounts: null };
   const hub = new TdHub(transport());
   const accounts = new TgAccounts(hub, desktopTgPlatform(availability.config));
+  // Also for what an earlier run was sending.
+  accounts.onOpen(uploadsOf);
   attachNotifications(accounts, state);
   attachCalls(accounts);
   return { availability, hub, accounts };

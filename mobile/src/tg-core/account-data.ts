@@ -20,6 +20,10 @@ export class AccountData {
     return `${this.#platform.databaseRoot}/${owner}`;
   }
 
+  folder(owner: number, account: string): string {
+    return `${this.ownerFolder(owner)}/${account}`;
+  }
+
   /** Null only when there truly is none. */
   readKey(account: string): Promise<string | null> {
     return this.#platform.secret.get(secretKey(account));
@@ -29,7 +33,7 @@ export class AccountData {
   async keyFor(owner: number, account: string): Promise<string> {
     const known = await this.readKey(account);
     if (known !== null) return known;
-    if (await this.#platform.directoryExists(this.#folder(owner, account))) throw new KeyLostError();
+    if (await this.#platform.directoryExists(this.folder(owner, account))) throw new KeyLostError();
     return this.startAnew(owner, account);
   }
 
@@ -40,7 +44,7 @@ export class AccountData {
     const key = randomKey();
     await secret.set(secretKey(account), key);
     try {
-      await removeDirectory(this.#folder(owner, account));
+      await removeDirectory(this.folder(owner, account));
     } catch (failure) {
       await (old === null ? secret.remove(secretKey(account)) : secret.set(secretKey(account), old)).catch(() => {});
       throw failure;
@@ -50,7 +54,7 @@ export class AccountData {
 
   parameters(owner: number, account: string, key: string): td.setTdlibParameters {
     const { apiId, apiHash, languageCode, deviceModel, systemVersion, applicationVersion } = this.#platform;
-    const folder = this.#folder(owner, account);
+    const folder = this.folder(owner, account);
     return {
       '@type': 'setTdlibParameters',
       use_test_dc: false,
@@ -72,7 +76,7 @@ export class AccountData {
 
   /** Only once no client has the database open. Fails when the key is left. */
   async remove(owner: number, account: string): Promise<void> {
-    await this.#platform.removeDirectory(this.#folder(owner, account)).catch(() => {});
+    await this.#platform.removeDirectory(this.folder(owner, account)).catch(() => {});
     await this.#platform.secret.remove(secretKey(account));
   }
 
@@ -81,9 +85,5 @@ export class AccountData {
     const folder = this.ownerFolder(owner);
     await this.#platform.removeDirectory(folder).catch(() => {});
     if (await this.#platform.directoryExists(folder)) throw new Error('Some Telegram data could not be removed');
-  }
-
-  #folder(owner: number, account: string): string {
-    return `${this.ownerFolder(owner)}/${account}`;
   }
 }

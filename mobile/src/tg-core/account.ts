@@ -1,4 +1,5 @@
 import { createObservable } from '../core/store';
+import type { OutgoingFolder } from '../desktop/bridge';
 import { KeyLostError } from './account-data';
 import { stepOf, type AuthStep } from './auth';
 import { ChatStore } from './chat-store';
@@ -27,6 +28,8 @@ function disposalOf(value: unknown): Feature['dispose'] {
 export class TgAccount {
   readonly key: string;
   readonly client: TdClient;
+  /** Where its data lies. */
+  readonly folder: string;
   readonly auth = createObservable<AuthStep>({ step: 'starting' });
   readonly core = new CoreStore();
   readonly chats: ChatStore;
@@ -42,9 +45,16 @@ export class TgAccount {
    * `parameters` opens the account's database; it fails while the key can't be read. `begun` is what the user had begun
    * in this account before the library was lost.
    */
-  constructor(key: string, client: TdClient, parameters: () => Promise<td.setTdlibParameters>, begun = new Map<string, unknown>()) {
+  constructor(
+    key: string,
+    client: TdClient,
+    parameters: () => Promise<td.setTdlibParameters>,
+    begun = new Map<string, unknown>(),
+    folder = '',
+  ) {
     this.key = key;
     this.client = client;
+    this.folder = folder;
     this.#parameters = parameters;
     this.#begun = begun;
     this.chats = new ChatStore(this);
@@ -62,6 +72,11 @@ export class TgAccount {
   get me(): td.user | null {
     const { meId, users } = this.core;
     return (meId !== null && users.get(meId)) || null;
+  }
+
+  /** Where copies lie that go into a chat, or elsewhere. */
+  outgoing(purpose: number | string): OutgoingFolder {
+    return `${this.folder}/outgoing/${purpose}`;
   }
 
   /** The account's one object of this name, made at the first call. */

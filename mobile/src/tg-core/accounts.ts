@@ -88,7 +88,9 @@ export class TgAccounts {
         for (const account of this.all()) void account.open();
         return;
       }
-      if (this.#owner !== null) await this.#end();
+      // What this person had begun stays, however their accounts were lost.
+      if (owner === this.#owner) await this.#closeAll();
+      else if (this.#owner !== null) await this.#end();
       await this.#begin(owner);
     });
   }
@@ -232,7 +234,7 @@ export class TgAccounts {
     const begun = this.#begun.get(key) ?? new Map<string, unknown>();
     this.#begun.set(key, begun);
     const parameters = async () => this.#data.parameters(owner, key, await this.#data.keyFor(owner, key));
-    const account = new TgAccount(key, client, parameters, begun);
+    const account = new TgAccount(key, client, parameters, begun, this.#data.folder(owner, key));
     this.#open.set(key, account);
     let leaving = false;
     account.auth.subscribe(() => {

@@ -263,6 +263,7 @@ export class ChatHistory {
       ...(replyTo !== null && { reply_to: replyTarget({ id: replyTo }) }),
       date: 0,
       content,
+      effect_id: '0',
     };
     await this.client.invoke({
       '@type': 'setChatDraftMessage',

@@ -2,9 +2,10 @@ import { expect, test, vi } from 'vitest';
 import { make } from '../../../standins/telegram/records';
 import type { PickedMedia } from '../desktop/files-picker';
 import { MAX_TG_FILE_BYTES, sendMedia } from './media-send';
+import { TgAccount } from './account';
 import type * as td from './td';
-import { TdClient, type TdRecord } from './td-client';
-import { forgetUploads, LOST_MS, Uploads, uploadingPaths } from './uploads';
+import { TdClient, type TdRecord, type TdUpdate } from './td-client';
+import { forgetUploads, LOST_MS, registerUpload, Uploads, uploadingPaths } from './uploads';
 import { decodeWaveform, encodeWaveform } from './waveform';
 
 const CHAT = 7;
@@ -19,42 +20,51 @@ const file = (name: string, more: Partial<PickedMedia> = {}): PickedMedia => ({
   ...more,
 });
 
-/** A library that numbers what is sent, from 1 on. */
-function sending() {
+/** A library that numbers what is sent, from 1 on, and tells of it before it answers. */
+function sending(beforeAnswer = () => {}) {
   const asked: (TdRecord & { input_message_contents?: td.InputMessageContent[]; input_message_content?: td.InputMessageContent })[] = [];
   const released: string[] = [];
+  const paths = new Map<number, string>();
   let id = 0;
   let refusesAfter = Infinity;
+  const message = (more: Partial<td.message>, path = '') => {
+    const local = make('localFile', { path });
+    const document = make('document', { document: make('file', { local }) });
+    return make('message', { chat_id: CHAT, content: make('messageDocument', { document }), ...more });
+  };
   const client = new TdClient(1, (_, json) => {
     const request = JSON.parse(json) as (typeof asked)[number] & { message_ids?: number[] };
     asked.push(request);
-    const messages = (request.input_message_contents ?? request.message_ids ?? [0]).map(() => make('message', { id: ++id, chat_id: CHAT }));
-    const answer =
-      asked.length > refusesAfter
-        ? { '@type': 'error', code: 400, message: 'NO' }
-        : request['@type'] === 'sendMessage'
-          ? messages[0]!
-          : { '@type': 'messages', messages };
-    queueMicrotask(() => client.receive({ ...answer, '@extra': request['@extra'] } as TdRecord));
+    const contents = request.input_message_contents ?? [request.input_message_content];
+    const files =
+      request.message_ids?.map((one) => paths.get(one)) ?? contents.map((one) => /"path":"(.*?)"/.exec(JSON.stringify(one))![1]);
+    queueMicrotask(() => {
+      const answer = (body: object) => client.receive({ ...body, '@extra': request['@extra'] } as TdRecord);
+      if (asked.length > refusesAfter) return answer({ '@type': 'error', code: 400, message: 'NO' });
+      const messages = files.map((path) => {
+        paths.set(++id, path!);
+        return message({ id, sending_state: make('messageSendingStatePending') }, path);
+      });
+      for (const one of messages) tell(make('updateNewMessage', { message: one }));
+      beforeAnswer();
+      answer(request['@type'] === 'sendMessage' ? messages[0]! : { '@type': 'messages', messages });
+    });
   });
+  const tell = (update: TdUpdate) => client.receive(update as unknown as TdRecord);
   const release = (path: string) => void released.push(path);
-  const uploads = new Uploads(client, release);
+  const account = new TgAccount('a', client, () => Promise.reject(new Error('unused')));
+  const uploads = new Uploads(account, release);
+  asked.length = 0;
   const send = (files: PickedMedia[], caption: td.formattedText | null = null) =>
     sendMedia(uploads, { client, chatId: CHAT }, { files, caption, release });
-  const outcome = (old_message_id: number, next: number, canRetry?: boolean) =>
-    client.receive(
-      (canRetry === undefined
-        ? make('updateMessageSendSucceeded', { old_message_id, message: make('message', { id: next, chat_id: CHAT }) })
-        : make('updateMessageSendFailed', {
-            old_message_id,
-            message: make('message', {
-              id: next,
-              chat_id: CHAT,
-              sending_state: make('messageSendingStateFailed', { can_retry: canRetry }),
-            }),
-          })) as unknown as TdRecord,
-    );
-  return { client, uploads, asked, released, send, outcome, refuseAfter: (count: number) => (refusesAfter = count) };
+  const outcome = (old_message_id: number, next: number, canRetry?: boolean) => {
+    paths.set(next, paths.get(old_message_id)!);
+    if (canRetry === undefined) return tell(make('updateMessageSendSucceeded', { old_message_id, message: message({ id: next }) }));
+    const sending_state = make('messageSendingStateFailed', { can_retry: canRetry });
+    tell(make('updateMessageSendFailed', { old_message_id, message: message({ id: next, sending_state }, paths.get(next)) }));
+  };
+  const remove = (...message_ids: number[]) => tell(make('updateDeleteMessages', { chat_id: CHAT, message_ids, is_permanent: true }));
+  return { uploads, asked, released, send, outcome, remove, refuseAfter: (count: number) => (refusesAfter = count) };
 }
 
 test('eleven photos and a document go as ten, one and one, with the caption on the first', async () => {
@@ -74,7 +84,7 @@ test('eleven photos and a document go as ten, one and one, with the caption on t
 });
 
 test('a file stays until its message is sent or gone', async () => {
-  const { send, uploads, client, released, outcome } = sending();
+  const { send, uploads, released, outcome, remove } = sending();
   await send([file('a'), file('b'), file('c')]);
   outcome(1, 101);
   expect([released, uploadingPaths()]).toEqual([['/a'], ['/b', '/c']]);
@@ -83,9 +93,9 @@ test('a file stays until its message is sent or gone', async () => {
   expect(released).toEqual(['/a', '/c']);
   // The second try is message 4.
   await uploads.resend(CHAT, [102]);
-  client.receive(make('updateDeleteMessages', { chat_id: CHAT, message_ids: [102], is_permanent: true }) as unknown as TdRecord);
+  remove(102);
   expect(released).toEqual(['/a', '/c']);
-  client.receive(make('updateDeleteMessages', { chat_id: CHAT, message_ids: [4], is_permanent: true }) as unknown as TdRecord);
+  remove(4);
   expect([released, uploadingPaths()]).toEqual([['/a', '/c', '/b'], []]);
 });
 
@@ -99,18 +109,24 @@ test('files of a library that was lost stay while it may go on, and no longer', 
     expect([released, uploadingPaths()]).toEqual([[], ['/a', '/b']]);
     vi.advanceTimersByTime(1);
     expect([released, uploadingPaths()]).toEqual([['/a', '/b'], []]);
+
+    // Whoever signs in next may have a file of the same name.
+    const departed = sending();
+    await departed.send([file('a')]);
+    forgetUploads();
+    departed.uploads.dispose();
+    registerUpload('/a');
+    vi.advanceTimersByTime(LOST_MS);
+    expect([departed.released, uploadingPaths()]).toEqual([[], ['/a']]);
+    forgetUploads();
   } finally {
     vi.useRealTimers();
   }
 });
 
 test('an outcome that overtakes the answer counts; what is refused or too large lets go of its files', async () => {
-  const early = sending();
-  const sent = early.send([file('a')]);
-  // The request goes out, but isn't answered yet.
-  await Promise.resolve();
-  early.outcome(1, 101);
-  await sent;
+  const early = sending(() => early.outcome(1, 101));
+  await early.send([file('a')]);
   expect([early.released, uploadingPaths()]).toEqual([['/a'], []]);
 
   const refused = sending();

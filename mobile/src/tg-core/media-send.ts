@@ -1,13 +1,18 @@
-import type { PickedMedia } from '../desktop/files-picker';
+import type { OutgoingFolder } from '../desktop/bridge';
+import { type PickedMedia, pickMedia } from '../desktop/files-picker';
 import { replyTarget, type TgSendOptions } from './history';
 import type * as td from './td';
 import type { TdClient } from './td-client';
-import { registerUpload, unregisterUpload, type Uploads } from './uploads';
+import { holdCopies, registerUpload, unregisterUpload, type Uploads } from './uploads';
 import { encodeWaveform } from './waveform';
 
 /** The largest file that Telegram takes. */
 export const MAX_TG_FILE_BYTES = 2_097_152_000;
 const ALBUM_MAX = 10;
+
+/** Lets the user pick files, or photos and videos alone, and copies them: their own may be gone by the time they are sent. */
+export const pickUploads = (folder: OutgoingFolder, kind: 'any' | 'media'): Promise<PickedMedia[]> =>
+  holdCopies(pickMedia(kind, { folder, largest: MAX_TG_FILE_BYTES }), (files) => files.map(({ path }) => path));
 
 export class TooLargeError extends Error {
   override readonly name = 'TooLargeError';

@@ -3,7 +3,7 @@ import type { TgAccount } from './account';
 import { chatTitle } from './chat-row';
 import { asTdError, type TdUpdate } from './td-client';
 import type * as td from './td';
-import { registerUpload, releaseLater, unregisterUpload } from './uploads';
+import { isRefusal, registerUpload, unregisterUpload } from './uploads';
 
 /** Everybody who shows stories now, as the strip above the chats tells it. */
 export interface StoryRing {
@@ -95,7 +95,7 @@ export class StoryStore {
 
   dispose(): void {
     for (const stop of this.#stops) stop();
-    releaseLater(this.#pending.values(), (path) => this.#release(path));
+    for (const path of this.#pending.values()) unregisterUpload(path);
   }
 
   /** Asks for the rings, which then come as updates. */
@@ -137,7 +137,9 @@ export class StoryStore {
       if (early === null) this.#release(path);
       else this.#pending.set(id, path);
     } catch (failure) {
-      this.#release(path);
+      // A library that was lost may go on with it. What isn't needed is removed when it is back.
+      if (isRefusal(failure)) this.#release(path);
+      else unregisterUpload(path);
       throw failure;
     } finally {
       if (--this.#posting === 0) this.#early.clear();

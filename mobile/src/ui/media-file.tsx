@@ -14,7 +14,17 @@ export function MediaFile({ uri, name, type }: { uri: string; name: string; type
   const onError = () => setBroken(true);
   if (broken) return <MediaNotice>{t('media_unshown')}</MediaNotice>;
   if (!type.startsWith('video/')) return <SentPicture src={uri} alt={name} most={MAX_PICTURE_PIXELS} onUnshown={onError} style={FITTED} />;
-  return <video src={uri} aria-label={name} controls controlsList="nodownload" onError={onError} style={{ ...FITTED, outline: 'none' }} />;
+  return (
+    <video
+      src={uri}
+      aria-label={name}
+      controls
+      // The shell lets no page fill the screen.
+      controlsList="nodownload nofullscreen"
+      onError={onError}
+      style={{ ...FITTED, outline: 'none' }}
+    />
+  );
 }
 
 export const MediaNotice = ({ children }: { children: string }) => (

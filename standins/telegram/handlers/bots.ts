@@ -10,6 +10,7 @@ import { stickerNamed } from '../stickers';
 import { numberIn, text, wholeMessage } from '../world';
 import type { Handlers } from './handler';
 import { messageOf } from './history';
+import { clearDraft } from './sending';
 
 const pause = (client: Client, ms: number) => new Promise<void>((done) => client.later(ms, done));
 const appUrl = (more = '') => make('webAppUrl', { url: `${TEA_APP}${more}#tgWebAppVersion=9.0&tgWebAppPlatform=desktop` });
@@ -129,6 +130,7 @@ export const botHandlers: Handlers = {
     const chat = chatOf(client, chat_id);
     const content = client.session.offers.get(String(query_id))?.get(result_id);
     if (!content) throw new Refusal(400, 'Inline query result not found');
+    clearDraft(client, chat);
     const bot = content['@type'] === 'messageAnimation' ? GIF_BOT : TEA_ROUND;
     const message = begin(client, chat, content, { topic: topic_id, options }, { via_bot_user_id: bot });
     const answer = wholeMessage(message);

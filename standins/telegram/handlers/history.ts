@@ -55,6 +55,7 @@ const FILTERS: Readonly<Record<string, RegExp>> = {
 function fits(message: Message, query: string, filter: td.SearchMessagesFilter | null | undefined): boolean {
   const type = filter?.['@type'] ?? 'searchMessagesFilterEmpty';
   if (type === 'searchMessagesFilterPinned' && !message.is_pinned) return false;
+  if (type === 'searchMessagesFilterFailedToSend' && message.sending_state?.['@type'] !== 'messageSendingStateFailed') return false;
   if (type === 'searchMessagesFilterUnreadMention' && !message.contains_unread_mention) return false;
   if (type === 'searchMessagesFilterUrl' && !/https?:/.test(wordsOf(message))) return false;
   return (FILTERS[type]?.test(message.content['@type']) ?? true) && wordsOf(message).includes(query.toLowerCase());

@@ -25,7 +25,7 @@ function mayWrite(client: Client, chat: Chat): void {
   }
 }
 
-function clearDraft(client: Client, chat: Chat): void {
+export function clearDraft(client: Client, chat: Chat): void {
   if (!chat.record.draft_message) return;
   delete chat.record.draft_message;
   client.emit('updateChatDraftMessage', { chat_id: chat.record.id, positions: positionsOf(client.world, chat) });

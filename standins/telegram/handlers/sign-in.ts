@@ -5,7 +5,8 @@ import type { Client } from '../client';
 import { type AccountName, accountWorld } from '../demo';
 import { make, ok } from '../records';
 import { Refusal } from '../refusal';
-import { resumeSending } from '../sending';
+import { resumeSending, tellPending } from '../sending';
+import { resumeStories } from './stories';
 import type { Handlers } from './handler';
 
 const CODE = '11111';
@@ -51,6 +52,7 @@ function welcome(client: Client): void {
   option('t_me_url', 'https://t.me/');
   for (const user of world.users.values()) client.emit('updateUser', { user });
   client.enter('authorizationStateReady');
+  tellPending(client);
   client.emit('updateConnectionState', { state: make('connectionStateUpdating') });
   client.emit('updateChatFolders', {
     chat_folders: world.folders.map(({ id, name, icon }) =>
@@ -71,6 +73,7 @@ function welcome(client: Client): void {
   tellUnread(client);
   client.emit('updateConnectionState', { state: make('connectionStateReady') });
   resumeSending(client);
+  resumeStories(client);
 }
 
 function signIn(client: Client): void {

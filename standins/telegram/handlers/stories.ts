@@ -53,6 +53,32 @@ function contentOf(client: Client, input: td.InputStoryContent | null | undefine
   });
 }
 
+/** Sends a story's file, and with it the story. Offline it waits. */
+function finishStory(client: Client, story: td.story): void {
+  const { world, session } = client;
+  const end = (isWhole: boolean) => {
+    if (!story.is_being_posted) return;
+    const old_story_id = story.id;
+    if (!isWhole || story.caption.text.includes('(fail)')) {
+      world.stories = world.stories.filter((one) => one !== story);
+      client.emit('updateStoryPostFailed', { story, error: make('error', { code: 400, message: 'STORIES_TOO_MUCH' }) });
+      return;
+    }
+    Object.assign(story, { id: numberIn(world), is_being_posted: false, interaction_info: make('storyInteractionInfo') });
+    client.emit('updateStoryPostSucceeded', { story, old_story_id });
+    tellRing(client, story.poster_chat_id);
+  };
+  if (!session.online) return;
+  const files = [...JSON.stringify(story.content).matchAll(/"@type":"file","id":(\d+)/g)].map(([, id]) => fileOf(client, Number(id)));
+  if (session.early) upload(client, files, end);
+  else client.later(SEND_MS, () => upload(client, files, end));
+}
+
+/** Goes on with the stories that were on their way when the connection or the client ended. */
+export function resumeStories(client: Client): void {
+  for (const story of client.world.stories) if (story.is_being_posted) finishStory(client, story);
+}
+
 export const storyHandlers: Handlers = {
   loadActiveStories(client, { story_list }) {
     const { world, session } = client;
@@ -86,7 +112,7 @@ export const storyHandlers: Handlers = {
   },
 
   postStory(client, { chat_id = 0, content, caption, privacy_settings }) {
-    const { world, session } = client;
+    const { world } = client;
     const story = make('story', {
       id: -numberIn(world),
       poster_chat_id: chat_id,
@@ -100,21 +126,9 @@ export const storyHandlers: Handlers = {
       privacy_settings: privacy_settings ?? make('storyPrivacySettingsEveryone'),
     });
     world.stories.push(story);
-    const end = (isWhole: boolean) => {
-      const old_story_id = story.id;
-      if (!isWhole || story.caption.text.includes('(fail)')) {
-        world.stories = world.stories.filter((one) => one !== story);
-        client.emit('updateStoryPostFailed', { story, error: make('error', { code: 400, message: 'STORIES_TOO_MUCH' }) });
-        return;
-      }
-      Object.assign(story, { id: numberIn(world), is_being_posted: false, interaction_info: make('storyInteractionInfo') });
-      client.emit('updateStoryPostSucceeded', { story, old_story_id });
-      tellRing(client, chat_id);
-    };
-    const files = [...JSON.stringify(story.content).matchAll(/"@type":"file","id":(\d+)/g)].map(([, id]) => fileOf(client, Number(id)));
+    client.emit('updateStory', { story });
     const answer = structuredClone(story);
-    if (session.early) upload(client, files, end);
-    else client.later(SEND_MS, () => upload(client, files, end));
+    finishStory(client, story);
     return answer;
   },
   setStoryPrivacySettings(client, { story_id, privacy_settings }) {

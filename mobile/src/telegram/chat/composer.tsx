@@ -1,9 +1,8 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { LinkRef } from '../../core/link-targets';
-import { pickFiles, pickLibrary } from '../../desktop/files-picker';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
-import type { TgAccount } from '../../tg-core';
+import { pickUploads, type TgAccount } from '../../tg-core';
 import { ComposerCard, ComposerField, SendButton } from '../../ui/composer-card';
 import { useEscapeLayer } from '../../ui/escape-layers';
 import { Icon } from '../../ui/icon';
@@ -59,7 +58,7 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
     void draft.send(choice);
     field.current?.focus({ preventScroll: true });
   };
-  const attach = (pick: typeof pickFiles) => void pick().then((files) => draft.sendFiles(files), sayFailure);
+  const attach = (kind: 'any' | 'media') => void pickUploads(draft.outgoing, kind).then((files) => draft.sendFiles(files), sayFailure);
   const makePoll = () => navigation.navigate('TgPollCreate', { account: account.key, chat: chatId, topic: draft.topic });
   return (
     <>
@@ -108,13 +107,13 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
         onLink={onLink}
         onChosen={() => field.current?.focus({ preventScroll: true })}
       />
-      {stickers && <StickerPanel account={account} chatId={chatId} topic={draft.topic} onClose={() => setStickers(false)} />}
+      {stickers && <StickerPanel account={account} chatId={chatId} draft={draft} onClose={() => setStickers(false)} />}
       <ActionMenu
         visible={attaching}
         title={t('tg_attach')}
         items={[
-          { title: t('tg_attach_library'), onPress: () => attach(pickLibrary) },
-          { title: t('tg_attach_file'), onPress: () => attach(pickFiles) },
+          { title: t('tg_attach_library'), onPress: () => attach('media') },
+          { title: t('tg_attach_file'), onPress: () => attach('any') },
           // A secret chat takes none.
           ...(kind === 'secret' ? [] : [{ title: t('tg_attach_poll'), onPress: makePoll }]),
         ]}

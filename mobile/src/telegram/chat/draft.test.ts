@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { make } from '../../../../standins/telegram/records';
-import { type td, TdClient, TgAccount, type TdRecord } from '../../tg-core';
+import { type td, TdClient, TgAccount, type TdRecord, voiceContent } from '../../tg-core';
+import type { TgRecording } from '../voice/recording';
 import { TgDraft } from './draft';
 
 const CHAT = 7;
@@ -75,6 +76,37 @@ test('a draft that comes late does not bring back what was sent meanwhile', asyn
   await draft.send();
   await release();
   expect(text()).toBe('');
+});
+
+test('what is being sent does not come back when the chat is opened again', async () => {
+  const { draft, type, rules, release, text } = writing('a thought');
+  const leave = draft.open();
+  await vi.advanceTimersByTimeAsync(0);
+  rules.sendMessage = 'hold';
+  const sending = draft.send();
+  leave();
+  draft.open();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(text()).toBe('');
+  type('another');
+  await release();
+  await sending;
+  expect(text()).toBe('another');
+});
+
+test('a refused recording answers what it answered before, be it nothing', async () => {
+  vi.stubGlobal('tessarine', { files: { write: async () => '/a', roots: async () => ({ opened: '/cache' }) } });
+  const { draft, take, rules } = writing();
+  const recording: TgRecording = { kind: 'voice', ending: 'ogg', bytes: new Uint8Array(1), content: (path) => voiceContent(path, 1, []) };
+  rules.sendMessage = 'refuse';
+  await draft.sendRecording(recording);
+  draft.reply(textMessage(5, formatted('Which one?')));
+  await draft.sendRecording(recording);
+  draft.reply(textMessage(6, formatted('And then?')));
+  take();
+  for (const one of draft.unsent.get()) await draft.sendRecording(one);
+  expect(take().map((request) => (request['reply_to'] as td.inputMessageReplyToMessage | undefined)?.message_id)).toEqual([undefined, 5]);
+  expect(draft.state.get().context).toMatchObject({ message: { id: 6 } });
 });
 
 test('what is refused comes back above what was typed since, or into the draft of a chat that was left', async () => {

@@ -1,5 +1,5 @@
 import { createStore, type Store } from '../../core/store';
-import { writeRecording } from '../../desktop/files-drop';
+import type { OutgoingFolder } from '../../desktop/bridge';
 import type { PickedMedia } from '../../desktop/files-picker';
 import { onLeaving } from '../../desktop/leaving';
 import { windowShown } from '../../desktop/window-shown';
@@ -7,6 +7,7 @@ import { errorText, t } from '../../i18n';
 import {
   asFormatted,
   ChatHistory,
+  copyInto,
   dropUpload,
   type HistorySource,
   joinWritten,
@@ -18,6 +19,7 @@ import {
   type td,
   type TgAccount,
   type TgSendOptions,
+  type TgSendTarget,
   TooLargeError,
   trimmed,
   Uploads,
@@ -74,7 +76,7 @@ const DRAWN_MS = 2000;
 const discardLater = (path: string) => void setTimeout(dropUpload, DRAWN_MS, path);
 
 /** The one keeper of an account's files on their way. */
-export const uploadsOf = (account: TgAccount): Uploads => account.feature('uploads', ({ client }) => new Uploads(client, discardLater));
+export const uploadsOf = (account: TgAccount): Uploads => account.feature('uploads', () => new Uploads(account, discardLater));
 
 /** Such as "voice-2024-03-05-07-08-09.ogg". */
 const recordingName = (kind: string, ending: string, at = new Date()): string =>
@@ -105,6 +107,8 @@ export class TgDraft {
   #own = false;
   /** Counts what happens to the field. */
   #steps = 0;
+  /** Counts what is being sent: until then the library keeps the words as the draft. */
+  #sending = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #open = false;
 
@@ -190,6 +194,11 @@ export class TgDraft {
     this.#touch();
   }
 
+  /** Where files lie that are sent from here. */
+  get outgoing(): OutgoingFolder {
+    return this.#account.outgoing(this.#chat.chatId);
+  }
+
   /** What requests about this place carry as their topic. */
   get topic(): td.MessageTopic | undefined {
     return this.#chat.topic();
@@ -214,11 +223,17 @@ export class TgDraft {
       const text = await this.#chat.formatted(trimmed(sent));
       this.#checkLength(text, 'message_text_length_max');
       await this.#chat.sendText(text, { replyTo, ...choice });
-      // Sending has cleared the draft, and with it what was saved of this one meanwhile.
-      if (this.state.get().text !== '') this.#touch();
+      this.saveAgain();
     } catch (failure) {
       this.putBack(sent, failure);
+    } finally {
+      this.#sending--;
     }
+  }
+
+  /** The library has cleared the draft with something that was sent, and with it what was saved of this one meanwhile. */
+  saveAgain(): void {
+    if (this.state.get().text !== '') this.#touch();
   }
 
   /** Sends files with what is written as their caption. */
@@ -227,14 +242,31 @@ export class TgDraft {
     const { replyTo } = this;
     const sent = this.#take();
     const caption = this.#captionOf(sent);
-    const target = { client: this.#chat.client, chatId: this.#chat.chatId, topic: this.#chat.topic(), replyTo };
     let left = sent;
     try {
-      await sendMedia(uploadsOf(this.#account), target, { files, caption, release: dropUpload, onCaptionSent: () => (left = NOTHING) });
+      await sendMedia(uploadsOf(this.#account), this.#target(replyTo), {
+        files,
+        caption,
+        release: dropUpload,
+        onCaptionSent: () => (left = NOTHING),
+      });
       // Unlike a text, files leave the saved draft where it is.
       this.#touch();
     } catch (failure) {
       this.putBack(left, failure);
+    } finally {
+      this.#sending--;
+    }
+  }
+
+  /** Sends files and leaves what is being written alone: whoever types on would lose half a sentence to them. */
+  async sendDropped(files: readonly PickedMedia[], replyTo: TgSendOptions['replyTo']): Promise<void> {
+    this.state.set((old) => ({ ...old, failure: null }));
+    try {
+      await sendMedia(uploadsOf(this.#account), this.#target(replyTo), { files, caption: null, release: dropUpload });
+      this.#answered(replyTo);
+    } catch (failure) {
+      this.state.set((old) => ({ ...old, failure: sayWhy(failure) }));
     }
   }
 
@@ -248,17 +280,17 @@ export class TgDraft {
 
   /** Sends a voice or video message. One that Telegram refuses waits for another try. */
   async sendRecording(recording: TgRecording): Promise<void> {
-    const { kind, ending, bytes, content, replyTo = this.replyTo } = recording;
+    const { kind, ending, bytes, content } = recording;
+    // Sent again, it answers what it answered before, be it nothing.
+    const { replyTo } = 'replyTo' in recording ? recording : this;
     this.dropRecording(recording);
     this.state.set((old) => ({ ...old, failure: null }));
-    const target = { client: this.#chat.client, chatId: this.#chat.chatId, topic: this.#chat.topic(), replyTo };
     try {
-      const path = await writeRecording(recordingName(kind, ending), bytes);
-      await sendUpload(uploadsOf(this.#account), target, content(path), path);
-      const { context } = this.state.get();
-      if (context?.kind === 'reply' && context.message.id === replyTo?.id) this.clearContext();
+      const path = await copyInto(this.outgoing)(recordingName(kind, ending), bytes);
+      await sendUpload(uploadsOf(this.#account), this.#target(replyTo), content(path), path);
+      this.#answered(replyTo);
     } catch (failure) {
-      this.unsent.set((old) => [...old, recording]);
+      this.unsent.set((old) => [...old, { ...recording, replyTo }]);
       this.state.set((old) => ({ ...old, failure: sayWhy(failure) }));
     }
   }
@@ -267,8 +299,20 @@ export class TgDraft {
     this.unsent.set((old) => (old.includes(recording) ? old.filter((other) => other !== recording) : old));
   }
 
+  #target(replyTo: TgSendOptions['replyTo']): TgSendTarget {
+    const { client, chatId } = this.#chat;
+    return { client, chatId, topic: this.topic, replyTo };
+  }
+
+  /** Ends the answer that has gone out, unless the user is answering something else by now. */
+  #answered(replyTo: TgSendOptions['replyTo']): void {
+    const { context } = this.state.get();
+    if (context?.kind === 'reply' && context.message.id === replyTo?.id) this.clearContext();
+  }
+
   /** Empties the field for what goes out now. What is being edited stays where it is. */
   #take(): Kept {
+    this.#sending++;
     const { text, entities, context } = this.state.get();
     if (context?.kind === 'edit') return NOTHING;
     clearTimeout(this.#timer);
@@ -328,6 +372,7 @@ export class TgDraft {
   async #load(): Promise<void> {
     const { chatId, source } = this.#chat;
     const steps = this.#steps;
+    if (this.#sending > 0) return;
     // Whoever types before the answer is there goes on in the draft, and doesn't replace it.
     if (steps === 0 && source.kind === 'chat') this.#show(this.#account.chats.chats.get(chatId)?.draft_message ?? null);
     const draft = await this.#chat.draft().catch(() => undefined);

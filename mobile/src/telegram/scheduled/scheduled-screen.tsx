@@ -48,7 +48,8 @@ function List({ account: { client }, chat }: { account: TgAccount; chat: number 
           <Button
             kind="secondary"
             title={t('tg_scheduled_send_now')}
-            disabled={busy}
+            // On its way to the server it still has a number that the server doesn't know.
+            disabled={busy || message.sending_state !== undefined}
             onPress={() => void run(() => sendNow(client, chat, message.id))}
           />
           <Button

@@ -5,6 +5,7 @@ import { Pressable } from '../../ui/kit';
 import { SearchBox } from '../../ui/search-box';
 import { focusRing, useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
+import type { TgDraft } from '../chat/draft';
 import { usePaused } from '../search/use-paused';
 import { type Gif, GifList } from './gif-list';
 import { PanelGrid } from './panel-grid';
@@ -19,12 +20,12 @@ function gifContent({ animation, width, height, duration }: td.animation): td.in
 export interface GifsProps {
   account: TgAccount;
   chatId: number;
-  topic: td.MessageTopic | undefined;
-  run: (task: () => Promise<unknown>) => void;
+  draft: TgDraft;
+  send: (task: () => Promise<unknown>) => void;
 }
 
 /** The saved GIFs, and a search for others. */
-export function Gifs({ account, chatId, topic, run }: GifsProps) {
+export function Gifs({ account, chatId, draft, send }: GifsProps) {
   const { accent, line } = useTheme();
   const [query, setQuery] = useState('');
   const list = useMemo(() => new GifList(account, chatId), [account, chatId]);
@@ -32,12 +33,13 @@ export function Gifs({ account, chatId, topic, run }: GifsProps) {
   const wanted = usePaused(query);
   useEffect(() => void list.find(wanted).catch(ignore), [list, wanted]);
   const { client } = account;
-  const send = ({ animation, result }: Gif) =>
-    run(() =>
-      result
-        ? sendGif(client, chatId, topic ?? null, result.queryId, result.id)
-        : sendContent({ client, chatId, topic }, gifContent(animation)),
-    );
+  const sendOne = ({ animation, result }: Gif) =>
+    send(async () => {
+      const { topic } = draft;
+      if (!result) return sendContent({ client, chatId, topic }, gifContent(animation));
+      await sendGif(client, chatId, topic ?? null, result.queryId, result.id);
+      draft.saveAgain();
+    });
   return (
     <>
       <SearchBox label={t('tg_gifs_search')} value={query} onChange={setQuery} />
@@ -48,7 +50,7 @@ export function Gifs({ account, chatId, topic, run }: GifsProps) {
             <Pressable
               key={gif.result?.id ?? animation.id}
               aria-label={file_name || t('tg_stickers_gifs')}
-              onPress={() => send(gif)}
+              onPress={() => sendOne(gif)}
               style={({ focused }) => ({ ...focusRing(focused, accent), height: 120, backgroundColor: line })}
             >
               {minithumbnail && (

@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode } from 'react';
+import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { canSendOther, sendContent, type td, type TgAccount } from '../../tg-core';
@@ -11,6 +11,7 @@ import { SearchBox } from '../../ui/search-box';
 import { focusRing, useTheme } from '../../ui/theme';
 import { RADIUS, TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
+import type { TgDraft } from '../chat/draft';
 import { usePaused } from '../search/use-paused';
 import { Gifs } from './gifs';
 import { PanelGrid } from './panel-grid';
@@ -20,25 +21,30 @@ import { stickerContent, stickerStore } from './sticker-store';
 export interface StickerPanelProps {
   account: TgAccount;
   chatId: number;
-  topic: td.MessageTopic | undefined;
+  draft: TgDraft;
   onClose: () => void;
 }
 
 /** Stickers and GIFs to send with one press. */
-export function StickerPanel({ account, chatId, topic, onClose }: StickerPanelProps) {
+export function StickerPanel({ account, chatId, draft, onClose }: StickerPanelProps) {
   useLocale();
   const { danger, muted } = useTheme();
   const [anchor] = useState(() => anchorNow({ width: innerWidth, height: innerHeight }));
   const [failed, setFailed] = useState(false);
   const [tab, setTab] = useState('recent');
-  const run = (task: () => Promise<unknown>, close = true) => {
+  /** A second press, or another choice, would send twice. */
+  const sending = useRef(false);
+  const run = (task: () => Promise<unknown>, onDone = () => {}) => {
     setFailed(false);
-    task().then(
-      () => close && onClose(),
-      () => setFailed(true),
-    );
+    return task().then(onDone, () => setFailed(true));
   };
-  const sendSticker = (sticker: td.sticker) => run(() => sendContent({ client: account.client, chatId, topic }, stickerContent(sticker)));
+  const send = (task: () => Promise<unknown>) => {
+    if (sending.current) return;
+    sending.current = true;
+    void run(task, onClose).finally(() => (sending.current = false));
+  };
+  const sendSticker = (sticker: td.sticker) =>
+    send(() => sendContent({ client: account.client, chatId, topic: draft.topic }, stickerContent(sticker)));
   const allowed = canSendOther(account, chatId);
   return (
     <Popover visible anchor={anchor} onClose={onClose}>
@@ -51,14 +57,14 @@ export function StickerPanel({ account, chatId, topic, onClose }: StickerPanelPr
               </Text>
             )}
             {tab === 'gifs' ? (
-              <Gifs account={account} chatId={chatId} topic={topic} run={run} />
+              <Gifs account={account} chatId={chatId} draft={draft} send={send} />
             ) : (
               <Stickers
                 key={tab}
                 account={account}
                 tab={tab}
                 onSend={sendSticker}
-                onFavorite={(sticker, on) => run(() => stickerStore(account).favorite(sticker, on), false)}
+                onFavorite={(sticker, on) => void run(() => stickerStore(account).favorite(sticker, on))}
               />
             )}
           </Sets>

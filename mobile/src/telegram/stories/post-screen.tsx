@@ -4,7 +4,7 @@ import { chooseFiles } from '../../desktop/files-chooser';
 import { DropTooLargeError } from '../../desktop/files-drop';
 import { errorText, t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
-import { dropUpload, type StoryAudience, type StoryFile } from '../../tg-core';
+import { copyInto, dropUpload, STORIES, type StoryAudience, type StoryFile } from '../../tg-core';
 import { Column } from '../../ui/column';
 import { Button, Form, Field, Hint, Screen } from '../../ui/screen-kit';
 import type { ScreenProps } from '../../ui/stack';
@@ -65,7 +65,7 @@ export function TgStoryPostScreen({ route, navigation }: ScreenProps<{ account: 
     const [chosen] = await chooseFiles({ accept: 'image/*,video/*' });
     if (!chosen || !here.current) return;
     await run('picking', async () => {
-      const next = await storyFile(chosen);
+      const next = await storyFile(chosen, copyInto(account!.outgoing(STORIES)));
       if (!here.current) return drop(next);
       drop(held.current);
       hold(next);
@@ -94,7 +94,7 @@ export function TgStoryPostScreen({ route, navigation }: ScreenProps<{ account: 
             kind="secondary"
             title={t('tg_story_pick')}
             busy={busy === 'picking'}
-            disabled={busy === 'posting'}
+            disabled={busy === 'posting' || !account}
             onPress={() => void pick()}
           />
           {file && <Hint>{file.path.split(/[\\/]/).at(-1)}</Hint>}

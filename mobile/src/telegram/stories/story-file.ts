@@ -1,4 +1,4 @@
-import { localMediaFromDrop, writeUpload } from '../../desktop/files-drop';
+import { localMediaFromDrop, type WriteCopy } from '../../desktop/files-drop';
 import { env, MAX_PICTURE_PIXELS, measure, release } from '../../desktop/files-pictures';
 import type { StoryFile } from '../../tg-core';
 
@@ -44,15 +44,15 @@ async function durationOf(url: string): Promise<number> {
 }
 
 /** Makes a story's file of what the user chose: a copy of the app's own, since Telegram reads it by its path. */
-export async function storyFile(file: File): Promise<StoryFile> {
+export async function storyFile(file: File, write: WriteCopy): Promise<StoryFile> {
   const isVideo = file.type.startsWith('video/');
   if (!isVideo && !file.type.startsWith('image/')) throw new NoStoryError();
   const url = URL.createObjectURL(file);
   try {
-    if (!isVideo) return { path: await writeUpload(`${file.name.replace(/\.\w+$/, '')}.jpg`, await pictureOf(file, url)), video: false };
+    if (!isVideo) return { path: await write(`${file.name.replace(/\.\w+$/, '')}.jpg`, await pictureOf(file, url)), video: false };
     const duration = await durationOf(url);
     if (duration > LONGEST_SECONDS) throw new StoryTooLongError();
-    return { path: (await localMediaFromDrop(file)).path, video: true, duration };
+    return { path: (await localMediaFromDrop(file, write)).path, video: true, duration };
   } finally {
     URL.revokeObjectURL(url);
   }

@@ -28,6 +28,7 @@ function levelOf(analyser: AnalyserNode): number {
 
 interface Running {
   recording: Recording;
+  ticker: ReturnType<typeof setInterval>;
   began: number;
   levels: number[];
   end: () => void;
@@ -61,19 +62,11 @@ export class VoiceRecorder {
       const recording = record(mono.stream, { mimeType: 'audio/webm;codecs=opus', audioBitsPerSecond: 32_000 });
       const began = performance.now();
       const levels: number[] = [];
-      const timer = setInterval(() => {
+      const ticker = setInterval(() => {
         levels.push(levelOf(analyser));
         this.seconds.set(Math.floor((performance.now() - began) / 1000));
       }, LEVEL_MS);
-      this.#running = {
-        recording,
-        began,
-        levels,
-        end: () => {
-          clearInterval(timer);
-          end();
-        },
-      };
+      this.#running = { recording, ticker, began, levels, end };
       this.seconds.set(0);
     } catch (failure) {
       end();
@@ -86,6 +79,8 @@ export class VoiceRecorder {
     this.#turn++;
     const running = this.#running;
     this.#running = null;
+    // The recording ends only later, and must not seem to go on until then.
+    clearInterval(running?.ticker);
     this.seconds.set(null);
     if (!running) return null;
     const { recording, began, levels, end } = running;

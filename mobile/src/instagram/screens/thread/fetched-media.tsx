@@ -52,7 +52,10 @@ export function VideoAttachment({ url, preview, side }: { url: string; preview: 
   const { state, load } = useFetched(url, 'video/mp4');
   const box = { width: side, maxWidth: '100%', aspectRatio: 1, borderRadius: RADIUS.bubble, backgroundColor: MEDIA.background } as const;
   if (typeof state === 'object')
-    return <video src={state.src} controls autoPlay style={{ ...box, display: 'block', objectFit: 'contain' }} />;
+    // The shell lets no page fill the screen.
+    return (
+      <video src={state.src} controls controlsList="nofullscreen" autoPlay style={{ ...box, display: 'block', objectFit: 'contain' }} />
+    );
   return (
     <>
       <Pressable
