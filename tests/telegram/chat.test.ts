@@ -71,6 +71,9 @@ test('a chat is read, answered, corrected and cleared', async () => {
   await write(page, 'Hello? (fail)');
   await press(page, 'Not sent. Tap to retry.');
   await bubble(page, 'Hello? (sent)').waitFor();
+  await write(page, 'Hello (refused)');
+  await bubble(page, 'Hello (refused)').getByText('Not sent: PEER_FLOOD', { exact: true }).waitFor();
+  expect(await page.getByText('Not sent. Tap to retry.').count()).toBe(0);
 
   // Left in the middle of a word.
   await field(page).fill('Half a wo');
@@ -225,6 +228,12 @@ test('a sticker from a set found by name, a GIF, a poll and a scheduled text rea
   await panel.getByRole('button').first().click();
   await panel.waitFor({ state: 'detached' });
 
+  // Telegram takes no poll for a single person.
+  await press(page, 'Attach');
+  await page.getByRole('menuitem', { name: 'File' }).waitFor();
+  expect(await page.getByRole('menuitem', { name: 'Poll' }).count()).toBe(0);
+  await page.keyboard.press('Escape');
+  await open(page, 'Hill walkers');
   await press(page, 'Attach');
   await page.getByRole('menuitem', { name: 'Poll' }).click();
   await page.getByLabel('Question').fill('Milk first?');

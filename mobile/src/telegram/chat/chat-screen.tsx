@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import type { LinkRef } from '../../core/link-targets';
+import { Alert } from '../../desktop/alert';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { asFormatted, canReact, forwardInsideTelegram, writeAccess, type HistorySource, type td, type TgAccount } from '../../tg-core';
@@ -60,7 +61,7 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
   const info = useTopicInfo(account, chatId, topic);
   const header = useMemo(() => <TgChatTitle account={account} chatId={chatId} topic={info?.name} />, [account, chatId, info?.name]);
   useScreenOptions({ header });
-  const read = () => writeAccess(account, chatId, info);
+  const read = () => writeAccess(account, chatId, info, thread !== undefined);
   const access = useStore(account.chats.revision, read);
   useStore(account.core.revision, read);
   const whole = topic === undefined && thread === undefined;
@@ -129,11 +130,7 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
       </FileDropZone>
       <ToNewest chat={chat} />
       {canWrite && <Writing account={account} chatId={chatId} draft={draft} onEditLast={() => void editLast()} onLink={onLink} />}
-      {access === 'join' && (
-        <BottomButton onPress={() => chat.run(() => account.client.invoke({ '@type': 'joinChat', chat_id: chatId }))}>
-          {t('tg_chat_join')}
-        </BottomButton>
-      )}
+      {access === 'join' && <BottomButton onPress={() => chat.run(() => join(account, chatId))}>{t('tg_chat_join')}</BottomButton>}
       {access === 'read_only' && <ReadOnly account={account} chatId={chatId} draft={draft} />}
       {forwarded && (
         <ChatPicker
@@ -151,6 +148,18 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
       <ActionMenu visible={reactions !== null} title={t('tg_react')} items={reactions ?? []} onClose={() => setReactions(null)} />
     </View>
   );
+}
+
+const JOINING = {
+  chatJoinResultRequestSent: 'tg_chat_join_sent',
+  chatJoinResultGuardBotApprovalRequired: 'tg_chat_join_guarded',
+  chatJoinResultDeclined: 'tg_chat_join_declined',
+} as const;
+
+/** Some groups let nobody in at once. */
+async function join({ client }: TgAccount, chat_id: number): Promise<void> {
+  const { '@type': result } = await client.invoke({ '@type': 'joinChat', chat_id });
+  if (result !== 'chatJoinResultSuccess') Alert.alert(t(JOINING[result]));
 }
 
 /** The draft follows the composer: where nobody can write, there is none to keep. */

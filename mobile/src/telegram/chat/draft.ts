@@ -26,6 +26,7 @@ import {
   type Written,
   writtenOf,
 } from '../../tg-core';
+import { fileAccess } from '../files/file-access';
 import type { TgRecording } from '../voice/recording';
 
 const SAVE_MS = 1000;
@@ -73,10 +74,15 @@ function sayWhy(failure: unknown): string | null {
 
 /** A small file is sent before the chat has drawn the picture in it. */
 const DRAWN_MS = 2000;
-const discardLater = (path: string) => void setTimeout(dropUpload, DRAWN_MS, path);
+
+async function discard(account: TgAccount, path: string): Promise<void> {
+  await dropUpload(path);
+  await fileAccess(account).lookAgain();
+}
 
 /** The one keeper of an account's files on their way. */
-export const uploadsOf = (account: TgAccount): Uploads => account.feature('uploads', () => new Uploads(account, discardLater));
+export const uploadsOf = (account: TgAccount): Uploads =>
+  account.feature('uploads', () => new Uploads(account, (path) => void setTimeout(discard, DRAWN_MS, account, path)));
 
 /** Such as "voice-2024-03-05-07-08-09.ogg". */
 const recordingName = (kind: string, ending: string, at = new Date()): string =>

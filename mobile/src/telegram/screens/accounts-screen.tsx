@@ -25,7 +25,7 @@ export function TgAccountsScreen() {
   );
 }
 
-const NOTICES = { duplicate: 'tg_accounts_duplicate', key_lost: 'tg_accounts_key_lost' } as const;
+const NOTICES = { duplicate: 'tg_accounts_duplicate', key_lost: 'tg_accounts_key_lost', session_left: 'tg_accounts_session_left' } as const;
 
 function Accounts({ accounts }: { accounts: TgAccounts }) {
   const views = useAccountViews();
