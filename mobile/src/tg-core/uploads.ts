@@ -139,9 +139,9 @@ export class Uploads {
     }
   }
 
-  /** Notes what an own message needs that is on its way, or may be sent again. */
-  #claim({ chat_id, id, sending_state: state, content }: td.message): void {
-    if (!state || (state['@type'] === 'messageSendingStateFailed' && !state.can_retry)) return;
+  /** Notes what an own message needs that is on its way, or that failed: the user may try it again. */
+  #claim({ chat_id, id, sending_state, content }: td.message): void {
+    if (!sending_state) return;
     for (const path of pathsIn(content)) {
       const mark = markOf(path);
       // One of an earlier run.

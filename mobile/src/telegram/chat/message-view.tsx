@@ -4,7 +4,7 @@ import { clockTime } from '../../core/labels';
 import type { LinkRef } from '../../core/link-targets';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
-import { isServiceContent, type td, type TgAccount } from '../../tg-core';
+import { isServiceContent, sendAgain, type td, type TgAccount } from '../../tg-core';
 import { Avatar } from '../../ui/avatar';
 import { Bubble, BubbleAuthor, BubbleMeta, ReplyLine, type SendingState } from '../../ui/bubble';
 import { ServiceChip } from '../../ui/feed-chips';
@@ -118,18 +118,7 @@ function Drawn({ account, messages, position = ALONE, ...rest }: MessageViewProp
       <Body account={account} messages={messages} onLink={rest.onLink} onPoint={(one) => void (pointed.current = one)} />
       <BubbleMeta mine={mine} time={time} edited={edit_date > 0 && <span>{t('tg_chat_edited')}</span>} state={state} />
       <SelfDestruct message={message} />
-      {failed.length > 0 && (
-        <Retry
-          onPress={() =>
-            void uploadsOf(account)
-              .resend(
-                message.chat_id,
-                failed.map(({ id }) => id),
-              )
-              .catch(sayFailure)
-          }
-        />
-      )}
+      {failed.length > 0 && <Retry onPress={() => void sendAgain(account.client, uploadsOf(account), failed).catch(sayFailure)} />}
       <Reactions account={account} message={messages.find(({ interaction_info }) => interaction_info?.reactions) ?? message} />
     </Bubble>
   );
