@@ -14,7 +14,7 @@ if (process.env.TESSARINE_SHAKE) {
 const alias = { electron: fileURLToPath(new URL('standins/runtime/unit.ts', import.meta.url)) };
 const exclude = ['**/dist/**', '**/node_modules/**'];
 /** Pictures of a call are encoded and decoded by the processor: beside other tests they come too late. */
-const alone = ['tests/calls.test.ts', 'tests/group-calls.test.ts'];
+const alone = ['tests/calls.test.ts', 'tests/call-phases.test.ts', 'tests/group-calls.test.ts'];
 // These only end what hangs: a slow or busy machine must not get near them.
 const limits = { testTimeout: 600_000, hookTimeout: 600_000, expect: { poll: { timeout: PATIENCE_MS } } };
 // Whole apps with browsers of their own meet rare accidents. On a developer's machine each one shows; the report of a server names them.

@@ -1,5 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
 import { expect } from 'vitest';
+import type { App } from './app';
 
 /** Somebody speaks in it, again and again. */
 export const MICROPHONE = 'tests/fixtures/speech.wav';
@@ -44,3 +45,55 @@ export const hears = (page: Page): Promise<boolean> =>
     await context.close();
     return loudest >= 0.01;
   });
+
+/** What went wrong in a page, but for what the room's client notes whenever the server is the first to close their link. */
+export const errorsOf = ({ pageErrors }: Pick<App, 'pageErrors'>): string[] =>
+  pageErrors.filter((text) => !text.startsWith('DataChannel error'));
+
+interface Devices {
+  tracks: MediaStreamTrack[];
+  /** How many requests wait. */
+  waiting: number;
+  hold: Promise<void> | null;
+  release: () => void;
+}
+type Watched = Window & { devices: Devices };
+
+/** From now on the page's microphones and cameras can be counted, and held up as by a slow system. */
+export const watchDevices = (page: Page): Promise<void> =>
+  page.evaluate(() => {
+    const { mediaDevices } = navigator;
+    const open = mediaDevices.getUserMedia.bind(mediaDevices);
+    const devices: Devices = { tracks: [], waiting: 0, hold: null, release() {} };
+    Object.assign(window, { devices });
+    mediaDevices.getUserMedia = async (wanted) => {
+      devices.waiting++;
+      await devices.hold;
+      const stream = await open(wanted);
+      devices.tracks.push(...stream.getTracks());
+      devices.waiting--;
+      return stream;
+    };
+  });
+
+/** Devices open from now on only when the result is called. It ends once they have. */
+export async function holdDevices(page: Page): Promise<() => Promise<void>> {
+  await page.evaluate(() => {
+    const { devices } = window as unknown as Watched;
+    devices.hold = new Promise((done) => (devices.release = done));
+  });
+  const waiting = () => page.evaluate(() => (window as unknown as Watched).devices.waiting);
+  return async () => {
+    await expect.poll(waiting).toBeGreaterThan(0);
+    await page.evaluate(() => (window as unknown as Watched).devices.release());
+    await expect.poll(waiting).toBe(0);
+  };
+}
+
+/** The kinds of the devices that hear or see somebody. */
+export const openDevices = (page: Page): Promise<string[]> =>
+  page.evaluate(() =>
+    (window as unknown as Watched).devices.tracks
+      .filter(({ readyState, enabled }) => readyState === 'live' && enabled)
+      .map(({ kind }) => kind),
+  );

@@ -58,6 +58,7 @@ export function tokenFor(site: Site, call: GroupCallRecord, { id, name }: User):
 
 /** A sign of life. False for who is no member any more. */
 export function stayIn(site: Site, id: Id, user: number): boolean {
+  tidyGroupCalls(site);
   const member = site.state.group_calls.get(id)?.members.get(user);
   if (!member || !site.settings.in_call) return false;
   member.stayed_at = site.now();

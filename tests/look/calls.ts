@@ -34,6 +34,14 @@ export const callScreens: Record<string, Screen> = {
       ({ page }) => page.locator('video').waitFor(),
     ],
   },
+  'call-group-joining': {
+    steps: [
+      ...chat,
+      async (_app, site) => void site.rule({ method: 'POST', path: '/group-call$', hold: 'join' }),
+      press('group_call_start'),
+      shown('call_connecting'),
+    ],
+  },
   'call-group-locked': {
     video: true,
     steps: [

@@ -13,6 +13,9 @@ function onScreen(name: string, params: Record<string, unknown>): boolean {
   return route?.name === name && Object.entries(params).every(([key, value]) => route.params?.[key] === value);
 }
 
+/** A call's card lies over the pane. */
+const isCovered = () => services().calls.state.get().phase !== 'idle';
+
 const routing = noticeRouting({
   ready: () => navigationRef.isReady(),
   openChat: ({ id, groupCall }) => nav.openChat({ kind: 'tsn', id, ...(groupCall && { groupCall }) }),
@@ -24,8 +27,8 @@ const routing = noticeRouting({
     } else nav.openChat({ kind: 'tg', account, chat });
   },
   openInstagram: (target) => void openInstagram(services().instagram, target),
-  telegramChatOnScreen: (account, chat) => windowShown.get() && onScreen('TgChat', { account, chat }),
-  instagramThreadOnScreen,
+  telegramChatOnScreen: (account, chat) => windowShown.get() && !isCovered() && onScreen('TgChat', { account, chat }),
+  instagramThreadOnScreen: (account, thread) => !isCovered() && instagramThreadOnScreen(account, thread),
 });
 
 /** The pane calls this as soon as it can navigate: clicks on notices may be waiting for it. */

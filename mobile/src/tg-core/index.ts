@@ -22,7 +22,6 @@ export * from './received-files';
 export * from './rich-text';
 export * from './service-line';
 export { MAX_ACCOUNTS, type StoredTgAccount } from './stored-accounts';
-export * from './send-again';
 export * from './sessions';
 export * from './settings-notices';
 export * from './settings-privacy';

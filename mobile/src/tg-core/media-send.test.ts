@@ -91,8 +91,8 @@ test('a file stays until its message is sent or gone', async () => {
   outcome(2, 102, true);
   outcome(3, 103, false);
   expect(released).toEqual(['/a']);
-  // The second try is message 4.
-  await uploads.resend(CHAT, [102]);
+  // The second try is message 4, and a double press makes no third.
+  await Promise.all([uploads.resend(CHAT, [102]), uploads.resend(CHAT, [102])]);
   remove(102);
   expect(released).toEqual(['/a']);
   remove(4, 103);

@@ -1,3 +1,4 @@
+import { uprightName } from '../crypto';
 import { t } from '../i18n';
 import { plainText } from './content';
 import { richPreview, type BlockMedia } from './page-blocks';
@@ -69,10 +70,10 @@ function summary(content: td.MessageContent): [kind: PreviewKind, text: string] 
       return ['round', ''];
     case 'messageAudio': {
       const { performer, title, file_name } = content.audio;
-      return ['audio', joined([performer, title], ' – ') || file_name];
+      return ['audio', joined([performer, title], ' – ') || uprightName(file_name)];
     }
     case 'messageDocument':
-      return ['file', plainText(content.caption) || content.document.file_name];
+      return ['file', plainText(content.caption) || uprightName(content.document.file_name)];
     case 'messagePoll':
       return ['poll', plainText(content.poll.question)];
     case 'messageLocation':

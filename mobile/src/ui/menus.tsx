@@ -119,24 +119,9 @@ export interface ActionMenuProps {
 /** A menu. It opens where the user pressed. */
 export const ActionMenu = ({ visible, ...rest }: ActionMenuProps) => visible && <OpenMenu {...rest} />;
 
-const open = new Set<() => void>();
-/** What opens over the whole window puts them away: they would stay on top of it, without the keyboard. */
-export function closeMenus(): void {
-  for (const close of open) close();
-}
-
 function OpenMenu({ title, items, header, anchor, onClose }: Omit<ActionMenuProps, 'visible'>) {
   const { muted } = useTheme();
   const [opened] = useState(() => anchorNow({ width: innerWidth, height: innerHeight }));
-  const close = useRef(onClose);
-  useEffect(() => {
-    close.current = onClose;
-  });
-  useEffect(() => {
-    const own = () => close.current();
-    open.add(own);
-    return () => void open.delete(own);
-  }, []);
   return (
     <Popover visible anchor={anchor ?? opened} onClose={onClose}>
       <ContextMenu

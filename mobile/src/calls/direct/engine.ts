@@ -4,6 +4,8 @@ import { type CallSignal, openSignal, type SealedSignal, sealSignal, type Stored
 
 const CONNECT_MS = 30_000;
 const RECONNECT_MS = 25_000;
+/** How long the site may take to say why the peer has closed the link. */
+const CLOSED_MS = 3000;
 
 export type LinkState = 'connected' | 'reconnecting' | 'failed';
 
@@ -205,6 +207,7 @@ export class CallEngine {
     // Only the connection's own state knows of a refused certificate: ICE says "connected" all the same.
     if (connection === 'connected') {
       clearTimeout(this.#deadline);
+      this.#hearGoodbye();
       this.#tell('connected');
       return;
     }
@@ -215,6 +218,15 @@ export class CallEngine {
       this.#arm(RECONNECT_MS);
     }
     if (failed && this.#options.caller) this.#link.restartIce();
+  }
+
+  /** A link that the peer has closed never comes back. Without this, a side that cannot tell the site would leave the other waiting. */
+  #hearGoodbye(): void {
+    const transport = this.#link.getSenders()[0]?.transport;
+    if (!transport) return;
+    transport.onstatechange = () => {
+      if (transport.state === 'closed' && !this.#closed) this.#arm(CLOSED_MS);
+    };
   }
 
   #arm(ms: number): void {

@@ -110,7 +110,8 @@ export function callReducer(state: CallState, event: CallStateEvent): CallState 
   const { phase } = state;
   switch (event.type) {
     case 'placed': {
-      const placed = { ...fresh(event.call, 'outgoing'), holding: true };
+      // What the user has switched since the press stays as it is when the site's record comes.
+      const placed = phase === 'outgoing' ? { ...state, call: event.call } : { ...fresh(event.call, 'outgoing'), holding: true };
       return event.call.state === 'ended' ? over(placed, event.call, endText(placed, event.call)) : placed;
     }
     case 'ringing':

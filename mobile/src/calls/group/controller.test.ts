@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { ids, type SmallSite, startSmallSite } from '../../../../standins/site/fixture';
+import { bytes, ids, type SmallSite, startSmallSite } from '../../../../standins/site/fixture';
 import { apiOf } from '../../../../tests/site-api';
 import { GroupCallController, type GroupCallControllerOptions } from './controller';
 import { type GroupCallRoom, userOf } from './room';
@@ -16,6 +16,7 @@ function device(given: Partial<GroupCallControllerOptions> = {}) {
   const log: string[] = [];
   let keys: Uint8Array[] = [];
   let listener!: Parameters<GroupCallRoom['on']>[0];
+  let devices: Partial<GroupCallRoom> = {};
   const controller = new GroupCallController({
     api: apiOf(site.anna),
     chatKey: async () => new Uint8Array(32).fill(9),
@@ -26,8 +27,8 @@ function device(given: Partial<GroupCallControllerOptions> = {}) {
       return {
         connect: async () => void log.push('connect'),
         disconnect: async () => void log.push('disconnect'),
-        setMicrophone: async (on, noise) => void log.push(`microphone ${on} ${noise}`),
-        setCamera: () => Promise.reject(new Error('no camera')),
+        setMicrophone: async (on, noise) => devices.setMicrophone?.(on, noise) ?? void log.push(`microphone ${on} ${noise}`),
+        setCamera: (on) => devices.setCamera?.(on) ?? Promise.reject(new Error('no camera')),
         participants: () => [],
         localSpeaking: () => false,
         on: (given) => (listener = given),
@@ -49,6 +50,7 @@ function device(given: Partial<GroupCallControllerOptions> = {}) {
     controller,
     log,
     keys: () => keys,
+    devices: (given: Partial<GroupCallRoom>) => void (devices = given),
     drop: (duplicate: boolean) => listener.disconnected(duplicate),
     state: () => controller.state.get(),
   };
@@ -107,6 +109,46 @@ test('each way out of a call tells the site what is true', async () => {
   site.control.moveClock(61);
   anna.controller.handleChatEvent({ what: 'call', conversation_id: ids.group, message_id: null, actor_id: null });
   await vi.waitFor(() => expect(anna.state().phase).toBe('idle'));
+});
+
+test('whoever is taken out of the group is out of its call', async () => {
+  const boris = device({ api: apiOf(site.boris), me: () => 2 });
+  await boris.controller.join(ids.group, false);
+  const removal = { add: [], remove: [2], epoch: 2, keys: [{ user_id: 1, epoch: 2, sealed_key: bytes(80) }] };
+  expect((await site.anna.post(`/api/conversations/${ids.group}/members`, removal)).status).toBe(204);
+  boris.controller.handleChatEvent({ what: 'members', conversation_id: ids.group, message_id: null, actor_id: 1 });
+  await vi.waitFor(() => expect([boris.state().phase, boris.log.at(-1)]).toEqual(['idle', 'disconnect']));
+});
+
+test('a switch follows the last press, however slow the device', async () => {
+  const steps: [boolean, (failed?: boolean) => void][] = [];
+  const slow = (on: boolean) =>
+    new Promise<void>((done, fail) => void steps.push([on, (failed = false) => (failed ? fail(new Error('no device')) : done())]));
+  const anna = device();
+  await anna.controller.join(ids.group, false);
+  for (const [device, press] of [
+    ['mic', (on: boolean) => anna.controller.setMicrophone(on)],
+    ['camera', (on: boolean) => anna.controller.setCamera(on)],
+  ] as const) {
+    anna.devices({ setMicrophone: slow, setCamera: slow });
+    const [opening, closing] = [press(true), press(false)];
+    expect([device, anna.state()[device]]).toEqual([device, false]);
+    steps[1]![1]();
+    await closing;
+    steps[0]![1]();
+    await opening;
+    expect([device, anna.state()[device]]).toEqual([device, false]);
+    // Only the last press can fail.
+    const again = [press(true), press(true)];
+    steps[2]![1](true);
+    await again[0];
+    expect([device, anna.state()[device]]).toEqual([device, true]);
+    steps[3]![1](true);
+    await again[1]!.catch(() => {});
+    expect([device, anna.state()[device]]).toEqual([device, false]);
+    steps.length = 0;
+  }
+  expect(anna.state().error).toBe('no_camera');
 });
 
 test('a join that cannot end well leaves nobody behind', async () => {

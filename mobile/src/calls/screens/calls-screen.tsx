@@ -99,10 +99,11 @@ function open({ source, call }: CallHistoryRow, groupCall = false): void {
 function callBack(row: CallHistoryRow, { title, callBack: way }: CallRowView): void {
   if (row.source === 'tg') tellOfPhone();
   else if (way === 'ours-group') open(row, true);
-  else
-    services()
-      .calls.start(row.call.chat_id, row.call.kind === 'video', title)
-      .catch((failure: unknown) => Alert.alert(errorText(failure)));
+  else {
+    const { calls, chats } = services();
+    const peer = { id: chats.row(row.call.chat_id)?.peer?.id ?? null, name: title };
+    calls.start(row.call.chat_id, row.call.kind === 'video', peer).catch((failure: unknown) => Alert.alert(errorText(failure)));
+  }
 }
 
 function CallRow({ row }: { row: CallHistoryRow }) {

@@ -51,7 +51,7 @@ function Animated({ path, size, loop, onFailed }: MovingProps & { path: string }
       gone = true;
     };
   }, [path]);
-  return <StickerAnimation source={animation} autoPlay loop={loop} style={{ width: size, height: size }} />;
+  return <StickerAnimation source={animation} autoPlay loop={loop} style={{ width: size, height: size }} onFailed={onFailed} />;
 }
 
 function Film({ src, size, loop, onFailed }: MovingProps & { src: string }) {

@@ -1,18 +1,23 @@
 import { useLayoutEffect, useRef, type RefObject } from 'react';
+import { createPortal } from 'react-dom';
 import { CallScreen } from '../../calls/screens';
 import { services } from '../../core/services';
-import { useEscapeLayer } from '../escape-layers';
+import { clearWindow, useEscapeLayer, windowLayers } from '../escape-layers';
 import { FocusLayer } from '../focus-layer';
+import { SIZE } from '../tokens';
 import { useStore } from '../use-store';
 import { closeSettings, putPanelAside, shell } from './shell-store';
 import { UnlockActions } from './sign-in/unlock-screen';
 
-const useCallPhase = () => useStore(services().calls.state, ({ phase }) => phase);
+export const useCallPhase = () => useStore(services().calls.state, ({ phase }) => phase);
 
-/** Whether somebody rings while the settings cover the pane: the call then stands above them. */
+/** Whether somebody rings while the settings, a menu or a picker cover the pane: the call then stands above them. */
 export function useRingsAbove(): boolean {
-  const hasSettings = useStore(shell, ({ settings }) => settings !== null);
-  return useCallPhase() === 'incoming' && hasSettings;
+  const rings = useCallPhase() === 'incoming';
+  // Otherwise no menu that opens concerns the whole window.
+  const hasSettings = useStore(shell, ({ settings }) => rings && settings !== null);
+  const isCovered = useStore(windowLayers, (layers) => rings && layers.length > 0);
+  return hasSettings || isCovered;
 }
 
 /** Keeps the call's card within reach while the window's body is there. */
@@ -25,7 +30,10 @@ export function useWayForCalls(panelBeside: boolean): void {
   }, [isOn]);
   useLayoutEffect(() => {
     // Who answers wants to see the call.
-    if (before.current === 'incoming' && phase === 'connecting') closeSettings();
+    if (before.current === 'incoming' && phase === 'connecting') {
+      closeSettings();
+      clearWindow();
+    }
     before.current = phase;
   }, [phase]);
 }
@@ -65,14 +73,15 @@ function RestingPane({ pane }: { pane: RefObject<HTMLElement | null> }) {
   return <span ref={here} hidden />;
 }
 
-/** The call above the settings or the lock screen. */
+/** The call above everything under the title bar: the lock screen, the settings, menus and pickers. */
 export function CallAbove({ locked = false }: { locked?: boolean }) {
   const isOn = useCallPhase() !== 'idle';
   useCallEscape(isOn);
   if (!isOn) return null;
-  return (
-    <FocusLayer data-above="" style={{ position: 'absolute', inset: 0, zIndex: 30 }}>
+  return createPortal(
+    <FocusLayer data-above="" style={{ position: 'fixed', inset: 0, top: SIZE.titleBar, zIndex: 110 }}>
       <CallScreen unlock={<UnlockActions />} locked={locked} />
-    </FocusLayer>
+    </FocusLayer>,
+    document.body,
   );
 }

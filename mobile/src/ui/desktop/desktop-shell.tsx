@@ -9,7 +9,7 @@ import { infoShown } from '../pane-commands';
 import { startPointerTracking } from '../pointer';
 import { SIZE } from '../tokens';
 import { useWindowSize } from '../window-size';
-import { CallAbove, PaneCall, useRingsAbove, useWayForCalls } from './call-layer';
+import { CallAbove, PaneCall, useCallPhase, useRingsAbove, useWayForCalls } from './call-layer';
 import { handleHotkey } from './hotkey-commands';
 import { listenHotkeys } from './hotkeys';
 import { isPanelInSight, shellLayout, usePanelShown } from './layout';
@@ -22,7 +22,8 @@ import { comeBack, resetShell, setOpenChat, setScreens, shell, stepAside } from 
 import { SettingsHost } from './settings/settings-modal';
 import { isMac } from './shortcuts';
 import { SidebarColumn } from './sidebar/sidebar-column';
-import { Stack } from '../stack';
+import { Cover, Stack } from '../stack';
+import { coverShown } from '../user-here';
 
 /** Over a narrow pane the panel would hide half of a form, and the chat that it belongs to is covered anyway. */
 const wantsWholePane = (name: string): boolean =>
@@ -48,7 +49,10 @@ function wireWindow(onNavigationReady: () => void): () => void {
       const top = routes.at(-1);
       if (top && wantsWholePane(top.name)) stepAside(top.key);
     }),
-    shell.subscribe(() => infoShown.set(isPanelInSight())),
+    shell.subscribe(() => {
+      infoShown.set(isPanelInSight());
+      coverShown.set(shell.get().settings);
+    }),
     bindNav(desktopNav(navigationRef)),
     // The rows' last lines were put into words when the list was read.
     currentLocale.subscribe(() => void services().chats.refreshList(true)),
@@ -71,6 +75,7 @@ export function DesktopShell({ onNavigationReady }: { onNavigationReady: () => v
   const { width } = useWindowSize();
   const layout = shellLayout(width, usePanelShown());
   const pane = useRef<HTMLDivElement>(null);
+  const hasCall = useCallPhase() !== 'idle';
   const ringsAbove = useRingsAbove();
   useWayForCalls(layout.panelBeside);
   // The pane's own effect has run by then, so there is a stack to navigate.
@@ -80,16 +85,20 @@ export function DesktopShell({ onNavigationReady }: { onNavigationReady: () => v
       <SidebarColumn rail={layout.rail} width={layout.sidebar} />
       <View role="main" style={{ flex: 1 }}>
         <View ref={pane} style={{ flex: 1 }}>
-          <Stack
-            stack={navigationRef}
-            screens={screensOf('pane')}
-            initial={{ name: 'Chats' }}
-            onUnhandled={(action) => dispatchUnhandled(action, 'pane', navigationRef)}
-          />
+          <Cover value={hasCall}>
+            <Stack
+              stack={navigationRef}
+              screens={screensOf('pane')}
+              initial={{ name: 'Chats' }}
+              onUnhandled={(action) => dispatchUnhandled(action, 'pane', navigationRef)}
+            />
+          </Cover>
         </View>
         {!ringsAbove && <PaneCall pane={pane} />}
       </View>
-      <PanelHost beside={layout.panelBeside} />
+      <Cover value={ringsAbove}>
+        <PanelHost beside={layout.panelBeside} />
+      </Cover>
       <SettingsHost />
       {ringsAbove && <CallAbove />}
     </View>

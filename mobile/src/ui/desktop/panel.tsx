@@ -1,8 +1,9 @@
-import { useEffect, useLayoutEffect, useRef } from 'react';
+import { use, useEffect, useLayoutEffect, useRef } from 'react';
 import { t } from '../../i18n';
 import { FocusLayer } from '../focus-layer';
 import { View } from '../kit';
 import { motionMs, useTheme } from '../theme';
+import { Cover } from '../stack';
 import { MOTION, SIZE } from '../tokens';
 import { useStore } from '../use-store';
 import { registerPanel } from './panel-focus';
@@ -15,6 +16,7 @@ export function PanelHost({ beside }: { beside: boolean }) {
   const route = useStore(shell, (state) => state.panel);
   const isAside = useStore(shell, (state) => state.aside !== null);
   const shown = route !== null && (beside || !isAside);
+  const isCovered = use(Cover);
   const box = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     if (!shown || beside) return;
@@ -41,14 +43,16 @@ export function PanelHost({ beside }: { beside: boolean }) {
       }}
     >
       <FocusLayer modal={false} style={{ flex: 1 }}>
-        <TreeHost
-          // A new route starts a fresh stack.
-          key={JSON.stringify(route)}
-          tree="panel"
-          route={route}
-          onClose={closePanel}
-          closeLabel={t('shell_close_panel')}
-        />
+        <Cover value={isCovered || !shown}>
+          <TreeHost
+            // A new route starts a fresh stack.
+            key={JSON.stringify(route)}
+            tree="panel"
+            route={route}
+            onClose={closePanel}
+            closeLabel={t('shell_close_panel')}
+          />
+        </Cover>
       </FocusLayer>
     </View>
   );

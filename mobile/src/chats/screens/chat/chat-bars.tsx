@@ -25,7 +25,7 @@ const MAX_PINNED = 160;
 /** The pinned message and the running group call, under the chat's header. */
 export function ChatBars({ context, offerCall, onJump }: ChatBarsProps) {
   const { surface, border } = useTheme();
-  const { detail, navigation } = context;
+  const { detail } = context;
   const bar: CSSProperties = {
     flex: 'none',
     flexDirection: 'row',
@@ -40,7 +40,7 @@ export function ChatBars({ context, offerCall, onJump }: ChatBarsProps) {
   return (
     <>
       <PinnedBar ctx={context} style={bar} onJump={onJump} />
-      {detail.type === 'group' && <GroupCallBar key={detail.id} id={detail.id} navigation={navigation} offer={offerCall} style={bar} />}
+      {detail.type === 'group' && <GroupCallBar key={detail.id} id={detail.id} offer={offerCall} style={bar} />}
     </>
   );
 }

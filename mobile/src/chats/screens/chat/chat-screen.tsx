@@ -4,7 +4,7 @@ import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { confirm } from '../../../ui/confirm';
 import { paneCommands } from '../../../ui/pane-commands';
-import { useIsFocused, useScreenOptions, type Navigation, type ScreenProps } from '../../../ui/stack';
+import { useIsInSight, useScreenOptions, type Navigation, type ScreenProps } from '../../../ui/stack';
 import { useEscapeLayer } from '../../../ui/escape-layers';
 import { FileDropZone } from '../../../ui/file-drop';
 import { View } from '../../../ui/kit';
@@ -51,12 +51,14 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
   const me = useStore(services().session.state, ({ user }) => user?.id ?? 0);
   const chat = useMemo(() => new OpenChat(services(), id, topic, me), [id, topic, me]);
   const { conversation, draft, files, run } = chat;
+  const inSight = useIsInSight();
+  useEffect(() => chat.setInSight(inSight), [chat, inSight]);
   useEffect(() => chat.open(), [chat]);
   const gone = useStore(chat.gone, (value) => value);
   useEffect(() => {
     if (gone) navigation.goBack();
   }, [gone, navigation]);
-  useOpenMark(id);
+  useOpenMark(id, inSight);
 
   const { detail, noKey, gone: chatGone } = useChatInfo(conversation);
   const topicRow = useStore(topicStoreOf(id).state, ({ rows }) => (topic ? rows.find((row) => row.id === topic) : undefined));
@@ -143,16 +145,15 @@ function useTopicList(navigation: Navigation, { id, topic, groupCall }: ChatPara
 }
 
 /** Tells the rest of the app which chat is on screen. */
-function useOpenMark(id: string) {
-  const focused = useIsFocused();
+function useOpenMark(id: string, inSight: boolean) {
   useEffect(() => {
-    if (!focused) return;
+    if (!inSight) return;
     const { chats } = services();
     chats.openConversationId = id;
     return () => {
       if (chats.openConversationId === id) chats.openConversationId = null;
     };
-  }, [id, focused]);
+  }, [id, inSight]);
 }
 
 function Banner({ edge, children }: { edge: 'borderTop' | 'borderBottom'; children: string }) {

@@ -47,7 +47,7 @@ export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps
   const place = placeTitle(chatShown ? rowTitle(chatShown) : '', topicTitle);
   const isInfoShown = useStore(infoShown, (shown) => shown);
   const openInfo = detail ? () => nav.openInfo({ kind: 'tsn', id }) : undefined;
-  const call = member && !noKey ? (video: boolean) => chat.run(() => calls.start(id, video, member.name)) : undefined;
+  const call = member && !noKey ? (video: boolean) => chat.run(() => calls.start(id, video, member)) : undefined;
   return (
     <ChatHeaderBar
       avatar={
@@ -79,7 +79,7 @@ export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps
         <>
           {call && <HeaderButton icon="phone" label={t('call_audio')} onPress={() => call(false)} />}
           {call && <HeaderButton icon="video" label={t('call_video')} onPress={() => call(true)} />}
-          {detail?.type === 'group' && <GroupCallButton id={id} navigation={nav} />}
+          {detail?.type === 'group' && <GroupCallButton id={id} />}
           <HeaderButton icon="search" label={t('search_in_chat')} onPress={onSearch} />
           {openInfo && <HeaderButton icon="info" label={t('chat_info')} expanded={isInfoShown} onPress={openInfo} />}
         </>

@@ -23,7 +23,9 @@ export class OpenPlace<Held extends Conversation = Conversation> {
   /** Rises with each file sent from here: whoever sends one wants to see it. */
   readonly sent: Store<number> = createStore(0);
   protected readonly services: Services;
-  #topmost: string | null = null;
+  /** What comes while nobody can see it stays unread. */
+  readonly #seen = createStore(false);
+  #inSight = true;
 
   constructor(
     services: Services,
@@ -37,10 +39,12 @@ export class OpenPlace<Held extends Conversation = Conversation> {
   /** Loads the place and keeps it current; the result ends that. */
   open(): () => void {
     const { conversation, draft } = this;
+    this.#look();
     const stops = [
+      windowShown.subscribe(() => this.#look()),
       registerConversation(conversation),
       openOrSayWhy(conversation, this.error),
-      keepCurrent(conversation, { realtime: this.services.realtime, shown: windowShown, topmost: () => this.#topmost }),
+      keepCurrent(conversation, { realtime: this.services.realtime, shown: this.#seen }),
       followOutbox(this.outbox, conversation, {
         sent: ({ content }) => content?.kind === 'file' && this.sent.set((count) => count + 1),
         failed: (entry, here) => this.failed(entry, here),
@@ -71,9 +75,14 @@ export class OpenPlace<Held extends Conversation = Conversation> {
     this.run(async () => void this.draft.send(this.conversation, options));
   }
 
-  /** Takes the topmost message on screen. */
-  setTopmost(messageId: string | null): void {
-    this.#topmost = messageId;
+  /** Whether the screen is in front, and nothing lies over it. */
+  setInSight(inSight: boolean): void {
+    this.#inSight = inSight;
+    this.#look();
+  }
+
+  #look(): void {
+    this.#seen.set(windowShown.get() && this.#inSight);
   }
 
   protected failed({ failure, at }: Entry, here: boolean): void {

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { t } from '../../../i18n';
 import { DateTimeInput, localInputValue } from '../../../ui/date-time-input';
-import { useEscapeLayer } from '../../../ui/escape-layers';
+import { useWindowLayer } from '../../../ui/escape-layers';
 import { FocusLayer } from '../../../ui/focus-layer';
 import { View } from '../../../ui/kit';
 import { Button, ErrorLine } from '../../../ui/screen-kit';
@@ -23,7 +23,7 @@ export function SchedulePicker({ initial, onPick, onCancel }: SchedulePickerProp
   const [date, setDate] = useState(initial);
   const [now] = useState(() => Date.now());
   const [error, setError] = useState<string | null>(null);
-  useEscapeLayer(true, onCancel);
+  useWindowLayer(onCancel);
   const sheet = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const slide = { transform: ['translateY(100%)', 'none'] };

@@ -90,7 +90,7 @@ function Content({ info, detail, navigation, actionError, loadError, run, onFail
         detail={detail}
         peer={peer}
         navigation={navigation}
-        onCall={({ name }) => void run(() => calls.start(id, false, name))}
+        onCall={(member) => void run(() => calls.start(id, false, member))}
         onMute={() => menu.open('mute')}
       />
       <View style={{ flex: 'none', padding: '6px 0' }}>

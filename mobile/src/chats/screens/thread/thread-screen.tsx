@@ -3,7 +3,7 @@ import { services } from '../../../core/services';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { confirm } from '../../../ui/confirm';
-import { useIsFocused, useScreenOptions, type ScreenProps } from '../../../ui/stack';
+import { useIsFocused, useIsInSight, useScreenOptions, type ScreenProps } from '../../../ui/stack';
 import { View } from '../../../ui/kit';
 import { MessageMenu } from '../../../ui/menus';
 import { useTheme } from '../../../ui/theme';
@@ -38,6 +38,8 @@ function Thread({ id, rootId, navigation }: ThreadRoute & Pick<ScreenProps, 'nav
   useScreenOptions({ title: t('thread_title') });
   const me = useStore(services().session.state, ({ user }) => user?.id ?? 0);
   const thread = useMemo(() => new OpenThread(services(), id, rootId, me), [id, rootId, me]);
+  const inSight = useIsInSight();
+  useEffect(() => thread.setInSight(inSight), [thread, inSight]);
   useEffect(() => thread.open(), [thread]);
   const { conversation, files, run } = thread;
   const { detail, noKey, gone: chatGone } = useStore(conversation.info, (info) => info);

@@ -21,7 +21,7 @@ import { View } from '../../../ui/kit';
 import { ActionMenu, type MenuEntry } from '../../../ui/menus';
 import { nav } from '../../../ui/nav';
 import { Hint, Screen } from '../../../ui/screen-kit';
-import { type ScreenProps, useIsFocused } from '../../../ui/stack';
+import { type ScreenProps, useIsFocused, useIsInSight } from '../../../ui/stack';
 import { useStore } from '../../../ui/use-store';
 import { Wallpaper } from '../../../ui/wallpaper';
 import { draftOf } from '../../drafts';
@@ -155,8 +155,8 @@ const HistoryLimit = () => (
 /** What the user has looked at counts as read, here and at Instagram. A hidden window shows nothing. */
 function useSeenMarks({ backend, store }: IgSession, thread: IgDirectThread, messages: readonly IgDirectMessage[]) {
   const shown = useStore(windowShown, (value) => value);
-  const focused = useIsFocused();
-  const looking = shown && focused;
+  const inSight = useIsInSight();
+  const looking = shown && inSight;
   const last = messages.at(-1)?.id;
   useEffect(() => {
     const target = looking ? seenTarget(thread, messages) : null;

@@ -3,10 +3,10 @@ import { services } from '../../../core/services';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { arrowKeys } from '../../arrow-keys';
+import { clearWindow } from '../../escape-layers';
 import { FocusLayer } from '../../focus-layer';
 import { Icon } from '../../icon';
 import { Pressable, Text, View } from '../../kit';
-import { closeMenus } from '../../menus';
 import { rowStyle, useTheme } from '../../theme';
 import { ICON_SIZE, RADIUS, SIZE, TYPE } from '../../tokens';
 import { useStore } from '../../use-store';
@@ -26,7 +26,7 @@ export function SettingsHost() {
 function SettingsModal({ route }: { route: RouteRef }) {
   useLocale();
   const { scrim, line, panel, shadow } = useTheme();
-  useLayoutEffect(closeMenus, []);
+  useLayoutEffect(clearWindow, []);
   return (
     <FocusLayer
       role="dialog"

@@ -1,0 +1,112 @@
+import { expect, test } from 'vitest';
+import { startApp } from './app';
+import { openDevices, patient, watchDevices } from './call-media';
+import { press, signIn, unlock } from './person';
+import { openChat, shows, startTeam } from './team';
+
+test('whatever becomes of the session, a call can be ended or is over', async () => {
+  await using team = await startTeam();
+  const { site, app, marcus, olena } = team;
+  // Her other device would complain of every phase.
+  olena.close();
+  const chat = await marcus.newDirect('olena');
+  await marcus.newGroup('Works', ['olena']);
+  await using his = await startApp({ site, platform: 'win32', size: { width: 1000, height: 800 } });
+  await signIn(patient(his.page), site, 'marcus');
+  await expect.poll(() => site.control.listens('marcus')).toBe(true);
+
+  const direct = {
+    async begin() {
+      await openChat(app.page, 'Marcus');
+      await press(app.page, 'Call');
+      await press(his.page, 'Answer');
+      for (const { page } of [app, his])
+        await page
+          .getByTestId('call')
+          .getByText(/^\d+:\d\d$/)
+          .waitFor();
+    },
+    end: 'End the call',
+    isOver: () => his.page.getByTestId('call').waitFor({ state: 'detached' }),
+  };
+  const group = {
+    async begin() {
+      await openChat(app.page, 'Works');
+      await press(app.page.getByTestId('group-call-bar'), 'Join');
+      await shows(app.page.getByTestId('group-call'), 'Olena (You)');
+      await shows(his.page.getByTestId('group-call'), 'Olena');
+    },
+    end: 'Leave',
+    isOver: () => his.page.getByTestId('group-call').getByText('Olena', { exact: true }).waitFor({ state: 'detached' }),
+  };
+  const signOut = async () => {
+    app.menu('Settings', 'Settings');
+    await app.page.getByTestId('settings-card').getByRole('tab', { name: 'Language' }).click();
+    await press(app.page, 'Sign out');
+    (await app.boxes.next()).answer('Sign out');
+    await app.page.getByLabel('Email or login').waitFor();
+  };
+  const reload = async () => {
+    await app.page.reload();
+    await watchDevices(app.page);
+  };
+
+  for (const call of [direct, group]) {
+    if (call === group) {
+      await openChat(his.page, 'Works');
+      await press(his.page, 'Start a group call');
+      await shows(his.page.getByTestId('group-call'), 'Marcus (You)');
+    }
+    await watchDevices(patient(app.page));
+    const isOver = async () => {
+      await expect.poll(() => openDevices(app.page)).toEqual([]);
+      await call.isOver();
+    };
+
+    await call.begin();
+    expect(await openDevices(app.page)).toEqual(['audio']);
+    app.lockScreen();
+    await app.page.getByTestId('desktop-shell').waitFor({ state: 'detached' });
+    await press(app.page, call.end);
+    await isOver();
+    await unlock(app.page);
+
+    await call.begin();
+    site.control.changeUser('olena', { password_expired: true });
+    // The next request learns of it.
+    await marcus.say(chat, 'Hello?');
+    await shows(app.page, 'Choose a new password');
+    await isOver();
+    site.control.changeUser('olena', { password_expired: false });
+    await reload();
+    await unlock(app.page);
+
+    await call.begin();
+    await reload();
+    await isOver();
+    await unlock(app.page);
+
+    await call.begin();
+    await signOut();
+    await isOver();
+    await signIn(app.page, site);
+
+    // The site ends her login, and somebody else takes her seat.
+    await call.begin();
+    site.control.changeUser('olena', { end_sessions: true });
+    await app.page.getByLabel('Email or login').waitFor();
+    await signIn(app.page, site, 'marcus');
+    await isOver();
+    expect(await app.page.getByTestId('call').count()).toBe(0);
+    await signOut();
+    await signIn(app.page, site);
+
+    await call.begin();
+    await app.quit();
+    await call.isOver();
+    if (call === direct) {
+      await app.start();
+      await unlock(app.page);
+    }
+  }
+});
