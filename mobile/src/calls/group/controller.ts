@@ -189,8 +189,8 @@ export class GroupCallController {
     this.#change({ phase: 'in_call', call, ...(!hasMic && { error: MISSING.mic }) });
     this.#readParticipants();
     this.#timers = [setInterval(() => void this.#stay(), STAY_MS), setInterval(() => this.#tick(), TICK_MS)];
-    // Somebody may have come or gone since the answer to the join.
-    this.refreshMembers(call.conversation_id).catch(() => {});
+    // Somebody may have come or gone since the answer to the join, or taken the user out of the group.
+    void this.#stay();
   }
 
   async leave(): Promise<void> {
