@@ -5,6 +5,7 @@ import { createStore, type Store } from '../../core/store';
 import type { desktopAudio } from '../../desktop/audio';
 import { ulidToUuid } from '../call-uuid';
 import type { EndReason, SystemCalls } from '../router';
+import { soon } from '../soon';
 import { CallConnector, type ConnectorOptions } from './connector';
 import { CallDevices, type CallMedia } from './devices';
 import { callReducer, type CallState, type CallStateEvent, type EndText, IDLE_CALL, type ServerCall } from './state';
@@ -32,8 +33,6 @@ const RINGING_POLL_MS = 2000;
 const TALKING_POLL_MS = 1000;
 /** How long the ended card stays. */
 const FAREWELL_MS = 2500;
-/** How long the card waits for the site's word on how the call ended. */
-const LAST_WORD_MS = 3000;
 
 /** How long the site is left alone after the network has failed. */
 const RETRY_MS = 1000;
@@ -59,13 +58,6 @@ const unplaced = (conversationId: string, video: boolean, { id, name }: ServerCa
   peer: { id, name },
   ice_servers: [],
 });
-
-/** The site's answer; null when there is none, or none soon. */
-function soon<T>(answer: Promise<T>): Promise<T | null> {
-  let late: ReturnType<typeof setTimeout> | undefined;
-  const silence = new Promise<null>((done) => (late = setTimeout(done, LAST_WORD_MS, null)));
-  return Promise.race([answer.catch(() => null), silence]).finally(() => clearTimeout(late));
-}
 
 /** The one call with a colleague that the user can have at a time. */
 export class CallController {

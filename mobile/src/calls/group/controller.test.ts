@@ -111,6 +111,23 @@ test('each way out of a call tells the site what is true', async () => {
   await vi.waitFor(() => expect(anna.state().phase).toBe('idle'));
 });
 
+test('a sign-out does not wait for a site that says nothing', async () => {
+  const anna = device();
+  await anna.controller.join(ids.group, false);
+  site.control.rule({ path: '/leave$', hold: 'leave' });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    let isOver = false;
+    void anna.controller.reset().then(() => (isOver = true));
+    await vi.advanceTimersByTimeAsync(3000);
+    expect(isOver).toBe(true);
+  } finally {
+    vi.useRealTimers();
+  }
+  await site.control.held('leave');
+  site.control.release('leave');
+});
+
 test('whoever is taken out of the group is out of its call, and does not get into it', async () => {
   const boris = device({ api: apiOf(site.boris), me: () => 2 });
   const change = async (epoch: number, [add, remove]: number[][], holders: number[]) => {

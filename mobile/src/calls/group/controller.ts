@@ -7,6 +7,7 @@ import { ulidToUuid } from '../call-uuid';
 import { groupCallKey } from '../direct/keys';
 import type { ServerGroupCall } from '../group-call-status';
 import type { GroupSystemCalls } from '../router';
+import { soon } from '../soon';
 import type { GroupCallRoom, ParticipantView } from './room';
 import { SpeakingTimer } from './speaking-timer';
 
@@ -197,7 +198,7 @@ export class GroupCallController {
     const { call, phase } = this.state.get();
     this.#tearDown();
     // A join under way says so itself when it stops.
-    if (call && phase === 'in_call') await works(this.#options.api.post(pathOf(call.id, 'leave')));
+    if (call && phase === 'in_call') await soon(this.#options.api.post(pathOf(call.id, 'leave')));
   }
 
   reset = (): Promise<void> => this.leave();
