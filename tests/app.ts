@@ -124,6 +124,8 @@ export class App {
   output = '';
   /** Errors of the main page since the last start: uncaught ones, and what it logged as an error. */
   pageErrors: string[] = [];
+  /** What the content policy kept a page from doing, in any run. It fails the test, unless the test takes it out. */
+  readonly violations: string[] = [];
 
   /** The workers that the shell has started in this run, by name. */
   readonly services: { name: string; pid: number }[] = [];
@@ -266,6 +268,9 @@ export class App {
     if (!page) throw new Error(`the app has no window:\n${this.output}`);
     this.page = page;
     page.setDefaultTimeout(PATIENCE_MS);
+    page.context().on('console', (message) => {
+      if (message.text().includes('Content Security Policy')) this.violations.push(message.text());
+    });
     page.on('pageerror', (error) => this.pageErrors.push(String(error)));
     page.on('console', (message) => {
       // A site that ends a login closes the socket while the page may still be saying goodbye.
@@ -445,6 +450,7 @@ export class App {
     } finally {
       rmSync(this.home, { recursive: true, force: true, maxRetries: 5 });
     }
+    if (this.violations.length) throw new Error(`the content policy was violated:\n${this.violations.join('\n')}`);
   }
 }
 

@@ -82,6 +82,14 @@ test('a chat of 10,000 messages opens at its newest, and the reader never loses 
   await olena.say(chat, 'Still here?');
   await feed(page).getByText('Still here?').waitFor();
   await atEnd();
+
+  // Far above, a message is deleted while nobody tells the page.
+  site.control.realtime({ user: 'marcus', mute: true });
+  await olena.delete(chat, needle);
+  site.control.realtime({ user: 'marcus', mute: false, drop: true });
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('key to the archive');
+  await feed(page).locator(`[data-key="${needle}"]`).getByText('Message deleted').waitFor();
   expect(app.pageErrors).toEqual([]);
   olena.close();
 });

@@ -12,7 +12,13 @@ export async function startShop(options: AppOptions = {}) {
   const site = await siteWithOlena();
   const instagram = await startInstagram({ state: smallInstagram(), site });
   const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] });
-  const app = await startApp({ site, hosts: instagram.hosts, platform: 'win32', size: { width: 1200, height: 800 }, ...options });
+  const app = await startApp({
+    site,
+    platform: 'win32',
+    size: { width: 1200, height: 800 },
+    ...options,
+    hosts: { ...instagram.hosts, ...options.hosts },
+  });
   await signIn(app.page, site);
   return {
     site,

@@ -29,6 +29,8 @@ export const packer = {
   // Nothing is uploaded. Without it the installed app has no settings for its update client.
   publish: { provider: 'generic', url: new URL(UPDATES_PATH, DEFAULT_BASE_URL).href },
   electronFuses: {
+    // The login lies on the disk. Cookies once written so can't be read without it: it stays.
+    enableCookieEncryption: true,
     runAsNode: false,
     enableNodeOptionsEnvironmentVariable: false,
     enableNodeCliInspectArguments: false,

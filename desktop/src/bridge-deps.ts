@@ -8,6 +8,7 @@ import { copyForAMinute } from './clipboard';
 import { namedTdlibWorker } from './config';
 import { ask } from './dialogs';
 import * as dialogs from './file-dialogs';
+import { clearFrameData } from './frame-data';
 import { getLanguage } from './i18n';
 import * as instagram from './ig-proxy';
 import * as files from './local-files';
@@ -69,6 +70,7 @@ export const bridgeDeps = (window: BrowserWindow, site: Session, baseUrl: string
   notify,
   dialogs: { ask: (request) => ask(window, request) },
   ui: pageUi(window),
+  frames: { forget: () => clearFrameData(site, baseUrl) },
   clipboard: { copyForAMinute },
   pageLeft,
   info: () => ({

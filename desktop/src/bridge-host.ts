@@ -27,6 +27,7 @@ export interface BridgeDeps {
   notify: Behind<Page['notifications']>;
   dialogs: { ask: Behind<Page['ui']>['dialog'] };
   ui: Omit<Behind<Page['ui']>, 'dialog'>;
+  frames: Behind<Page['frames']>;
   clipboard: Behind<Page['clipboard']>;
   /** The page has heard that the app ends, and done what it does then. */
   pageLeft(): void;
@@ -59,7 +60,7 @@ export function senderAllowed(event: Sent, window: BrowserWindow, origin: string
 
 /** Answers the page; called once in a run, since the channels belong to the whole process. */
 export function registerBridge(window: BrowserWindow, deps: BridgeDeps, endpoint: Endpoint = ipcMain): void {
-  const { api, files, store, biometric, telegram, instagram, notify, dialogs, ui, clipboard } = deps;
+  const { api, files, store, biometric, telegram, instagram, notify, dialogs, ui, frames, clipboard } = deps;
 
   const progress = (name: unknown) => {
     if (typeof name !== 'string' || name.length > 64) return undefined;
@@ -102,6 +103,7 @@ export function registerBridge(window: BrowserWindow, deps: BridgeDeps, endpoint
     'ui:sharing': (on) => ui.sharing(on),
     'ui:focus': () => ui.focus(),
     'ui:setTitleBarTheme': (theme) => ui.setTitleBarTheme(theme),
+    'frames:forget': () => frames.forget(),
     'clipboard:copyForAMinute': (text) => clipboard.copyForAMinute(text),
     'page:left': () => deps.pageLeft(),
   };

@@ -56,7 +56,7 @@ const recorder = (group: string) =>
   });
 
 function host() {
-  const groups = ['files', 'store', 'biometric', 'telegram', 'instagram', 'notify', 'dialogs', 'ui', 'clipboard'];
+  const groups = ['files', 'store', 'biometric', 'telegram', 'instagram', 'notify', 'dialogs', 'ui', 'frames', 'clipboard'];
   const api: BridgeDeps['api'] = {
     async request(request, onProgress) {
       calls.push(['api.request', request, typeof onProgress]);
@@ -130,6 +130,7 @@ test('every call of the page reaches its module with its own arguments', async (
     ['ui.sharing', 1],
     ['ui.focus', 0],
     ['ui.setTitleBarTheme', 1],
+    ['frames.forget', 0],
     ['clipboard.copyForAMinute', 1],
   ];
   const members = page as unknown as Record<string, Record<string, (...values: unknown[]) => unknown>>;

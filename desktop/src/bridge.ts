@@ -179,6 +179,10 @@ export interface DesktopBridge {
     focus(): void;
     setTitleBarTheme(theme: TitleBarTheme): void;
   };
+  frames: {
+    /** Clears what mini apps have stored. */
+    forget(): void;
+  };
   clipboard: {
     /** Copies the text; after a minute, and at quit, the clipboard is emptied if it still holds it. */
     copyForAMinute(text: string): void;

@@ -34,6 +34,7 @@ export const SEND = [
   'ui:sharing',
   'ui:focus',
   'ui:setTitleBarTheme',
+  'frames:forget',
   'clipboard:copyForAMinute',
   'page:left',
 ] as const;

@@ -11,7 +11,7 @@ export const isOutside = (error: unknown) => error instanceof Error && error.mes
 export const codeOf = (error: unknown) => (error as NodeJS.ErrnoException | null)?.code;
 
 /** No system knows a longer path, and each missing part of one costs a question to the disk. */
-const MAX_PATH = 32_767;
+export const MAX_PATH = 32_767;
 
 /** The real form of a path whose last parts need not exist. */
 export async function realish(path: string): Promise<string> {

@@ -2,6 +2,7 @@ import { app, Menu, powerMonitor, systemPreferences } from 'electron';
 import { migrate } from './biometric';
 import { clearCopied } from './clipboard';
 import { HIDDEN_FLAG, PRODUCT_NAME, PROTOCOL, resolveBaseUrl } from './config';
+import { frameDataCleared } from './frame-data';
 import { setLocale, t } from './i18n';
 import { deepLinkPath } from './lib';
 import { clearOpened, closeCache, reopenCache, wipeNow } from './local-files';
@@ -63,7 +64,7 @@ function wipeAtOnce(): void {
 
 const quit = createQuit({
   // What waits for the page or the network goes first: the later steps take its files away.
-  steps: [pageLeaves, postsSent, stopWorker, () => closeCache(fileRoots()), clearCopied],
+  steps: [pageLeaves, postsSent, frameDataCleared, stopWorker, () => closeCache(fileRoots()), clearCopied],
   isInstallingUpdate,
   running,
   quit: () => app.quit(),

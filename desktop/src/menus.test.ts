@@ -1,12 +1,38 @@
 import type { BrowserWindow, ContextMenuParams, MenuItemConstructorOptions } from 'electron';
 import { expect, test, vi } from 'vitest';
-import { showContextMenu } from './menus';
+import { applicationMenu, showContextMenu } from './menus';
 
 const shown = vi.hoisted(() => ({ menus: [] as MenuItemConstructorOptions[][], copied: '' }));
+const reload = vi.hoisted(() => ({ steps: [] as string[], end: () => {} }));
 vi.mock('electron', () => ({
-  Menu: { buildFromTemplate: (items: MenuItemConstructorOptions[]) => ({ popup: () => shown.menus.push(items) }) },
+  app: { isPackaged: true },
+  Menu: { buildFromTemplate: (items: MenuItemConstructorOptions[]) => ({ items, popup: () => shown.menus.push(items) }) },
   clipboard: { writeText: (text: string) => (shown.copied = text) },
 }));
+
+vi.mock('./updater', () => ({}));
+vi.mock('./main-window', () => ({ loadCurrentOrApp: () => reload.steps.push('load') }));
+vi.mock('./page-leaves', () => ({ pageLeaves: async () => void reload.steps.push('leave') }));
+vi.mock('./posts', () => ({
+  postsSent: () => new Promise<void>((done) => (reload.end = done)),
+}));
+
+test('the page loads anew after what was written has gone out, once for all presses until then', async () => {
+  const menus = applicationMenu().items as unknown as { label: string; submenu: MenuItemConstructorOptions[] }[];
+  const press = () =>
+    menus.flatMap(({ submenu }) => submenu).find(({ label }) => label === 'Reload')!.click!({} as never, undefined, {} as never);
+  const settle = () => new Promise(setImmediate);
+  for (const times of [1, 2]) {
+    press();
+    press();
+    await settle();
+    expect(reload.steps.splice(0), `${times}`).toEqual(['leave']);
+    press();
+    reload.end();
+    await settle();
+    expect(reload.steps.splice(0)).toEqual(['load']);
+  }
+});
 
 /** The labels of the menu at a spot; greyed ones in brackets. */
 function menuAt(spot: Partial<ContextMenuParams>) {

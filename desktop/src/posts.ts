@@ -1,4 +1,4 @@
-// The page's POSTs on their way to the site: what the user has just written goes out before the app ends.
+// The page's requests on their way to the site: what the user has just written goes out before the app ends, or loads anew.
 
 /** Within so long after a key or an answer the page sends what comes next. */
 const NEXT_MS = 300;
@@ -13,19 +13,19 @@ function awaitNext(): void {
   quiet = setTimeout(() => whenQuiet.splice(0).forEach((done) => done()), NEXT_MS);
 }
 
-/** Counts a POST until it has ended. */
-export async function carry<T>(post: Promise<T>): Promise<T> {
+/** Counts a request until it has ended. */
+export async function carry<T>(request: Promise<T>): Promise<T> {
   underWay++;
   clearTimeout(quiet);
   try {
-    return await post;
+    return await request;
   } finally {
     underWay--;
     if (underWay === 0) awaitNext();
   }
 }
 
-/** Ends once no POST is under way and none follows, or after three seconds. Who sends and quits in one breath is waited for too. */
+/** Ends once no request is under way and none follows, or after three seconds. Who sends and quits in one breath is waited for too. */
 export function postsSent(): Promise<void> {
   return new Promise((done) => {
     const late = setTimeout(done, MOST_MS);

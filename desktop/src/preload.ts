@@ -146,6 +146,7 @@ function expose(info: BridgeInfo): void {
       focus: send('ui:focus'),
       setTitleBarTheme: send('ui:setTitleBarTheme'),
     },
+    frames: { forget: send('frames:forget') },
     clipboard: { copyForAMinute: send('clipboard:copyForAMinute') },
   };
   contextBridge.exposeInMainWorld('tessarine', bridge);

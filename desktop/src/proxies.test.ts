@@ -7,6 +7,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { allowedUrl, originHeaders, request as askSite } from './api-proxy';
 import { exchange, type OpenRequest } from './exchange';
 import { allowedIgUrl, piece, request as askInstagram } from './ig-proxy';
+import { postsSent } from './posts';
 
 vi.mock('electron', () => ({ session: { fromPartition: (...made: unknown[]) => made } }));
 
@@ -107,6 +108,33 @@ test('only Instagram may be asked, and its media hosts only for reading', () => 
     ['nope', 'GET'],
   ] as const;
   expect([...allowed, ...refused].filter(([url, method]) => allowedIgUrl(url, method))).toEqual(allowed);
+});
+
+test('the end of the app waits for what is written, and for what that needs first', async () => {
+  const cases = [
+    [{ method: 'POST', body: '{}' }, true],
+    [{ method: 'GET', headers: { Accept: 'application/json' } }, true],
+    [{ method: 'GET', headers: { 'X-Poll': '1' } }, false],
+    [{ method: 'GET', responseType: 'arraybuffer' }, false],
+  ] as const;
+  for (const [record, isWaitedFor] of cases) {
+    const arrived = new Promise<ServerResponse>((done) => (answer = (_, res) => done(res)));
+    const asked = site({ url: `${SITE}/api`, ...record });
+    const response = await arrived;
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    try {
+      let hasEnded = false;
+      const end = postsSent().then(() => (hasEnded = true));
+      await vi.advanceTimersByTimeAsync(1000);
+      expect(hasEnded, JSON.stringify(record)).toBe(!isWaitedFor);
+      response.end();
+      await asked;
+      await vi.advanceTimersByTimeAsync(1000);
+      await end;
+    } finally {
+      vi.useRealTimers();
+    }
+  }
 });
 
 test('refuses a record that breaks a rule before anything is sent', async () => {

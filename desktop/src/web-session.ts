@@ -33,7 +33,8 @@ function keepCertificates(baseUrl: string): void {
 /** The one persistent session of the page, with the shell's answers to all it could ask of the system. */
 export function configureSession(baseUrl: string): Session {
   keepCertificates(baseUrl);
-  const site = session.fromPartition(PARTITION);
+  // Customers' photos would lie in a cache on the disk, readable after a lock and a sign-out.
+  const site = session.fromPartition(PARTITION, { cache: false });
   site.setUserAgent(`${site.getUserAgent()} ${USER_AGENT_TOKEN}/${app.getVersion()}`);
 
   // The runtime's own place for them is a foreign host. macOS has its own spelling check.

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { pageLeaves } from './page-leaves';
 import { createWindow } from './window';
 
 const made = vi.hoisted(() => ({ window: null as unknown, pillEnded: 0 }));
@@ -64,6 +65,22 @@ test('a page that fails to load is tried once more, a crashed one every time', (
   expect(fail()).toEqual([APP]);
   const gone = ['crashed', 'oom', 'clean-exit', 'killed'].map((reason) => loadsAfter('render-process-gone', { reason }));
   expect(gone).toEqual([[APP], [APP], [], []]);
+});
+
+test('a quit or a reload waits for the page only while there is one', async () => {
+  const leaves = async () => {
+    let isOver = false;
+    void pageLeaves().then(() => (isOver = true));
+    await vi.advanceTimersByTimeAsync(0);
+    return () => isOver;
+  };
+  expect((await leaves())()).toBe(true);
+  window.webContents.emit('did-finish-load');
+  const isOver = await leaves();
+  expect(isOver()).toBe(false);
+  window.webContents.emit('render-process-gone', {}, { reason: 'killed' });
+  await vi.advanceTimersByTimeAsync(0);
+  expect([isOver(), (await leaves())()]).toEqual([true, true]);
 });
 
 test('closing hides the window, out of full screen first, until the app quits', () => {

@@ -7,6 +7,7 @@ import { BACKGROUND, PRODUCT_NAME, TITLE_BAR_DEFAULT, WINDOW } from './config';
 import { isAppOrigin, titleBarOptions } from './lib';
 import { loadApp, sendToPage, setMainWindow } from './main-window';
 import { showContextMenu } from './menus';
+import { setPageThere } from './page-leaves';
 import { endPill } from './page-ui';
 import { rememberBounds, restoredBounds, restoreMaximized } from './placement';
 
@@ -134,10 +135,15 @@ export function createWindow({ site, baseUrl, visible, quitting }: WindowOptions
   window.on('page-title-updated', (event) => event.preventDefault());
   webContents.on('context-menu', (_, params) => showContextMenu(window, params));
   registerBridge(window, bridgeDeps(window, site, baseUrl, quitting));
+  const gone = () => {
+    endPill(window);
+    setPageThere(false);
+  };
   webContents.on('did-start-navigation', ({ url, isMainFrame, isSameDocument }) => {
     // A way out of the app is stopped after this: the page stays, and so does its call.
-    if (isMainFrame && !isSameDocument && isAppOrigin(url)) endPill(window);
+    if (isMainFrame && !isSameDocument && isAppOrigin(url)) gone();
   });
-  webContents.on('render-process-gone', () => endPill(window));
+  webContents.on('render-process-gone', gone);
+  webContents.on('did-finish-load', () => setPageThere(true));
   loadApp();
 }

@@ -60,6 +60,12 @@ const admit = (policy: string, ...own: string[]): string =>
 /** Chromium alone gives a frame the microphone that its page may use; the real runtime asks the shell, which refuses. */
 const NO_DEVICES = { 'permissions-policy': 'camera=(), microphone=(), geolocation=(), display-capture=()' };
 
+let caches = true;
+/** No switch of Chromium's keeps what pages load from the disk: their answers say it. */
+export const withoutCache = (): void => {
+  caches = false;
+};
+
 function forward(req: IncomingMessage, res: ServerResponse, url: URL): void {
   const port = sitePort(url);
   if (!port) {
@@ -73,7 +79,7 @@ function forward(req: IncomingMessage, res: ServerResponse, url: URL): void {
       ...NO_DEVICES,
       ...(policy && { 'content-security-policy': admit(String(policy), KEYS) }),
     };
-    res.writeHead(answer.statusCode ?? 502, { ...answer.headers, ...changed });
+    res.writeHead(answer.statusCode ?? 502, { ...answer.headers, ...changed, ...(!caches && { 'cache-control': 'no-store' }) });
     pipeline(answer, res, () => {});
   });
   // A site that is down fails the page's request, not the shell.

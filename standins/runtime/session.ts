@@ -1,6 +1,7 @@
 // Web sessions: scheme handlers, request filters, permissions and the session's own requests.
 import { app } from './app';
 import { browser } from './browser';
+import { withoutCache } from './edge';
 import { ClientRequest, fetchFile, fetchWith } from './net-client';
 import type { Cookie, Jar, RequestOptions } from './net-client';
 import type { WebContents } from './web-contents';
@@ -45,6 +46,10 @@ const kept: Jar = {
   },
 };
 
+const isKept = (partition: string): boolean => partition.startsWith('persist:') || partition === '';
+/** Cookies belong to a whole domain, such as "example.com". */
+const domainOf = (host: string): string => host.split('.').slice(-2).join('.');
+
 function inMemory(): Jar {
   const cookies = new Map<string, Cookie>();
   return {
@@ -63,7 +68,7 @@ export class Session {
   private display: DisplayHook | null = null;
 
   constructor(partition: string) {
-    this.jar = partition.startsWith('persist:') || partition === '' ? kept : inMemory();
+    this.jar = isKept(partition) ? kept : inMemory();
   }
 
   readonly protocol = {
@@ -104,6 +109,17 @@ export class Session {
   setSpellCheckerLanguages(): void {}
   setSpellCheckerDictionaryDownloadURL(url: string): void {
     if (!url.endsWith('/')) throw new Error('The real runtime puts the names of the files right behind it: it has to end in "/"');
+  }
+
+  /** What frames of other sites have stored in this run, and how it is cleared. */
+  readonly frameData = new Map<string, () => Promise<unknown>>();
+
+  async clearData({ excludeOrigins = [] }: { excludeOrigins?: string[] } = {}): Promise<void> {
+    const spared = new Set(excludeOrigins.map((origin) => domainOf(new URL(origin).hostname)));
+    for (const cookie of await this.jar.all())
+      if (!spared.has(domainOf(cookie.domain)))
+        await this.jar.put({ ...cookie, url: `https://${cookie.domain.replace(/^\./, '')}${cookie.path}`, expires: 1 });
+    for (const clear of this.frameData.values()) await clear();
   }
 
   /** Whether the shell lets a request of a page through. */
@@ -154,8 +170,9 @@ export class Session {
 }
 
 const sessions = new Map<string, Session>();
-function fromPartition(partition: string, _options?: object): Session {
+function fromPartition(partition: string, options?: { cache: boolean }): Session {
   if (!app.isReady()) throw new Error('Session can only be received when app is ready');
+  if (isKept(partition) && options?.cache === false) withoutCache();
   if (!sessions.has(partition)) sessions.set(partition, new Session(partition));
   return sessions.get(partition)!;
 }

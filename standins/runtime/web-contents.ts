@@ -166,7 +166,7 @@ export class WebContents extends EventEmitter {
   private readonly events: Record<string, (params: Params) => void> = {
     'Page.frameNavigated': ({ frame: to }) => {
       const { id, parentId, url } = to as { id: string; parentId?: string; url: string };
-      if (parentId) return;
+      if (parentId) return this.noteFrame(url);
       this.frameId = id;
       this.mainFrame.url = toApp(url);
     },
@@ -206,6 +206,13 @@ export class WebContents extends EventEmitter {
     const expression = 'document.querySelector(\'iframe[sandbox]:not([sandbox~="allow-popups"])\') !== null';
     const { result } = await this.cdp<{ result: { value?: unknown } }>('Runtime.evaluate', { expression });
     return result.value === true;
+  }
+
+  /** Chromium keeps what a frame stores by both sites: the frame's own, and that of the window. */
+  private noteFrame(url: string): void {
+    if (!url.startsWith('http')) return;
+    const storageKey = `${new URL(url).origin}/^0${new URL(FILES).origin}`;
+    this.session.frameData.set(storageKey, () => this.cdp('Storage.clearDataForStorageKey', { storageKey, storageTypes: 'all' }));
   }
 
   private mayNavigate(url: string, isMainFrame: boolean): boolean {

@@ -14,7 +14,7 @@ import { make } from './records';
 import { Refusal } from './refusal';
 import { resumeStories } from './handlers/stories';
 import { readByOthers, resumeSending } from './sending';
-import { stickerNamed } from './stickers';
+import { stickerNamed, strangeSticker } from './stickers';
 import { addRule, release, takeLog } from './switches';
 import { tellTopic, topicRecord } from './topics';
 
@@ -81,9 +81,12 @@ const COMMANDS: Readonly<Record<string, Command>> = {
   voice: { takes: 'CHAT', about: 'a voice note', act: brings(({ world }) => voiceContent(world, 6)) },
   round: { takes: 'CHAT', about: 'a round video', act: brings(({ world }) => roundContent(world)) },
   sticker: {
-    takes: 'CHAT',
-    about: 'a sticker',
-    act: brings(({ world }) => make('messageSticker', { sticker: stickerNamed(world, DRAWINGS[seed() % DRAWINGS.length]!.name) })),
+    takes: 'CHAT [FILE]',
+    about: 'a sticker, or one that lies on this computer',
+    act: brings(({ world }, file) => {
+      const sticker = file ? strangeSticker(world, file) : stickerNamed(world, DRAWINGS[seed() % DRAWINGS.length]!.name);
+      return make('messageSticker', { sticker });
+    }),
   },
   flood: {
     takes: 'CHAT 200',
@@ -183,6 +186,23 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     act(client, words) {
       const { chat, rest } = named(client, words);
       tellTimer(client, chat, Number(rest) || 0, false);
+    },
+  },
+
+  notice: {
+    takes: 'TEXT',
+    about: 'Telegram itself has to say something',
+    act: (client, words) => client.emit('updateServiceNotification', { type: 'NOTICE', content: textContent(words) }),
+  },
+  doors: {
+    takes: 'CHAT',
+    about: 'who wants to join a group must ask from now on',
+    act(client, words) {
+      const { type } = named(client, words).chat.record;
+      if (type['@type'] !== 'chatTypeSupergroup') throw new Error('Only a large group has doors.');
+      const supergroup = client.world.supergroups.get(type.supergroup_id)!;
+      supergroup.join_by_request = true;
+      client.emit('updateSupergroup', { supergroup });
     },
   },
 

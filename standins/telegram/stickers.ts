@@ -1,3 +1,4 @@
+import path from 'node:path';
 import type * as td from '../../mobile/src/tg-core/td';
 import { fileFrom } from './contents';
 import { DRAWINGS, type Drawing, film } from './drawings';
@@ -84,6 +85,12 @@ export function stickerNamed(world: World, name: string): td.sticker {
     inSet(world, TEA)[DRAWINGS.findIndex((one) => one.name === name || one.emoji === name)] ?? inSet(world, HILL)[NAMES.indexOf(name)];
   if (!found) throw new Error(`There is no sticker ${name}.`);
   return found;
+}
+
+/** One of no set, as anybody may send it. Its emoji is the file's name. */
+export function strangeSticker(world: World, file: string): td.sticker {
+  const { base, name } = path.parse(file);
+  return stickerOf(world, '0', name, base, { kind: 'copy', from: file });
 }
 
 /** A text whose emoji are drawn as the account's own. */

@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core';
 import { rolldown } from 'rolldown';
 import { startSite } from '../../standins/site/server';
 import { addUser, emptyState } from '../../standins/site/state';
+import { MOST_PARTS } from '../../mobile/src/telegram/stickers/playable';
 import { make } from '../../standins/telegram/records';
 import { startApp } from '../app';
 import { openBrowser } from '../feed/build';
@@ -70,7 +71,8 @@ function largestSticker(): number[] {
     return JSON.stringify({ v: '5.5.2', fr: 60, ip: 0, op: 60, w: 512, h: 512, assets: [], layers: [layer] });
   };
   const each = film(1001).length - film(1000).length;
-  return [...gzipSync(film(Math.floor((MIB - 2000) / (each + 4))))];
+  // Each is a group of three; one more is the layer.
+  return [...gzipSync(film(Math.floor(Math.min((MIB - 2000) / (each + 4), (MOST_PARTS - 1) / 4))))];
 }
 
 const plain = (text: string) => make('richTextPlain', { text });

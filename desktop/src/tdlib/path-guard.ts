@@ -1,6 +1,7 @@
 // Which folders and files the page may name to the Telegram library.
 import { realpathSync } from 'node:fs';
 import path from 'node:path';
+import { MAX_PATH, onForeignShare } from '../local-paths';
 
 /** How long a picked file stays readable, at most. */
 export const PICKED_TTL_MS = 10 * 60 * 1000;
@@ -31,7 +32,7 @@ export function realish(target: string): string {
 }
 
 const isAbsolute = (candidate: unknown): candidate is string =>
-  typeof candidate === 'string' && path.isAbsolute(candidate) && !candidate.includes('\0');
+  typeof candidate === 'string' && candidate.length <= MAX_PATH && path.isAbsolute(candidate) && !candidate.includes('\0');
 
 /** ".." is resolved by text here but after following links by the system: behind a link the two differ. */
 const isPlain = (candidate: unknown): candidate is string => isAbsolute(candidate) && !candidate.split(/[/\\]/).includes('..');
@@ -45,10 +46,15 @@ function isInside(real: string, root: string | undefined): boolean {
 export function createPathGuard({ dataRoot, openedRoot }: { dataRoot: string | undefined; openedRoot: string | undefined }): PathGuard {
   /** Real path to the time when it stops being readable. */
   const picked = new Map<string, number>();
+  /** Whether a path may be looked up at all. */
+  const isNear = (candidate: string) => {
+    const roots = [dataRoot, openedRoot].filter(isAbsolute);
+    return !onForeignShare(candidate, [...roots, ...picked.keys()]) || !onForeignShare(candidate, roots.map(realish));
+  };
   return {
-    inData: (candidate) => isPlain(candidate) && isInside(realish(candidate), dataRoot),
+    inData: (candidate) => isPlain(candidate) && isNear(candidate) && isInside(realish(candidate), dataRoot),
     readable(candidate) {
-      if (!isPlain(candidate)) return false;
+      if (!isPlain(candidate) || !isNear(candidate)) return false;
       const real = realish(candidate);
       return isInside(real, dataRoot) || isInside(real, openedRoot) || (picked.get(real) ?? 0) > Date.now();
     },

@@ -15,6 +15,7 @@ import {
 import { disownAlerts } from '../desktop/alert';
 import { BASE_URL, userAgent } from '../desktop/constants';
 import { nativeFiles, spareUploads } from '../desktop/files';
+import { forgetFrames } from '../desktop/frames';
 import { onLeaving } from '../desktop/leaving';
 import {
   AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY,
@@ -70,6 +71,13 @@ export function buildServices() {
     const { phase } = session.state.get();
     // Only the window's body and the lock screen have a button that ends a call.
     if (phase !== 'ready' && phase !== 'locked') void endCalls();
+  });
+  let isOut = false;
+  session.state.subscribe(() => {
+    const wasOut = isOut;
+    isOut = session.state.get().phase === 'signed_out';
+    // Not at once: a mini app could still write on its way out of the window.
+    if (isOut && !wasOut) setTimeout(forgetFrames);
   });
   session.onLock(() => {
     disownAlerts();

@@ -1,5 +1,4 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { PATIENCE_MS } from '../../../tests/queue';
 import {
   dismissNotificationAsync,
   getPresentedNotificationsAsync,
@@ -126,16 +125,39 @@ test('what one person clicked is not opened for the next', () => {
   expect(log).toEqual([]);
 });
 
-test('the badge adds every messenger, and a sign-out clears it with what Telegram and Instagram told', async () => {
+test('a lock and a sign-out take the notices away, but no call that rings', async () => {
+  const { phase } = routed();
+  phase('ready');
+  const show = (identifier: string, data = {}) => void scheduleNotificationAsync({ identifier, content: { title: 'Mira', data } });
+  const left = async () => (await getPresentedNotificationsAsync()).map(({ request }) => request.identifier);
+  const steps: [phase: string, shown: string[]][] = [
+    ['locked', ['aa:call:9', 'hidden']],
+    ['ready', ['aa:call:9', 'hidden']],
+    ['password_change', ['aa:call:9']],
+    ['signed_out', ['aa:call:9']],
+  ];
+  show('aa:call:9', { tg_account: 'aa' });
+  show('aa:3:1', { tg_account: 'aa' });
+  show('ig-shop-1', { ig_key: 'shop' });
+  show('unsent-1', { conversation_id: CHAT });
+  // Still on its way when the lock comes.
+  show('signed out by Telegram');
+  for (const [next, shown] of steps) {
+    phase(next);
+    // This one names nobody.
+    if (next === 'locked') show('hidden');
+    await dismissNotificationAsync('none');
+    expect(await left(), next).toEqual(shown);
+  }
+  await dismissNotificationAsync('aa:call:9');
+});
+
+test('the badge adds every messenger, and a sign-out clears it', () => {
   const { phase, list, counts } = routed();
   phase('ready');
   list.set(3);
   counts.report([2, Number.NaN, -1]);
-  await scheduleNotificationAsync({ identifier: 'tg', content: { data: { tg_account: 'a' } } });
-  await scheduleNotificationAsync({ identifier: 'ig', content: { data: { ig_key: 'k' } } });
-  await scheduleNotificationAsync({ identifier: 'own', content: { data: { conversation_id: CHAT } } });
   phase('signed_out');
-  await vi.waitFor(() => expect(log.at(-1)).toBe('dismissed ig'), PATIENCE_MS);
-  expect(log.filter((entry) => typeof entry === 'string')).toEqual(['badge 3', 'badge 5', 'badge 0', 'dismissed tg', 'dismissed ig']);
+  expect(log).toEqual(['badge 3', 'badge 5', 'badge 0']);
   expect(badgeCount(-4, [1])).toBe(1);
 });

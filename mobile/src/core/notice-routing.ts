@@ -1,7 +1,6 @@
 import {
   addNotificationResponseReceivedListener,
-  dismissNotificationAsync,
-  getPresentedNotificationsAsync,
+  dismissNotificationsWhere,
   setBadgeCountAsync,
   setNotificationHandler,
 } from '../desktop/notifications';
@@ -78,13 +77,8 @@ function onScreen(data: NoticeData, openConversation: string | null, screens: No
   return route?.type === 'chat' && route.conversationId === openConversation;
 }
 
-/** The next person at this computer reads no customer's and no friend's message. */
-async function dismissForeignNotices(): Promise<void> {
-  for (const { request } of await getPresentedNotificationsAsync()) {
-    const { tg_account: telegram, ig_key: instagram } = request.content.data;
-    if (telegram !== undefined || instagram !== undefined) await dismissNotificationAsync(request.identifier);
-  }
-}
+/** Whoever sits down at a locked computer reads no names and no messages. A call goes on ringing. */
+const dismissNotices = () => dismissNotificationsWhere(({ identifier }) => !identifier.includes(':call:'));
 
 /** Decides which notices are shown, and opens what a click on one means as soon as that is possible. */
 export function noticeRouting(screens: NoticeScreens) {
@@ -134,6 +128,7 @@ export function noticeRouting(screens: NoticeScreens) {
       ),
       session.state.subscribe(() => {
         if (phase() === last) return;
+        if (last === 'ready' || phase() === 'signed_out') void dismissNotices();
         last = phase();
         if (last === 'ready' && !seen) {
           seen = true;
@@ -146,7 +141,6 @@ export function noticeRouting(screens: NoticeScreens) {
           waiting = {};
           counts = unread.map(() => []);
           void setBadgeCountAsync(0);
-          void dismissForeignNotices();
         }
       }),
     ];

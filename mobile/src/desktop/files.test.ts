@@ -52,6 +52,13 @@ it('reads only its own files, and none that is too large', async () => {
   expect(await nativeFiles.read(localUri('/cache/opened/a'), 4)).toHaveLength(4);
 });
 
+it('proposes a name that reads as it ends', async () => {
+  const saveAs = vi.fn();
+  vi.stubGlobal('tessarine', { files: { saveAs } });
+  await nativeFiles.share(localUri('/telegram/Invoice \u202Efdp.exe'));
+  expect(saveAs.mock.calls).toEqual([['/telegram/Invoice \u202Efdp.exe', 'Invoice fdp.exe']]);
+});
+
 it('keeps nothing that is saved across a wipe, and never removes a file of the user', async () => {
   const epoch = nativeFiles.epoch();
   const during = nativeFiles.save('during', new Uint8Array(1));

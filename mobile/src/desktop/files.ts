@@ -1,5 +1,5 @@
 import { ApiFailure } from '../core/api-failure';
-import { insideFolder, WipeEpoch } from '../crypto';
+import { insideFolder, uprightName, WipeEpoch } from '../crypto';
 import { breathe } from '../crypto/sodium';
 import { bridge } from './bridge';
 import { isLocalUri, localPath, localUri } from './files-address';
@@ -94,7 +94,7 @@ export const nativeFiles = {
   /** Asks the user where to put a copy. */
   async share(uri: string, _type?: string): Promise<void> {
     const path = localPath(uri);
-    await bridge().files.saveAs(path, path.slice(path.lastIndexOf('/') + 1));
+    await bridge().files.saveAs(path, uprightName(path.slice(path.lastIndexOf('/') + 1)));
   },
 
   epoch: (): number => epochs.current(),

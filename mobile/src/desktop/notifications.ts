@@ -44,7 +44,17 @@ export function setNotificationHandler(next: NotificationHandler | null): void {
   handler = next;
 }
 
-export async function scheduleNotificationAsync({ identifier, content, trigger }: NoticeRequest): Promise<string> {
+let last: Promise<unknown> = Promise.resolve();
+/** Showing a notice takes a moment: what takes it away again must not overtake it. */
+function inTurn<T>(task: () => T | Promise<T>): Promise<T> {
+  const turn = last.then(task);
+  last = turn.catch(() => {});
+  return turn;
+}
+
+export const scheduleNotificationAsync = (request: NoticeRequest): Promise<string> => inTurn(() => show(request));
+
+async function show({ identifier, content, trigger }: NoticeRequest): Promise<string> {
   const id = identifier ?? `desktop-${Date.now()}-${++generated}`;
   const { title = null, body = null, data = {}, sound = null } = content;
   const notice: PresentedNotice = {
@@ -65,10 +75,18 @@ export async function scheduleNotificationAsync({ identifier, content, trigger }
   return id;
 }
 
-export async function dismissNotificationAsync(id: string): Promise<void> {
+function dismiss(id: string): void {
   presented.delete(id);
   bridge().notifications.dismiss(id);
 }
+
+export const dismissNotificationAsync = (id: string): Promise<void> => inTurn(() => dismiss(id));
+
+/** Of all that are shown. */
+export const dismissNotificationsWhere = (isMeant: (shown: PresentedNotice['request']) => boolean): Promise<void> =>
+  inTurn(() => {
+    for (const { request } of presented.values()) if (isMeant(request)) dismiss(request.identifier);
+  });
 
 export async function dismissAllNotificationsAsync(): Promise<void> {
   presented.clear();

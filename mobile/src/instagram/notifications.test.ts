@@ -3,12 +3,11 @@ import { createObservable } from '../core/store';
 import type { IgDirectThread, IgSession } from '../ig-core';
 import { attachInstagramNotifications, emitNewThreads } from './notifications';
 
-test('a locked app tells neither who writes nor what, and takes back what it told before', async () => {
+test('a locked app tells neither who writes nor what', async () => {
   const log: string[] = [];
   vi.stubGlobal('tessarine', {
     notifications: {
       show: ({ id, title, body }: Record<string, unknown>) => log.push(`${id}: ${title} / ${body}`),
-      dismiss: (id: string) => log.push(`no ${id}`),
     },
   });
   const opened = { account: { key: 'shop', username: 'lina.k' } } as IgSession;
@@ -19,9 +18,9 @@ test('a locked app tells neither who writes nor what, and takes back what it tol
   await expect.poll(() => log).toEqual(['ig-shop-1: Mira · Instagram (@lina.k) / In blue?']);
   state.set({ phase: 'locked' });
   write('2');
-  await expect.poll(() => log.slice(1)).toEqual(['no ig-shop-1', 'ig-shop-2: Instagram / New message']);
+  await expect.poll(() => log.slice(1)).toEqual(['ig-shop-2: Instagram / New message']);
   state.set({ phase: 'ready' });
   write('3');
-  await expect.poll(() => log.slice(3)).toEqual(['ig-shop-3: Mira · Instagram (@lina.k) / In blue?']);
+  await expect.poll(() => log.slice(2)).toEqual(['ig-shop-3: Mira · Instagram (@lina.k) / In blue?']);
   stop();
 });

@@ -1,12 +1,13 @@
 import type { InstagramTarget } from '../core/notice-routing';
 import type { Services } from '../core/services';
 import type { Store } from '../core/store';
-import { dismissNotificationAsync, getPresentedNotificationsAsync, scheduleNotificationAsync } from '../desktop/notifications';
+import { scheduleNotificationAsync } from '../desktop/notifications';
 import { windowShown } from '../desktop/window-shown';
 import { t } from '../i18n';
 import { type IgAccounts, type IgDirectThread, igPreviewText, type IgSession } from '../ig-core';
 import { nav } from '../ui/nav';
 import { navigationRef } from '../ui/navigation-ref';
+import { watchUser } from '../ui/user-here';
 
 type NewThreadsListener = (session: IgSession, threads: readonly IgDirectThread[]) => void;
 const listeners = new Set<NewThreadsListener>();
@@ -44,34 +45,18 @@ const present = ({ account }: IgSession, thread: IgDirectThread, locked: boolean
 /** After a weekend many come at once, and the list is to be drawn first. */
 const AFTER_DRAWING_MS = 50;
 
-async function dismissAll(): Promise<void> {
-  for (const { request } of await getPresentedNotificationsAsync())
-    if (request.content.data['ig_thread'] !== undefined) await dismissNotificationAsync(request.identifier);
-}
-
 /** Tells the user of new messages; not of those on screen, which the routing of notices sees to. */
 export function attachInstagramNotifications(
   accounts: Pick<IgAccounts, 'get'>,
-  session: Pick<Store<{ phase: string }>, 'get' | 'subscribe'>,
+  session: Pick<Store<{ phase: string }>, 'get'>,
 ): () => void {
-  const isLocked = () => session.get().phase !== 'ready';
-  let wasLocked = isLocked();
-  const stops = [
-    onNewThreads((opened, threads) => {
-      setTimeout(() => {
-        // Nobody is told of anything after the sign-out.
-        if (accounts.get(opened.account.key) !== opened) return;
-        for (const thread of threads) present(opened, thread, isLocked()).catch(() => {});
-      }, AFTER_DRAWING_MS);
-    }),
-    session.subscribe(() => {
-      if (isLocked() && !wasLocked) void dismissAll();
-      wasLocked = isLocked();
-    }),
-  ];
-  return () => {
-    for (const stop of stops) stop();
-  };
+  return onNewThreads((opened, threads) => {
+    setTimeout(() => {
+      // Nobody is told of anything after the sign-out.
+      if (accounts.get(opened.account.key) !== opened) return;
+      for (const thread of threads) present(opened, thread, session.get().phase !== 'ready').catch(() => {});
+    }, AFTER_DRAWING_MS);
+  });
 }
 
 /** Reports the unread threads of each open account, now and at every change. The result ends it. */
@@ -105,8 +90,9 @@ export async function openInstagram(
   const account = session.account.key;
   if (thread !== undefined) return nav.openChat({ kind: 'ig', account, thread });
   if (kind === 'comment') return nav.navigate('IgComments', { account });
+  const isHere = watchUser();
   await syncs.get(account)?.refreshInbox();
   const threads = session.store.threads.get();
   const newest = threads.find(({ unread }) => unread > 0) ?? threads[0];
-  if (newest) nav.openChat({ kind: 'ig', account, thread: newest.id });
+  if (newest && isHere()) nav.openChat({ kind: 'ig', account, thread: newest.id });
 }

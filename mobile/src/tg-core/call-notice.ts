@@ -1,8 +1,9 @@
 import { createObservable } from '../core/store';
+import { dismissNotificationAsync } from '../desktop/notifications';
 import type { TgAccount } from './account';
 import type { TgAccounts } from './accounts';
 import { userName } from './core-store';
-import { ownLabel, presentTelegram, removeTelegram, type NoticePort } from './notice';
+import { ownLabel, presentTelegram, type NoticePort } from './notice';
 import type * as td from './td';
 import type { TdClient, TdUpdate } from './td-client';
 
@@ -143,7 +144,7 @@ export function attachCalls(accounts: TgAccounts): () => void {
     notifiers.get(account.key)?.dispose();
     const notifier = new TgCallNotifier(account, {
       show: (notice) => void presentTelegram(notice, ownLabel(accounts, account)),
-      remove: (id) => void removeTelegram(id),
+      remove: (id) => void dismissNotificationAsync(id),
     });
     notifiers.set(account.key, notifier);
     account.client.onClosed(() => {

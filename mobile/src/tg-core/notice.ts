@@ -1,4 +1,4 @@
-import { dismissNotificationAsync, scheduleNotificationAsync } from '../desktop/notifications';
+import { scheduleNotificationAsync } from '../desktop/notifications';
 import { t } from '../i18n';
 import type { TgAccount } from './account';
 import type { TgAccounts } from './accounts';
@@ -28,19 +28,8 @@ function bodyOf({ kind, preview, showPreview }: TgNotice): string {
   return showPreview && preview ? previewText(preview) : t('tg_notify_new_message');
 }
 
-let last: Promise<unknown> = Promise.resolve();
-/** Showing a notice takes a moment: what takes it away again must not overtake it. */
-export const inTurn = (task: () => Promise<unknown>): Promise<void> => {
-  const turn = last.then(task).then(
-    () => {},
-    () => {},
-  );
-  last = turn;
-  return turn;
-};
-
 /** With several accounts the title names the one that it came to. */
-export function presentTelegram(notice: TgNotice, account: string | null): Promise<void> {
+export function presentTelegram(notice: TgNotice, account: string | null): Promise<unknown> {
   const { id, title, silent, chatId } = notice;
   const names = [title, account === null ? '' : t('tg_notify_title', { account })].filter(Boolean);
   const content = {
@@ -49,16 +38,14 @@ export function presentTelegram(notice: TgNotice, account: string | null): Promi
     ...(!silent && { sound: 'default' }),
     data: { tg_account: notice.account, ...(chatId !== 0 && { tg_chat: chatId }) },
   };
-  return inTurn(() => scheduleNotificationAsync({ identifier: id, content, trigger: { channelId: 'telegram' } }));
+  return scheduleNotificationAsync({ identifier: id, content, trigger: { channelId: 'telegram' } });
 }
 
 /** An account's chats may vanish under the user's eyes, or while nobody looks. */
-export function presentSignedOut(name: string): Promise<void> {
+export function presentSignedOut(name: string): Promise<unknown> {
   const content = { title: t('tg_notify_channel'), body: t('tg_signed_out', { name }), sound: 'default' };
-  return inTurn(() => scheduleNotificationAsync({ content, trigger: { channelId: 'telegram' } }));
+  return scheduleNotificationAsync({ content, trigger: { channelId: 'telegram' } });
 }
-
-export const removeTelegram = (id: string): Promise<void> => inTurn(() => dismissNotificationAsync(id));
 
 /** The own name as a label, once there are several accounts to tell apart. */
 export const ownLabel = (accounts: TgAccounts, account: TgAccount): string | null =>

@@ -110,16 +110,14 @@ test('notices come and go as the library says, and with their account', async ()
   await settle();
 });
 
-test('a locked app tells neither who writes nor what, and takes back what it told before', async () => {
+test('a locked app tells neither who writes nor what', async () => {
   const { accounts, add } = telegram();
   const stop = attachNotifications(accounts, session);
   const { tell } = add('aa', 'Marcus');
-  tell(group(1, message()));
-  await heard();
   session.set({ phase: 'locked' });
   tell(group(2, message()));
   const data = '{"tg_account":"aa","tg_chat":-5}';
-  expect(await heard()).toEqual(['no aa:3:1', `aa:3:2: Telegram / New message ${data}`]);
+  expect(await heard()).toEqual([`aa:3:2: Telegram / New message ${data}`]);
   session.set({ phase: 'ready' });
   tell(group(3, message()));
   expect(await heard()).toEqual([`aa:3:3: Family / Mira: Tea? ${data}`]);

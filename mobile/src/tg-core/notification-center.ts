@@ -1,10 +1,10 @@
-import { dismissNotificationAsync, getPresentedNotificationsAsync } from '../desktop/notifications';
+import { dismissNotificationAsync, dismissNotificationsWhere } from '../desktop/notifications';
 import type { Store } from '../core/store';
 import type { TgAccount } from './account';
 import type { TgAccounts } from './accounts';
 import { callShownFor } from './call-notice';
 import { chatTitle, isGroup, shortName } from './chat-row';
-import { inTurn, ownLabel, presentSignedOut, presentTelegram, removeTelegram, type NoticePort, type TgNotice } from './notice';
+import { ownLabel, presentSignedOut, presentTelegram, type NoticePort, type TgNotice } from './notice';
 import { messagePreview, type TgPreview } from './preview';
 import type * as td from './td';
 import type { TdUpdate } from './td-client';
@@ -62,20 +62,12 @@ export class NotificationCenter {
   }
 }
 
-const dismissWhere = (isMeant: (account: unknown, id: string) => boolean): Promise<void> =>
-  inTurn(async () => {
-    for (const { request } of await getPresentedNotificationsAsync()) {
-      if (isMeant(request.content.data['tg_account'], request.identifier)) await dismissNotificationAsync(request.identifier);
-    }
-  });
-
 /**
  * Shows the notices of every account that opens from now on. An account that is gone takes its notices along.
  * While the app is locked they tell neither who writes nor what.
  */
-export function attachNotifications(accounts: TgAccounts, session: Pick<Store<{ phase: string }>, 'get' | 'subscribe'>): () => void {
+export function attachNotifications(accounts: TgAccounts, session: Pick<Store<{ phase: string }>, 'get'>): () => void {
   const isOpen = () => session.get().phase === 'ready';
-  let wasOpen = isOpen();
   const centers = new Map<string, NotificationCenter>();
   const drop = (key: string) => {
     centers.get(key)?.dispose();
@@ -90,7 +82,7 @@ export function attachNotifications(accounts: TgAccounts, session: Pick<Store<{ 
         const shown = isOpen() ? notice : { ...notice, title: '', showPreview: false };
         void presentTelegram(shown, ownLabel(accounts, account));
       },
-      remove: (id) => void removeTelegram(id),
+      remove: (id) => void dismissNotificationAsync(id),
     });
     centers.set(account.key, center);
     const stop = account.auth.subscribe(() => {
@@ -107,18 +99,12 @@ export function attachNotifications(accounts: TgAccounts, session: Pick<Store<{ 
       for (const key of centers.keys()) {
         if (listed.has(key)) continue;
         drop(key);
-        void dismissWhere((account) => account === key);
+        void dismissNotificationsWhere(({ content }) => content.data['tg_account'] === key);
       }
     }),
     accounts.signedOut.subscribe(() => {
       const name = accounts.signedOut.get();
       if (name !== null) void presentSignedOut(name);
-    }),
-    session.subscribe(() => {
-      if (isOpen() === wasOpen) return;
-      wasOpen = isOpen();
-      // One that rings goes on ringing.
-      if (!wasOpen) void dismissWhere((account, id) => account !== undefined && !id.includes(':call:'));
     }),
   ];
   return () => {

@@ -40,7 +40,7 @@ test('a message in one line', () => {
     [make('messageText', { text: text('x'.repeat(200)) }), `Ann: ${'x'.repeat(160)}`],
     [make('messagePhoto', { caption: text('sea') }), 'Ann: Photo · sea'],
     [make('messagePhoto', { caption: text(' \n') }), 'Ann: Photo'],
-    [make('messageDocument', { document: make('document', { file_name: 'a.pdf' }) }), 'Ann: File · a.pdf'],
+    [make('messageDocument', { document: make('document', { file_name: 'a\u202Efdp.exe' }) }), 'Ann: File · afdp.exe'],
     [audio({ performer: 'Band', title: 'Song', file_name: 'x.mp3' }), 'Ann: Music · Band – Song'],
     [audio({ file_name: 'x.mp3' }), 'Ann: Music · x.mp3'],
     [make('messageDice', { emoji: '🎲' }), 'Ann: 🎲'],

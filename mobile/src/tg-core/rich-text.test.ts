@@ -17,15 +17,18 @@ test("a post's text becomes a message's text", () => {
         make('richTextCustomEmoji', { custom_emoji_id: '5' }),
         make('richTextAnchorLink', { text: plain(' up') }),
         make('richTextMathematicalExpression', { expression: ' x²' }),
+        make('richTextBotCommand', { text: plain('/help'), bot_command: 'help' }),
+        make('richTextBotCommand', { text: plain('/cheap'), bot_command: '/buy' }),
       ],
     }),
   );
-  expect(text).toBe('bold more @ann a@b.example up x²');
+  expect(text).toBe('bold more @ann a@b.example up x²/help/cheap');
   expect(entities.map(({ offset, length, type }) => [text.slice(offset, offset + length), type['@type']])).toEqual([
     ['bold more', 'textEntityTypeItalic'],
     ['bold', 'textEntityTypeBold'],
     [' @ann', 'textEntityTypeTextUrl'],
     [' x²', 'textEntityTypeCode'],
+    ['/help', 'textEntityTypeBotCommand'],
   ]);
   let deep: td.RichText = plain('x');
   for (let level = 0; level < 65; level++) deep = make('richTextBold', { text: deep });

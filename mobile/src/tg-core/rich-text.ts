@@ -32,7 +32,8 @@ function markOf(node: td.RichText, text: string): td.TextEntityType | null {
     case 'richTextCashtag':
       return { '@type': 'textEntityTypeCashtag' };
     case 'richTextBotCommand':
-      return { '@type': 'textEntityTypeBotCommand' };
+      // A press sends the text that stands there. The slash may be missing in the command.
+      return text === `/${node.bot_command.replace(/^\//, '')}` ? { '@type': 'textEntityTypeBotCommand' } : null;
     case 'richTextBankCardNumber':
       return { '@type': 'textEntityTypeBankCardNumber' };
     case 'richTextUrl':

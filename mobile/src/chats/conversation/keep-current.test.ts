@@ -26,8 +26,9 @@ async function setUp(rows: SealedMessage[], detail: object = {}) {
     if (site.fails(request)) throw new ApiFailure(0, 'network');
     if (!path.includes('/messages')) return { id: 'c', type: 'group', epoch: 0, keys: [], members: [], pinned_message: null, ...detail };
     const [, side, cursor = ''] = /(after|before)=(.*)$/.exec(path) ?? [];
-    const fits = ({ id }: SealedMessage) => (side === 'after' ? id > cursor : side === 'before' ? id < cursor : true);
-    return { messages: site.rows.filter(fits), more: false, read_by: {} };
+    const found = site.rows.filter(({ id }) => (side === 'after' ? id > cursor : side === 'before' ? id < cursor : true));
+    const messages = side === 'after' ? found.slice(0, site.page) : found.slice(-site.page);
+    return { messages, more: side !== 'after' && messages.length < found.length, read_by: {} };
   };
   const api = {
     get: (path: string) => answer('GET', path) as Promise<never>,
@@ -35,7 +36,7 @@ async function setUp(rows: SealedMessage[], detail: object = {}) {
     upload: (path: string) => answer('POST', path) as Promise<never>,
     download: (path: string) => answer('GET', path) as Promise<never>,
   };
-  const site = { rows, api, fails: (_request: string): boolean => false };
+  const site = { rows, api, page: 50, fails: (_request: string): boolean => false };
   const chats = new ChatService(api, () => null);
   const conversation = new Conversation(api, chats, 'c', 1);
   await conversation.open();
@@ -60,20 +61,20 @@ function realtimeThat(isUp: boolean) {
 it('asks by itself while no events come, and looks for what it missed', async () => {
   const { conversation, took } = await setUp([row('a'), row('b')]);
   const realtime = realtimeThat(false);
-  const stop = keepCurrent(conversation, { realtime, shown: createStore(true), topmost: () => 'b' });
+  const stop = keepCurrent(conversation, { realtime, shown: createStore(true) });
   expect(took()).toEqual(['POST /read {"message_id":"b"}']);
   await vi.advanceTimersByTimeAsync(5000);
   expect(took()).toContain('GET /messages?after=b');
   await vi.advanceTimersByTimeAsync(20_000);
   took();
   await vi.advanceTimersByTimeAsync(5000);
-  expect(took()).toEqual(['GET /messages', 'GET /messages?after=a']);
+  expect(took()).toEqual(['GET /messages']);
   realtime.up.set(true);
   await vi.advanceTimersByTimeAsync(0);
   expect(took()).toEqual(['GET /messages?after=b']);
   realtime.listen();
   await vi.advanceTimersByTimeAsync(0);
-  expect(took()).toEqual(['GET ', 'GET /messages', 'GET /messages?after=a']);
+  expect(took()).toEqual(['GET ', 'GET /messages']);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(took()).toEqual([]);
   realtime.up.set(false);
@@ -82,12 +83,44 @@ it('asks by itself while no events come, and looks for what it missed', async ()
   expect(took()).toEqual([]);
 });
 
+it('reads what may have changed unheard once it comes onto the screen', async () => {
+  const { conversation, site, took } = await setUp([...'abcdefghijklmnop'].map((id) => row(id)));
+  site.page = 4;
+  const realtime = realtimeThat(true);
+  const stop = keepCurrent(conversation, { realtime, shown: createStore(false) });
+  const see = async (ids: string) => {
+    conversation.rounds.setVisible([...ids, 'out:1']);
+    await vi.advanceTimersByTimeAsync(0);
+    return took();
+  };
+  expect(await see('fgh')).toEqual([]);
+  site.rows = site.rows.map((each) => (each.id === 'c' ? row('c', { deleted: true }) : each));
+  realtime.listen();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(took()).toEqual(['GET ', 'GET /messages', 'GET /messages?after=e']);
+  // Upwards the page ends with what is on the screen, so that the next one to come is there already.
+  const scrolled = [await see('efg'), await see('cde'), await see('bcd'), await see('abc'), await see('hij'), await see('mno')];
+  expect(scrolled).toEqual([['GET /messages?before=f'], [], [], ['GET /messages?before=b'], ['GET /messages?after=i'], []]);
+  expect(conversation.feed.get().messages.filter(({ deleted }) => deleted)).toHaveLength(1);
+
+  // What the site no longer has is asked for once; what fails, when it is seen the next time.
+  site.rows = site.rows.filter(({ id }) => id !== 'b');
+  realtime.listen();
+  await vi.advanceTimersByTimeAsync(0);
+  took();
+  site.fails = () => true;
+  expect(await see('ab')).toHaveLength(1);
+  site.fails = () => false;
+  expect([await see('abc'), await see('ab')]).toEqual([['GET /messages?before=d', 'GET /messages?before=c'], []]);
+  stop();
+});
+
 it('opens by itself what could not be opened without a network', async () => {
   const { chats, site, took } = await setUp([row('a')]);
   const conversation = new Conversation(site.api, chats, 'c', 1);
   site.fails = () => true;
   await expect(conversation.open()).rejects.toMatchObject({ code: 'network' });
-  const stop = keepCurrent(conversation, { realtime: realtimeThat(false), shown: createStore(false), topmost: () => null });
+  const stop = keepCurrent(conversation, { realtime: realtimeThat(false), shown: createStore(false) });
   site.fails = () => false;
   took();
   await vi.advanceTimersByTimeAsync(5000);
@@ -98,7 +131,7 @@ it('opens by itself what could not be opened without a network', async () => {
 it('reports as read only what was seen', async () => {
   const { conversation, site, took } = await setUp([row('a'), row('b', { sender_id: 1 })]);
   const shown = createStore(false);
-  const stop = keepCurrent(conversation, { realtime: realtimeThat(true), shown, topmost: () => null });
+  const stop = keepCurrent(conversation, { realtime: realtimeThat(true), shown });
   site.rows.push(row('c'));
   await conversation.loadNewer();
   expect(took().filter((request) => request.startsWith('POST'))).toEqual([]);

@@ -9,8 +9,6 @@ export interface Surroundings {
   realtime: Pick<Realtime, 'up' | 'onListening'>;
   /** Whether the user can see the conversation. */
   shown: Store<boolean>;
-  /** The topmost message on screen. */
-  topmost(): string | null;
 }
 
 /** Every so many polls also changed and deleted messages are looked for. */
@@ -33,15 +31,18 @@ export function openOrSayWhy(conversation: Conversation, error: Store<string | n
 }
 
 /** Keeps an open conversation in step with the site, and the site told of what the user has read. The result ends it. */
-export function keepCurrent(conversation: Conversation, { realtime, shown, topmost }: Surroundings): () => void {
+export function keepCurrent(conversation: Conversation, { realtime, shown }: Surroundings): () => void {
   /** A conversation that could not be opened for want of a network opens once there is one. */
   const loadNewer = () => (conversation.info.get().detail ? conversation.loadNewer(true) : conversation.open());
-  /** Nothing tells afterwards what changed while no events came, so what is loaded last and what is on screen are read again. */
+  const { visible } = conversation.rounds;
+  let reading: Promise<void> | null = null;
+  const readVisible = () => (reading ??= conversation.refreshOutdated(visible.get).finally(() => (reading = null)));
+  /** Nothing tells afterwards what changed while no events came: the newest are read again, all others once they are on screen. */
   const refresh = async () => {
     if (!conversation.info.get().detail) return conversation.open();
+    conversation.outdate();
     await conversation.loadLatest(true);
-    const top = topmost();
-    if (top !== null) await conversation.refreshFrom(top);
+    await readVisible();
   };
   let polls = 0;
   const poller = new Poller(() => (++polls % POLLS_PER_REFRESH === 0 ? refresh() : loadNewer()), POLL_MS);
@@ -65,6 +66,7 @@ export function keepCurrent(conversation: Conversation, { realtime, shown, topmo
       if (shown.get()) quietly(() => loadNewer().finally(readIfSeen));
     }),
     conversation.feed.subscribe(() => void readIfSeen()),
+    visible.subscribe(() => quietly(readVisible)),
     () => poller.stop(),
   ];
   if (!realtime.up.get()) poller.start();

@@ -78,8 +78,7 @@ export class ThreadConversation extends Conversation {
       case 'delete':
       case 'reaction':
         if (event.message_id === this.rootId) return this.loadLatest(true);
-        if (this.feed.get().messages.some(({ id }) => id === event.message_id)) return this.refreshFrom(event.message_id);
-        return;
+        return this.noteChange(event.message_id) ? this.refreshFrom(event.message_id) : undefined;
       case 'topic':
         return this.loadLatest(true);
       default:

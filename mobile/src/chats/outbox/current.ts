@@ -12,6 +12,9 @@ let present: Outbox | null = null;
 /** The outbox of whoever is signed in. */
 export const outbox = (): Outbox => (present ??= open());
 
+/** Whether anything would go with the user that the site hasn't taken. */
+export const hasUnsent = (): boolean => present !== null && present.entries.get().some(({ step }) => step !== 'sent');
+
 function open(): Outbox {
   const { api, chats, files, session } = services();
   const made = new Outbox({

@@ -91,6 +91,41 @@ test('two texts never become one', async () => {
   expect(shown()).toEqual(['', null]);
 });
 
+test('a key pressed right after a text came back begins the next one, unless something was done with the first', async () => {
+  const { refused, arrived, outbox, draft, open, shown, waiting, type } = written();
+  open();
+  const back = async () => {
+    refused.add('all');
+    type('first');
+    draft.send(place);
+    await second();
+    expect([shown(), waiting()]).toEqual([['first', null], []]);
+    refused.clear();
+    await vi.advanceTimersByTimeAsync(STILL_MS - 1);
+  };
+  await back();
+  // The field sets its caret, which is where it was.
+  draft.select({ start: 5, end: 5 });
+  draft.writes();
+  expect([shown(), waiting()]).toEqual([['', null], ['first']]);
+  type('second');
+  draft.writes();
+  draft.send(place);
+  await second();
+  expect([shown(), waiting(), arrived]).toEqual([['', null], ['first'], ['messages']]);
+  outbox.drop(outbox.entries.get()[0]!.key);
+
+  await back();
+  await vi.advanceTimersByTimeAsync(1);
+  draft.writes();
+  expect(shown()).toEqual(['first', null]);
+  type('');
+  await back();
+  draft.select({ start: 0, end: 0 });
+  draft.writes();
+  expect([shown(), waiting()]).toEqual([['first', null], []]);
+});
+
 test('what is typed stays when the chat is left; what fails then waits beside the field', async () => {
   const { refused, draft, open, shown, waiting, type } = written();
   const close = open();

@@ -1,6 +1,6 @@
 import type { MessagePage, SealedMessage } from '../messages/records';
 import type { SiteApi } from '../site-api';
-import type { Spot } from './entry';
+import type { Scheduled, Spot } from './entry';
 import { chatPath } from './requests';
 
 // The site's ids: ten digits of time and sixteen of chance, which compare as text.
@@ -33,21 +33,25 @@ export interface Lost {
   later: boolean;
 }
 
+const among = (nonces: readonly string[]) => (row: Pick<SealedMessage, 'nonce'>) => row.nonce !== null && nonces.includes(row.nonce);
+
+/** The one of these that waits on the site for its time. */
+export async function findScheduled(api: SiteApi, chat: string, nonces: readonly string[]): Promise<Scheduled | null> {
+  const { scheduled } = await api.get<{ scheduled: readonly Scheduled[] }>(`${chatPath(chat)}/scheduled`, { poll: true });
+  return scheduled.find(among(nonces)) ?? null;
+}
+
 /** The message that a lost answer told of, or null when the site doesn't have it. Fails when the site can't be asked. */
 export async function findSent(
   api: SiteApi,
   { at, nonces, after, edits, later }: Lost,
 ): Promise<{ id: string; scheduled: boolean } | null> {
-  const has = ({ nonce }: Pick<SealedMessage, 'nonce'>) => nonce !== null && nonces.includes(nonce);
-  const path = chatPath(at.id);
-  if (later) {
-    const { scheduled } = await api.get<{ scheduled: readonly Pick<SealedMessage, 'id' | 'nonce'>[] }>(`${path}/scheduled`, { poll: true });
-    const waiting = scheduled.find(has);
-    if (waiting) return { id: waiting.id, scheduled: true };
-  }
+  const has = among(nonces);
+  const waiting = later ? await findScheduled(api, at.id, nonces) : null;
+  if (waiting) return { id: waiting.id, scheduled: true };
   const read = (cursor: string) => {
     const parameters = [at.rootId === undefined ? '' : `thread=${encodeURIComponent(at.rootId)}`, cursor].filter(Boolean);
-    return api.get<MessagePage>(`${path}/messages${parameters.length > 0 ? `?${parameters.join('&')}` : ''}`, { poll: true });
+    return api.get<MessagePage>(`${chatPath(at.id)}/messages${parameters.length > 0 ? `?${parameters.join('&')}` : ''}`, { poll: true });
   };
   if (edits !== null) {
     const { messages } = await read(`after=${idBefore(edits)}`);

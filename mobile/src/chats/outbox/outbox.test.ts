@@ -169,6 +169,36 @@ it('sends a scheduled message at once and once, whatever becomes of the answers'
   expect(await read()).toEqual(['at once true', 'at once false']);
 });
 
+it('takes back what was scheduled with a lost answer, once it is scheduled for another time or goes at once', async () => {
+  const { anna } = org.people;
+  const { hers, read } = await chat();
+  const { control } = org.site;
+  const at = (hour: number): Content => ({ ...text('later'), sendAt: Math.floor(Date.now() / 1000) + hour * 3600 }) as Content;
+  const fails = async (content: Content, instead?: string) => {
+    const { key, sent } = anna.outbox.send(hers, content, instead === undefined ? {} : { instead });
+    await expect(sent).rejects.toMatchObject({ code: 'network' });
+    return key;
+  };
+  control.rule({ method: 'POST', path: '/messages$', cut: true, after: true });
+  control.rule({ method: 'GET', path: '.', cut: true, times: 0 });
+  const first = await fails(at(1));
+  const second = await fails(at(2), first);
+  control.clearRules();
+  const waiting = () => org.site.state.conversations.get(hers.id)!.scheduled.map(({ send_at }) => send_at);
+  const third = at(3);
+  await anna.outbox.send(hers, third, { instead: second }).sent;
+  expect(waiting()).toEqual([(third as { sendAt: number }).sendAt]);
+
+  // Its time comes while it is being taken back: the new words are no less meant.
+  const { id, nonce } = org.site.state.conversations.get(hers.id)!.scheduled[0]!;
+  control.rule({ path: '/scheduled', cut: true, after: false });
+  const key = await fails({ kind: 'payload', payload: { t: 'text', text: 'later' }, scheduled: { id, nonce } });
+  control.moveClock(4 * 3600);
+  await expect.poll(waiting).toEqual([]);
+  await anna.outbox.send(hers, text('now'), { instead: key }).sent;
+  expect([await read(), standing(anna)]).toEqual([['later', 'now'], []]);
+});
+
 it('waits for what is on its way, but not for ever', async () => {
   const { anna } = org.people;
   const { hers } = await chat();

@@ -93,6 +93,8 @@ it(`brings everything to the site once, in order and from its author, through ${
         { cut: true, after: true },
         { status: 503, after: once(2) },
         { status: 419, after: false },
+        // With the new token too.
+        { status: 419, after: false, times: 2 },
       ];
       control.rule({ path, method, skip: below(3), ...ways[below(ways.length)]! });
     }

@@ -20,9 +20,6 @@ import { sayFailure } from './open-chat';
 import { Reactions } from './reaction-row';
 import { SelfDestruct } from './self-destruct';
 
-/** Whoever wants to hear more reads on inside. */
-const MAX_READ = 1000;
-
 /** What the user can do with a message; the same object until one of them changes. */
 export interface MessageCommands {
   menu: ((message: td.message) => void) | undefined;
@@ -49,6 +46,13 @@ export interface MessageViewProps {
 function stateOf({ sending_state: sending }: td.message, read: boolean): SendingState {
   if (sending) return sending['@type'] === 'messageSendingStateFailed' ? 'failed' : 'pending';
   return read ? 'read' : 'sent';
+}
+
+/** Why Telegram will not take these, however often they are sent; null where another try may help. */
+function refusalOf(failed: readonly td.message[]): string | null {
+  for (const { sending_state: state } of failed)
+    if (state?.['@type'] === 'messageSendingStateFailed' && !state.can_retry) return state.error.message;
+  return null;
 }
 
 /** One message of a Telegram chat, or one album. */
@@ -91,6 +95,7 @@ function Drawn({ account, messages, position = ALONE, ...rest }: MessageViewProp
   const from = forwardedFrom(account, message);
   const reply = replyOf(account, message, rest.replied);
   const failed = messages.filter(({ sending_state }) => sending_state?.['@type'] === 'messageSendingStateFailed');
+  const refusal = refusalOf(failed);
   const state = mine ? stateOf(failed[0] ?? messages.at(-1)!, rest.read) : undefined;
   const offer = (command: ((message: td.message) => void) | undefined) =>
     command && !message.sending_state ? () => command(message) : undefined;
@@ -99,7 +104,7 @@ function Drawn({ account, messages, position = ALONE, ...rest }: MessageViewProp
       mine={mine}
       position={position}
       avatar={foreign ? <Avatar photo={null} name={name || '?'} seed={senderKey(message.sender_id)} size={30} /> : undefined}
-      label={`${mine ? t('preview_you') : name}, ${time}, ${lineOf(account, message).slice(0, MAX_READ)}`}
+      label={`${mine ? t('preview_you') : name}, ${time}, ${lineOf(account, message)}`}
       highlighted={rest.highlighted}
       busy={state === 'pending'}
       onMenu={commands.menu && (() => commands.menu!(messages.find(({ id }) => id === pointed.current?.id) ?? message))}
@@ -118,7 +123,8 @@ function Drawn({ account, messages, position = ALONE, ...rest }: MessageViewProp
       <Body account={account} messages={messages} onLink={rest.onLink} onPoint={(one) => void (pointed.current = one)} />
       <BubbleMeta mine={mine} time={time} edited={edit_date > 0 && <span>{t('tg_chat_edited')}</span>} state={state} />
       <SelfDestruct message={message} />
-      {failed.length > 0 && (
+      {refusal !== null && <Refused>{refusal}</Refused>}
+      {failed.length > 0 && refusal === null && (
         <Retry
           onPress={() =>
             void uploadsOf(account)
@@ -175,6 +181,12 @@ function Body({ account, messages, onLink, onPoint }: BodyProps) {
     </>
   );
 }
+
+const Refused = ({ children }: { children: string }) => (
+  <Text style={{ padding: '2px 0', fontSize: TYPE.small, color: useTheme().danger, overflowWrap: 'anywhere' }}>
+    {t('tg_chat_refused', { reason: children })}
+  </Text>
+);
 
 function Retry({ onPress }: { onPress: () => void }) {
   const { danger } = useTheme();

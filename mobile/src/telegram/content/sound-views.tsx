@@ -1,4 +1,5 @@
 import { useMemo } from 'react';
+import { uprightName } from '../../crypto';
 import { t } from '../../i18n';
 import { decodeWaveform, type td, type TgAccount } from '../../tg-core';
 import { Icon } from '../../ui/icon';
@@ -7,6 +8,7 @@ import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useFile, type TgFileView } from '../files/use-file';
 import { minutes, percentOf } from './media-box';
+import { useOpened } from './use-opened';
 import { useSound, type Sound } from './use-sound';
 
 const LEVELS = 40;
@@ -54,7 +56,7 @@ export function AudioPlayer({ account, audio }: { account: TgAccount; audio: td.
       <PlayButton file={file} sound={sound} />
       <View style={{ flex: 1, gap: 2 }}>
         <Text lines={1} style={{ color: text, fontSize: TYPE.name, fontWeight: 600 }}>
-          {audio.title || audio.file_name}
+          {audio.title || uprightName(audio.file_name)}
         </Text>
         {audio.performer && (
           <Text lines={1} style={{ color: muted, fontSize: TYPE.preview }}>
@@ -76,12 +78,12 @@ export interface VoicePlayerProps {
   voice: td.voiceNote;
 }
 
-export function VoicePlayer({ account, message: { chat_id, id }, voice }: VoicePlayerProps) {
+export function VoicePlayer({ account, message, voice }: VoicePlayerProps) {
   const { muted, accent } = useTheme();
   const file = useFile(account, voice.voice, 'voice');
   // The sender learns that it was heard.
-  const heard = () => void account.client.invoke({ '@type': 'openMessageContent', chat_id, message_id: id }).catch(() => {});
-  const sound = useSound(file.path, heard);
+  const opened = useOpened(account, message);
+  const sound = useSound(file.path, opened.begin, opened.end);
   const levels = useMemo(() => decodeWaveform(voice.waveform, LEVELS), [voice.waveform]);
   return (
     <Row>
@@ -90,6 +92,8 @@ export function VoicePlayer({ account, message: { chat_id, id }, voice }: VoiceP
         {levels.map((level, at) => (
           <div
             key={at}
+            className="level"
+            data-played={at / LEVELS <= sound.played || undefined}
             style={{
               flex: 'none',
               width: 3,

@@ -63,6 +63,10 @@ export async function tgsToLottie(packed: Uint8Array<ArrayBuffer>): Promise<Lott
   return value;
 }
 
+/** Scripts, and the ids and classes that drawings would take on in the page. */
+const isForeign = (key: string, member: unknown): boolean =>
+  key === 'x' ? typeof member === 'string' : (key === 'ln' || key === 'cl') && typeof member !== 'boolean';
+
 /** A copy without the scripts that an animation may carry. The player writes into what it is given. */
 export function withoutExpressions(value: unknown, depth = 0): unknown {
   if (typeof value !== 'object' || value === null) return value;
@@ -71,7 +75,7 @@ export function withoutExpressions(value: unknown, depth = 0): unknown {
   if (depth >= DEEPEST) return copy;
   for (const key in value) {
     const member = (value as Record<string, unknown>)[key];
-    if (key !== 'x' || typeof member !== 'string') copy[key] = withoutExpressions(member, depth + 1);
+    if (!isForeign(key, member)) copy[key] = withoutExpressions(member, depth + 1);
   }
   return copy;
 }

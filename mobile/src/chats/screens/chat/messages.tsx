@@ -83,8 +83,6 @@ export function Messages({ chat, context, commands }: MessagesProps) {
     [context, commands, avatars, feed, loaded, target],
   );
   const onVisible = (shown: readonly FeedRow[]) => {
-    const top = shown.find((row) => row.kind === 'item');
-    chat.setTopmost(top ? entryItems(top.item)[0]!.id : null);
     conversation.rounds.setVisible(shown.flatMap((row) => (row.kind === 'item' ? entryItems(row.item).map(({ id }) => id) : [])));
     day.set(
       topDay(

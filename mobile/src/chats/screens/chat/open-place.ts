@@ -26,7 +26,6 @@ export class OpenPlace<Held extends Conversation = Conversation> {
   /** What comes while nobody can see it stays unread. */
   readonly #seen = createStore(false);
   #inSight = true;
-  #topmost: string | null = null;
 
   constructor(
     services: Services,
@@ -45,7 +44,7 @@ export class OpenPlace<Held extends Conversation = Conversation> {
       windowShown.subscribe(() => this.#look()),
       registerConversation(conversation),
       openOrSayWhy(conversation, this.error),
-      keepCurrent(conversation, { realtime: this.services.realtime, shown: this.#seen, topmost: () => this.#topmost }),
+      keepCurrent(conversation, { realtime: this.services.realtime, shown: this.#seen }),
       followOutbox(this.outbox, conversation, {
         sent: ({ content }) => content?.kind === 'file' && this.sent.set((count) => count + 1),
         failed: (entry, here) => this.failed(entry, here),
@@ -80,11 +79,6 @@ export class OpenPlace<Held extends Conversation = Conversation> {
   setInSight(inSight: boolean): void {
     this.#inSight = inSight;
     this.#look();
-  }
-
-  /** Takes the topmost message on screen. */
-  setTopmost(messageId: string | null): void {
-    this.#topmost = messageId;
   }
 
   #look(): void {

@@ -77,13 +77,11 @@ export function ThreadMessages({ thread, root, context, onMenu }: ThreadMessages
         older={feed.more}
         newest
         onOlder={() => void conversation.loadOlder().catch(() => {})}
-        onVisible={(shown) => {
-          const top = shown.find((row) => row.kind === 'item');
-          thread.setTopmost(top ? entryItems(top.item)[0]!.id : null);
+        onVisible={(shown) =>
           conversation.rounds.setVisible(
             shown.flatMap((row) => (row.kind === 'item' ? entryItems(row.item).map(({ id }) => id) : conversation.rootId)),
-          );
-        }}
+          )
+        }
       />
       <Spoken feed={feed} context={context} />
     </Wallpaper>

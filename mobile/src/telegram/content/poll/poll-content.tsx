@@ -40,11 +40,17 @@ export function PollContent({ account: { client }, message, content: { poll } }:
       </Text>
       {poll.options.map((option, at) => (
         <PollOption
-          key={option.id}
+          // Until the poll is sent, its options have no names.
+          key={at}
           label={plainText(option.text, MAX_OPTION)}
           percent={results ? option.vote_percentage : null}
           chosen={option.is_chosen || (canVote && picks.includes(at))}
           ticked={correct.includes(at)}
+          description={
+            [voted && option.is_chosen && t('tg_poll_own_answer'), correct.includes(at) && t('tg_poll_right_answer')]
+              .filter(Boolean)
+              .join(', ') || undefined
+          }
           disabled={!canVote}
           onPress={() => press(at)}
         />

@@ -1,0 +1,92 @@
+import { type Lottie, TgsError, withoutExpressions } from './tgs';
+
+// A stranger's few bytes could keep the page busy for minutes. The limits are for what the player makes of them.
+export const MOST_PARTS = 10_000;
+const MOST_TEXT = 4 * 1024 * 1024;
+const MOST_PAINTS = 16;
+const MOST_POINTS = 100;
+const DEEPEST = 64;
+
+interface Shape {
+  ty?: unknown;
+  it?: Shape[];
+  pt?: { k?: unknown };
+}
+interface Layer {
+  ty?: unknown;
+  ind?: unknown;
+  parent?: unknown;
+  refId?: unknown;
+  shapes?: Shape[];
+  masksProperties?: unknown[];
+  layers?: unknown;
+  completed?: unknown;
+}
+interface Composition {
+  id?: unknown;
+  layers?: Layer[];
+}
+
+const OUTLINES = new Set<unknown>(['sh', 'el', 'rc', 'sr']);
+/** These draw as much as a number says: repeaters, which Telegram forbids in stickers, zigzags and offset paths. */
+const ENDLESS = new Set<unknown>(['rp', 'zz', 'op']);
+const isBounded = ({ ty, pt }: Shape) => !ENDLESS.has(ty) && (ty !== 'sr' || (typeof pt?.k === 'number' && pt.k <= MOST_POINTS));
+
+/**
+ * A copy that the player may be given: drawings and nothing else, for it would fetch pictures from any address and write
+ * the names of fonts into a style of the page. Throws when there is too much to draw, or when it isn't an animation.
+ */
+export function playable(source: Lottie): object {
+  const { v, fr, ip, op, w, h, layers, assets = [] } = withoutExpressions(source) as Record<string, unknown> & { assets?: Composition[] };
+  const compositions = assets.flatMap(({ id, layers: inner }) => (Array.isArray(inner) ? { id, layers: inner } : []));
+  // The first of a name counts.
+  const named = new Map(compositions.toReversed().map((one) => [one.id, one.layers]));
+  let parts = 0;
+  let text = 0;
+  const add = (more: number) => {
+    parts += more;
+    if (parts > MOST_PARTS) throw new TgsError('too large');
+  };
+
+  function checkShapes(shapes: Shape[], paintsAbove: number): Shape[] {
+    const kept = shapes.filter(isBounded);
+    // What isn't an outline itself changes or paints every outline beside it, those in groups too.
+    const paints = paintsAbove + kept.filter(({ ty }) => !OUTLINES.has(ty) && ty !== 'gr' && ty !== 'tr').length;
+    if (paints > MOST_PAINTS) throw new TgsError('too large');
+    for (const shape of kept) {
+      add(OUTLINES.has(shape.ty) ? Math.max(1, paints) : 1);
+      if (shape.ty === 'gr') shape.it = checkShapes(shape.it!, paints);
+    }
+    return kept;
+  }
+
+  function checkLayers(among: Layer[], depth: number): void {
+    if (depth > DEEPEST) throw new TgsError('too large');
+    // The player takes "01" for 1 as well.
+    for (const layer of among) for (const name of ['ind', 'parent'] as const) if (typeof layer[name] !== 'number') delete layer[name];
+    // As the player looks for them: several layers may answer to one number.
+    const climb = (parent: unknown) => {
+      for (const layer of parent === undefined ? [] : among)
+        if (layer.ind === parent) {
+          add(1);
+          climb(layer.parent);
+        }
+    };
+    for (const layer of among) {
+      add(1 + (layer.masksProperties?.length ?? 0));
+      climb(layer.parent);
+      // The player would take them in place of the composition's.
+      delete layer.layers;
+      delete layer.completed;
+      if (layer.ty === 4) layer.shapes = checkShapes(layer.shapes!, 0);
+      if (layer.ty !== 0) continue;
+      const inner = named.get(layer.refId)!;
+      text += JSON.stringify(inner).length;
+      if (text > MOST_TEXT) throw new TgsError('too large');
+      checkLayers(inner, depth + 1);
+    }
+  }
+
+  checkLayers(layers as Layer[], 0);
+  return { v, fr, ip, op, w, h, layers, assets: compositions };
+}
