@@ -18,9 +18,9 @@ import {
 import { confirm } from '../../ui/confirm';
 import { Pressable, Text, View } from '../../ui/kit';
 import { ActionMenu, type MenuEntry } from '../../ui/menus';
+import { NoRows, useMore } from '../../ui/plain-list';
 import { Button, Field, Hint, Screen } from '../../ui/screen-kit';
 import { SectionTitle } from '../../ui/section-title';
-import { Spinner } from '../../ui/spinner';
 import { type Navigation, type ScreenProps, useIsFocused } from '../../ui/stack';
 import { focusRing, useTheme } from '../../ui/theme';
 import { useMoment } from '../../ui/use-moment';
@@ -63,15 +63,6 @@ export function IgCommentsScreen({ route, navigation }: ScreenProps<CommentsPara
 
 const pictureOf = ({ thumbnail, url, kind }: IgMedia) => thumbnail ?? (kind === 'image' || kind === 'carousel' ? url : null);
 
-const Centered = ({ busy }: { busy: boolean }) => {
-  const { muted } = useTheme();
-  return (
-    <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center', padding: 24 }}>
-      {busy ? <Spinner size={28} color={muted} label={t('loading')} /> : <Hint>{t('ig_comments_empty')}</Hint>}
-    </View>
-  );
-};
-
 function Posts({ session, navigation }: { session: IgSession; navigation: Navigation }) {
   const { backend, store, account } = session;
   const { panel2, scrim, accent } = useTheme();
@@ -92,23 +83,10 @@ function Posts({ session, navigation }: { session: IgSession; navigation: Naviga
     }
   };
   useEffect(() => void load(null), [session]);
-  const list = useRef<HTMLDivElement>(null);
-  const fill = () => {
-    const box = list.current;
-    if (!box || store.mediaCursor === null) return;
-    const left = box.scrollHeight - box.scrollTop - box.clientHeight;
-    if (left < box.clientHeight) void load(store.mediaCursor);
-  };
-  // What doesn't fill the window can't be scrolled.
-  useEffect(() => {
-    if (!list.current) return;
-    const resized = new ResizeObserver(fill);
-    resized.observe(list.current);
-    return () => resized.disconnect();
-  }, [posts]);
-  if (posts.length === 0) return <Centered busy={busy} />;
+  const end = useMore(async () => store.mediaCursor !== null && load(store.mediaCursor), posts);
+  if (posts.length === 0) return <NoRows loading={busy} text={t('ig_comments_empty')} />;
   return (
-    <View ref={list} style={{ flex: 1, gap: 10, padding: 16, overflowY: 'auto' }} onScroll={fill}>
+    <View {...end} style={{ flex: 1, gap: 10, padding: 16, overflowY: 'auto' }}>
       <SectionTitle>{t('ig_comments_posts')}</SectionTitle>
       <View style={{ flex: 'none', display: 'grid', gridTemplateColumns: 'repeat(3, minmax(0, 1fr))', gap: 4 }}>
         {posts.map((post) => (
@@ -208,7 +186,7 @@ function Comments({ session, mediaId }: { session: IgSession; mediaId: string })
         </View>
       )}
       {comments.length === 0 ? (
-        <Centered busy={!loaded} />
+        <NoRows loading={!loaded} text={t('ig_comments_empty')} />
       ) : (
         <View style={{ flex: 1, overflowY: 'auto' }}>
           {comments.map((comment) => (
