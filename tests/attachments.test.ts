@@ -7,9 +7,8 @@ import type { AlbumRef } from '../mobile/src/chats/messages/payload';
 import { attach, choose, decrypted, drag, drop, onDisk, openPlans, startChat, userPath } from './attachments/desk';
 import { claiming, MAX_BYTES, photo, turned } from './attachments/samples';
 import { nextFrom, press, sees, unlock } from './person';
+import { feed, field } from './team';
 
-const field = (page: Page) => page.getByLabel('Message', { exact: true });
-const feed = (page: Page) => page.getByTestId('feed');
 const photos = (page: Page) => feed(page).getByRole('button', { name: 'Photo', exact: true });
 const boxOf = async (element: Locator) => (await element.boundingBox())!;
 const entries = (page: Page) => page.getByRole('menuitem').allTextContents();

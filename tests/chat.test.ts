@@ -1,24 +1,16 @@
-import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { Colleague } from '../standins/site/colleague';
 import { type RunningSite, startSite } from '../standins/site/server';
 import { addUser, emptyState } from '../standins/site/state';
 import { startApp } from './app';
 import { inside, PASSWORD, press, sees, signIn, unlock } from './person';
-import { arrived } from './team';
+import { arrived, feed, field, write } from './team';
 
 async function siteWith(...names: string[]): Promise<RunningSite & AsyncDisposable> {
   const state = emptyState();
   for (const name of names) addUser(state, { login: name.toLowerCase(), name, password: PASSWORD });
   const site = await startSite({ state });
   return Object.assign(site, { [Symbol.asyncDispose]: () => site.close() });
-}
-
-const field = (page: Page) => page.getByLabel('Message', { exact: true });
-const feed = (page: Page) => page.getByTestId('feed');
-async function write(page: Page, text: string): Promise<void> {
-  await field(page).fill(text);
-  await page.keyboard.press('Enter');
 }
 
 test('two people write to each other, and nobody between them can read it', async () => {

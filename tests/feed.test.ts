@@ -1,4 +1,3 @@
-import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { MessagePayload } from '../mobile/src/crypto';
 import { Colleague } from '../standins/site/colleague';
@@ -8,6 +7,7 @@ import { addUser, emptyState, type State } from '../standins/site/state';
 import { SITE, startApp } from './app';
 import { feed, growsInPlace, rows, scrollTo } from './feed/rows';
 import { PASSWORD, signIn } from './person';
+import { openChat } from './team';
 
 async function running(state: State): Promise<RunningSite & AsyncDisposable> {
   const site = await startSite({ state, publicOrigin: `https://${SITE}` });
@@ -28,8 +28,6 @@ async function plans(site: RunningSite) {
   const marcus = await colleague(site, 'marcus');
   return { marcus, chat: await marcus.newGroup('Plans', ['olena']) };
 }
-
-const openChat = (page: Page, title: string) => page.getByTestId('chat-list').getByText(title, { exact: true }).click();
 
 test('a chat of 10,000 messages opens at its newest, and the reader never loses the place', async () => {
   await using site = await running(await demoState());

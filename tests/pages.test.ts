@@ -6,6 +6,7 @@ import { type RunningSite, startSite } from '../standins/site/server';
 import { addUser, emptyState, type User } from '../standins/site/state';
 import { type App, startApp } from './app';
 import { inside, PASSWORD, press, sees, signIn, typeCode, typePassword, unlock } from './person';
+import { write } from './team';
 
 /** A site with these people, the first of whom sits at the app. */
 async function siteWith(...names: string[]) {
@@ -23,10 +24,6 @@ async function settings(app: App, section: string): Promise<void> {
   if (!(await card(app.page).isVisible())) app.menu('Settings', 'Settings');
   await app.page.getByRole('tab', { name: section, exact: true }).click();
 }
-const write = async (page: Page, text: string): Promise<void> => {
-  await page.getByLabel('Message', { exact: true }).fill(text);
-  await page.keyboard.press('Enter');
-};
 
 test('alerts come page by page, and each leads to what it tells of', async () => {
   await using site = await siteWith('Olena', 'Marcus');

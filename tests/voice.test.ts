@@ -4,7 +4,8 @@ import { expect, test } from 'vitest';
 import { t } from '../mobile/src/i18n';
 import { startApp } from './app';
 import { inside, press, sees, signIn, unlock } from './person';
-import { decrypted, devicesOn, likeness, loudness, olenaInPlans, openChat, watchDevices } from './recordings';
+import { decrypted, devicesOn, likeness, loudness, olenaInPlans, watchDevices } from './recordings';
+import { openChat } from './team';
 
 const SPEECH = 'tests/fixtures/speech.wav';
 const HOLD = 'Hold to record a voice message';

@@ -4,14 +4,12 @@ import type { td } from '../../mobile/src/tg-core';
 import { startTeaShop, TEA_HOST } from '../../standins/telegram/tea-shop/server';
 import { type App, type AppOptions, startApp } from '../app';
 import { press, signIn, siteWithOlena } from '../person';
-import { connect, drive, startWithMarcus, withTelegram } from './simulated';
+import { field, openChat } from '../team';
+import { bubble, connect, drive, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-bots')));
 
-const open = (page: Page, title: string) => page.getByTestId('chat-list').getByText(title, { exact: true }).click();
-const bubble = (page: Page, text: string) => page.getByTestId('feed').getByRole('article').filter({ hasText: text });
-const field = (page: Page) => page.getByLabel('Message', { exact: true });
 const panel = (page: Page) => page.getByTestId('bot-panel');
 const key = (page: Page, name: string) => panel(page).getByRole('button', { name, exact: true });
 
@@ -24,7 +22,7 @@ async function requests<Name extends td.Request['@type']>(app: App, name: Name) 
 async function withTeaBot(app: App): Promise<void> {
   await connect(app);
   await drive(app, '/say Tea Round The kettle is on.');
-  await open(app.page, 'Tea Round');
+  await openChat(app.page, 'Tea Round');
   await bubble(app.page, 'The kettle is on.').waitFor();
 }
 
@@ -60,9 +58,9 @@ test("a bot's keyboard and commands write to it; a keyboard for one use goes for
   await bubble(page, 'A good size.').waitFor();
   expect(await keys()).toEqual(['Tea shop']);
   await expect.poll(() => requests(app, 'deleteChatReplyMarkup')).toHaveLength(1);
-  await open(page, 'Mira Reed');
+  await openChat(page, 'Mira Reed');
   await bubble(page, 'the good butter').first().waitFor();
-  await open(page, 'Tea Round');
+  await openChat(page, 'Tea Round');
   await bubble(page, 'A good size.').waitFor();
   await expect.poll(keys).toEqual(['Tea shop']);
   await field(page).fill('/start');
@@ -75,7 +73,7 @@ test("a bot's keyboard and commands write to it; a keyboard for one use goes for
 test('an inline bot is asked once for quick keys, and its results go where one writes', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
-  await open(page, 'Mira Reed');
+  await openChat(page, 'Mira Reed');
   await bubble(page, 'the good butter').first().waitFor();
   await field(page).fill('@tearound_bot');
   await drive(app, '/log');
@@ -168,7 +166,7 @@ test('each button under a message does what it is for', async () => {
 test('a picture in a long post opens at its place, and the buttons of the post work', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
-  await open(page, 'Leeds in pictures');
+  await openChat(page, 'Leeds in pictures');
   const post = bubble(page, 'Before you go');
   const copy = post.getByRole('button', { name: 'Copy the place' });
   // A row that is only near the screen may go again.

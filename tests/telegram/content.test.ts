@@ -3,13 +3,11 @@ import type { Locator, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import type { App, AppOptions } from '../app';
 import { press, sees } from '../person';
-import { drive, startWithMarcus, withTelegram } from './simulated';
+import { feed, openChat } from '../team';
+import { bubble, drive, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-content')));
-
-const feed = (page: Page) => page.getByTestId('feed');
-const bubble = (page: Page, text: string) => feed(page).getByRole('article').filter({ hasText: text });
 
 /** Scrolls towards the older messages until this is there, or a message that says it. */
 async function upTo(page: Page, wanted: string | Locator) {
@@ -48,7 +46,7 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   const { app, page } = started;
   const warnings: string[] = [];
   page.on('console', (message) => message.text().startsWith('[tg message') && warnings.push(message.text()));
-  await page.getByTestId('chat-list').getByText('One of everything', { exact: true }).click();
+  await openChat(page, 'One of everything');
 
   const voice = await upTo(page, '0:24');
   const pause = voice.getByRole('button', { name: 'Pause', exact: true });
@@ -124,7 +122,7 @@ test('every kind of content is shown; pictures, films and sounds come and play',
 test('what is to be seen once waits for a press and goes; a large file comes when it is asked for', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
-  await page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).click();
+  await openChat(page, 'Mira Reed');
 
   await drive(app, '/file Mira 20');
   const file = bubble(page, 'Scans.zip').last();

@@ -7,12 +7,12 @@ import { beforeAll, expect, test } from 'vitest';
 import { TEA_HOST, startTeaShop } from '../../standins/telegram/tea-shop/server';
 import type { App, AppOptions } from '../app';
 import { press } from '../person';
+import { openChat } from '../team';
 import { drive, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-mini-apps')));
 
-const openChat = (page: Page, title: string) => page.getByTestId('chat-list').getByText(title, { exact: true }).click();
 const panel = (page: Page) => page.getByTestId('right-panel');
 const frame = (page: Page) => panel(page).frameLocator('iframe');
 
