@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { newKeyRecord } from '../standins/site/demo/seal';
 import { inside, PASSWORD, press, sees, unlock } from './person';
+import { step } from './step';
 import { arrived, bubble, field, openChat, screenOf, shows, startTeam, write } from './team';
 
 type Team = Awaited<ReturnType<typeof startTeam>>;
@@ -78,7 +79,7 @@ test('a text is sent once or comes back, whatever happens on its way', async () 
   const sending = { user: olena.id, method: 'POST', path: '/messages$' } as const;
   const back = (text: string) => expect.poll(() => field(page).inputValue()).toBe(text);
 
-  // A chat that didn't open tries again by itself.
+  step("a chat that didn't open tries again by itself");
   rule({ user: olena.id, path: `/${chat}$`, cut: true, times: 0 });
   await openChat(page, 'Plans');
   await shows(page, NO_NETWORK);
@@ -86,13 +87,13 @@ test('a text is sent once or comes back, whatever happens on its way', async () 
   await bubble(page, 'Hello').waitFor();
   expect(await page.getByText(NO_NETWORK).count()).toBe(0);
 
-  // Only the look at it fails.
+  step('only the look at it fails');
   rule({ user: olena.id, method: 'GET', path: '/messages', status: 503, times: 2 });
   await write(page, 'One');
   await arrived(bubble(page, 'One'));
   expect(await field(page).inputValue()).toBe('');
 
-  // It fails when another text has its place.
+  step('it fails when another text has its place');
   rule({ ...sending, cut: true, hold: 'two' });
   await write(page, 'Two');
   await held('two');
@@ -107,7 +108,7 @@ test('a text is sent once or comes back, whatever happens on its way', async () 
   await page.keyboard.press('Backspace');
   await back('Two');
 
-  // It fails behind the lock screen.
+  step('it fails behind the lock screen');
   rule({ ...sending, cut: true, hold: 'locked' });
   await page.keyboard.press('Enter');
   await held('locked');
@@ -120,7 +121,7 @@ test('a text is sent once or comes back, whatever happens on its way', async () 
   await openChat(page, 'Plans');
   await page.getByRole('group', { name: 'Two' }).getByRole('button', { name: 'Try again' }).waitFor();
 
-  // The power goes before the answer comes.
+  step('the power goes before the answer comes');
   rule({ ...sending, hold: 'killed' });
   await press(page, 'Try again');
   await held('killed');

@@ -5,6 +5,7 @@ import { startSite } from '../standins/site/server';
 import { SITE, startApp, type AppOptions } from './app';
 import { buildWith, exportsOf } from './build-with';
 import { press, sees, signIn, siteWithOlena } from './person';
+import { step } from './step';
 
 let main: string;
 beforeAll(async () => {
@@ -51,6 +52,7 @@ test('each width gives every region its place', async () => {
   await chat(page, 'Ann');
   await press(page, 'Info');
   await page.mouse.move(700, 20);
+  step('the widths');
   const widths: [number, object][] = [
     [380, { sidebar: [0, 72], pane: [72, 308], panel: [72, 308], overlay: null }],
     [899, { sidebar: [0, 72], pane: [72, 827], panel: [539, 360], overlay: null }],
@@ -67,7 +69,7 @@ test('each width gives every region its place', async () => {
   await press(page, 'Close the panel');
   expect((await places(page)).pane).toEqual([320, 1280]);
 
-  // Over the pane it slides in, unless the system asks for less motion.
+  step('over the pane it slides in, unless the system asks for less motion');
   await app.resize(1000, 700);
   for (const [reducedMotion, duration] of [
     ['reduce', []],
@@ -86,6 +88,7 @@ test('each width gives every region its place', async () => {
   }
   await app.resize(1600, 700);
 
+  step('the settings');
   app.menu('Settings', 'Settings');
   const card = page.getByTestId('settings-card');
   await card.waitFor();

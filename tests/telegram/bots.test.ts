@@ -4,6 +4,7 @@ import type { td } from '../../mobile/src/tg-core';
 import { startTeaShop, TEA_HOST } from '../../standins/telegram/tea-shop/server';
 import { type App, type AppOptions, startApp } from '../app';
 import { press, signIn, siteWithOlena } from '../person';
+import { step } from '../step';
 import { field, openChat } from '../team';
 import { bubble, connect, drive, startWithMarcus, withTelegram } from './simulated';
 
@@ -114,6 +115,7 @@ test('each button under a message does what it is for', async () => {
   const { page } = app;
   await signIn(page, site);
   await withTeaBot(app);
+  step('buttons that ask first');
   const tray = bubble(page, 'All my buttons, on one tray:').last().locator('..');
   const notHere = 'This button works in Telegram’s own app.';
   const answers: [button: string, said: string][] = [
@@ -134,7 +136,7 @@ test('each button under a message does what it is for', async () => {
   expect(app.desk.clipboard).toBe('One bag, four minutes, no talking');
   expect(await tray.getByRole('button', { name: 'Sold out' }).getAttribute('aria-disabled')).toBe('true');
 
-  // Under a message, in the bot's keyboard, in its menu.
+  step("a mini app under a message, in the bot's keyboard, in its menu");
   for (const button of ['Order', 'Open the tea shop', 'Tea shop']) {
     await press(page, button);
     const miniApp = page.getByTestId('right-panel').frameLocator('iframe');
@@ -144,6 +146,7 @@ test('each button under a message does what it is for', async () => {
     await bubble(page, 'The shop says:').last().waitFor();
   }
 
+  step("the keys that need Telegram's own app");
   await field(page).fill('/keys');
   await page.keyboard.press('Enter');
   for (const name of ['Share my number', 'Share where I am', 'Ask everybody', 'Choose a friend', 'Choose a chat', 'Make a bot']) {
@@ -153,6 +156,7 @@ test('each button under a message does what it is for', async () => {
     box.answer(box.buttons[0]!);
   }
 
+  step('an inline question');
   await press(page, 'Offer a biscuit');
   await expect.poll(() => field(page).inputValue()).toBe('@tearound_bot biscuit');
   await page.keyboard.type(' tin');

@@ -3,6 +3,7 @@ import type { Locator, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import type { App, AppOptions } from '../app';
 import { press, sees } from '../person';
+import { step } from '../step';
 import { feed, openChat } from '../team';
 import { bubble, drive, startWithMarcus, withTelegram } from './simulated';
 
@@ -48,6 +49,7 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   page.on('console', (message) => message.text().startsWith('[tg message') && warnings.push(message.text()));
   await openChat(page, 'One of everything');
 
+  step('a voice message');
   const voice = await upTo(page, '0:24');
   const pause = voice.getByRole('button', { name: 'Pause', exact: true });
   // Before it is here, the press only fetches it.
@@ -58,7 +60,7 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   await expect.poll(play, { interval: 500 }).toBe(1);
   await pause.click();
 
-  // It moves without a sound until somebody asks for it.
+  step('a round video moves without a sound until somebody asks for it');
   const round = feed(page).getByRole('button', { name: 'Video message', exact: true });
   const film = () => round.locator('video').evaluate((video: HTMLVideoElement) => [video.paused, video.muted]);
   await round.scrollIntoViewIfNeeded();
@@ -71,12 +73,14 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   expect(await film()).toEqual([false, false]);
   app.window.restore();
 
+  step('a film');
   await (await upTo(page, 'Up to the cairn')).getByRole('button', { name: 'Video', exact: true }).click();
   // The shell lets no page fill the screen: a button for it would do nothing.
   const plays = () => page.locator('video[controlslist~="nofullscreen"]').evaluate((video: HTMLVideoElement) => video.readyState > 1);
   await expect.poll(plays).toBe(true);
   await press(page, 'Back');
 
+  step("what the app can't show, and links");
   const unsupported = await upTo(page, 'messageUnsupported');
   await unsupported.getByRole('link').click();
   (await app.boxes.next()).answer('Cancel');
@@ -89,6 +93,7 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   expect(question.message).toBe('Open weekends.example?');
   question.answer('Cancel');
 
+  step('stickers');
   const sticker = (emoji: string) => feed(page).getByRole('article', { name: 'Sticker' }).getByRole('button', { name: emoji });
   // Scrolled past, one that is still on its way would never be drawn.
   for (const [emoji, drawing] of Object.entries({ '🐦': 'img', '🫖': 'video', '🥾': 'svg' })) {
@@ -97,22 +102,26 @@ test('every kind of content is shown; pictures, films and sounds come and play',
     if (drawing !== 'img') await restsWhenHidden(app, drawn);
   }
 
+  step('a long post');
   const post = await upTo(page, 'Along the canal');
   await post.getByRole('button', { name: 'Show the whole message' }).click();
   await post.getByRole('table').first().waitFor();
   await post.getByRole('heading', { name: 'Before you go' }).waitFor();
 
+  step('a poll');
   const poll = await upTo(page, 'Which way round the tarn?');
   await poll.getByRole('button', { name: 'Against it' }).click();
   await poll.getByRole('button', { name: 'Retract vote' }).click();
   await poll.getByRole('button', { name: 'Retract vote' }).waitFor({ state: 'detached' });
 
+  step('a file');
   const file = await upTo(page, 'Quarter in one page.pdf');
   await file.getByText('Open', { exact: false }).click();
   const saved = `${app.profile}/saved.pdf`;
   (await app.saveDialogs.next()).answer(saved);
   await expect.poll(() => readFileSync(saved).subarray(0, 4).toString()).toBe('%PDF');
 
+  step('a call and an animation');
   await upTo(page, 'Telegram call · 12:34');
   await restsWhenHidden(app, (await upTo(page, 'Hello from the windowsill')).locator('video'));
   expect(warnings).toEqual([]);
