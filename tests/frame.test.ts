@@ -191,7 +191,7 @@ test('menus work by keys, and the keyboard comes back to the composer', async ()
   await page.keyboard.type(' word');
   expect(await page.getByLabel('Message', { exact: true }).inputValue()).toBe('half a word');
 
-  // A menu opened from a menu leads back to the same place.
+  step('a menu opened from a menu leads back to the same place');
   const message = page.getByText('A message');
   await message.click({ button: 'right' });
   const at = (await message.boundingBox())!;
@@ -203,14 +203,14 @@ test('menus work by keys, and the keyboard comes back to the composer', async ()
   await sees(page, 'Second');
   expect(await focused(page)).toBe('Message');
 
-  // And so does a screen opened from a menu.
+  step('and so does a screen opened from a menu');
   await message.click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Its topics' }).click();
   await expect.poll(() => focused(page)).toBe('Topics');
   await page.keyboard.press('Escape');
   await expect.poll(() => focused(page)).toBe('Message');
 
-  // The settings put an open menu away and take the keyboard.
+  step('the settings put an open menu away and take the keyboard');
   await message.click({ button: 'right' });
   await menu.waitFor();
   app.menu('Settings', 'Settings');
@@ -219,7 +219,7 @@ test('menus work by keys, and the keyboard comes back to the composer', async ()
   await page.keyboard.press('Escape');
   await expect.poll(() => focused(page)).toBe('Message');
 
-  // Opened by a key, a menu stands at its button and leads back there.
+  step('opened by a key, a menu stands at its button and leads back there');
   await page.getByRole('button', { name: 'More', exact: true }).focus();
   await page.keyboard.press('Enter');
   const button = (await page.getByText('More', { exact: true }).boundingBox())!;

@@ -6,6 +6,7 @@ import type { td } from '../../mobile/src/tg-core';
 import type { AppOptions } from '../app';
 import { filesIn } from '../files-in';
 import { inside, press, sees, unlock } from '../person';
+import { step } from '../step';
 import { arrived, choose, field, openChat, write } from '../team';
 import { bubble, drive, onTheirWay, startWithMarcus, withTelegram } from './simulated';
 
@@ -32,6 +33,7 @@ test('a chat is read, answered, corrected and cleared', async () => {
   // Mira's photo, and not only the few pixels that come with the chat.
   await page.getByTestId('chat-header').locator('img[src^="tsr-file:"]').waitFor();
 
+  step('a text is read and corrected');
   await write(page, 'On my way **now**');
   const sent = bubble(page, 'On my way now');
   await arrived(sent);
@@ -43,6 +45,7 @@ test('a chat is read, answered, corrected and cleared', async () => {
   await write(page, 'On my way now, with butter');
   await sees(page, 'edited');
 
+  step('an answer, pinned and deleted');
   await drive(app, '/say Mira Which butter?');
   await choose(bubble(page, 'Which butter?'), 'Reply');
   await write(page, 'The good one');

@@ -2,6 +2,7 @@ import { beforeAll, expect, test } from 'vitest';
 import type { td } from '../../mobile/src/tg-core';
 import type { App, AppOptions } from '../app';
 import { press } from '../person';
+import { step } from '../step';
 import { choose, field, openChat, write } from '../team';
 import { bubble, drive, startWithMarcus, withTelegram } from './simulated';
 
@@ -151,6 +152,7 @@ test('a message is reacted to and pinned, a quiz answered and stopped, a post co
   const { app, page } = started;
   await openChat(page, 'Mira Reed');
   await drive(app, '/say Mira Tea at four?');
+  step('a reaction and a pin');
   const question = bubble(page, 'Tea at four?');
   await choose(question, 'React');
   await page.getByRole('menuitem', { name: '👍' }).click();
@@ -162,6 +164,7 @@ test('a message is reacted to and pinned, a quiz answered and stopped, a post co
   await page.getByTestId('pinned-bar').waitFor({ state: 'detached' });
 
   await openChat(page, 'Reeds and roots');
+  step('a quiz');
   const ask = async (words: string, way: string) => {
     await press(page, 'Attach');
     await page.getByRole('menuitem', { name: 'Poll' }).click();
@@ -180,6 +183,7 @@ test('a message is reacted to and pinned, a quiz answered and stopped, a post co
   (await app.boxes.next()).answer('Stop the poll');
   await quiz.getByText('Final results').waitFor();
 
+  step('a poll with several answers');
   await ask('Which cakes?', 'Multiple answers');
   const cakes = bubble(page, 'Which cakes?');
   await drive(app, '/log');
@@ -188,6 +192,7 @@ test('a message is reacted to and pinned, a quiz answered and stopped, a post co
   await cakes.getByRole('button', { name: 'Retract vote' }).waitFor();
   await expect.poll(() => asked(app, 'setPollAnswer')).toMatchObject([{ option_ids: [0, 1] }]);
 
+  step('a comment');
   await openChat(page, 'Leeds in pictures');
   await bubble(page, 'Nobody asked for this much pink')
     .getByRole('button', { name: /comments$/ })
