@@ -3,7 +3,7 @@ import { becomes, type Organisation, startOrganisation } from '../../../../tests
 import { encryptPayload, type MessagePayload } from '../../crypto';
 import { type MessageFeed, readByOthers } from './feed';
 import { loadArchived, setArchived } from '../list/chat-settings';
-import { timeline } from './feed-rows';
+import { timeline } from './timeline';
 import { forwardAuthor, forwardMessage } from '../sending/forward-message';
 import { setPin } from '../messages/message-actions';
 import { closePoll, pollView, vote } from './poll-votes';

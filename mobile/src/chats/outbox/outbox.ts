@@ -1,4 +1,5 @@
 import { ApiFailure } from '../../core/api-failure';
+import { listen } from '../../core/listeners';
 import { createStore, type Store } from '../../core/store';
 import { t } from '../../i18n';
 import type { ChatService } from '../list/chat-service';
@@ -88,8 +89,7 @@ export class Outbox {
   }
 
   onEvent(listener: Listener): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+    return listen(this.#listeners, listener);
   }
 
   /** What is typed there and not sent yet. */

@@ -7,7 +7,7 @@ import { RADIUS, TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import { stripFormatting } from '../../messages/formatting';
 import { type Content, type Entry, isBubble, spotKey } from '../../outbox/entry';
-import { durationLabel } from '../../voice/rules';
+import { durationLabel } from '../../../ui/recording-rules';
 import { IconButton } from './composer-strips';
 import type { OpenPlace } from './open-place';
 
