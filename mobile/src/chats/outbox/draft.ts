@@ -1,6 +1,6 @@
 import { createStore, type Store } from '../../core/store';
 import type { MessageRow } from '../messages/records';
-import { type ComposeContext, type Entry, type Spot, spotKey, type WritingPlace, type WrittenText } from './entry';
+import { type ComposeContext, type Entry, type Spot, spotKey, textOf, type WritingPlace, type WrittenText } from './entry';
 import type { Outbox, Posting } from './outbox';
 
 export interface DraftState {
@@ -26,10 +26,6 @@ const written = (text: string, context: ComposeContext | null = null): DraftStat
   returned: null,
   aside: null,
 });
-
-/** The words that the field can take back. */
-const textOf = ({ content }: Entry): string | null =>
-  content?.kind === 'text' ? content.text : content?.kind === 'payload' && content.payload.t === 'text' ? content.payload.text : null;
 
 /** What is being written into one chat, topic or thread. It outlives the screen that shows it. */
 export class Draft {

@@ -109,6 +109,10 @@ export const isRecording = (content: Content | null): content is WrittenFile =>
 export const isBubble = (content: Content | null): content is WrittenText | WrittenPayload =>
   (content?.kind === 'text' && content.context?.kind !== 'edit' && content.sendAt === undefined) || content?.kind === 'payload';
 
+/** The words that the field can take back. */
+export const textOf = ({ content }: Pick<Entry, 'content'>): string | null =>
+  content?.kind === 'text' ? content.text : content?.kind === 'payload' && content.payload.t === 'text' ? content.payload.text : null;
+
 /** A text may come back to the field as another kind of content than it was. */
 function wordsOf(content: Content | null): string {
   if (content?.kind === 'payload' && content.payload.t === 'text') return JSON.stringify([content.payload.text]);

@@ -2,13 +2,17 @@ import { Text } from '../../../ui/kit';
 import { useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
-import type { Draft } from '../../outbox/draft';
+import { spotKey, textOf } from '../../outbox/entry';
+import type { OpenPlace } from './open-place';
 
-/** Whoever was writing when that ended may want the words elsewhere. */
-export function LeftWords({ draft }: { draft: Draft }) {
+/** Whoever was writing when that ended may want the words elsewhere, and so what could not be sent before. */
+export function LeftWords({ place: { outbox, conversation, draft } }: { place: OpenPlace }) {
   const { text: color } = useTheme();
-  const text = useStore(draft.state, (state) => state.text);
-  if (text.trim() === '') return null;
+  const typed = useStore(draft.state, (state) => state.text);
+  const entries = useStore(outbox.entries, (all) => all);
+  const unsent = entries.filter(({ at, step, watched }) => step === 'failed' && !watched && spotKey(at) === spotKey(conversation));
+  const words = [...unsent.map(textOf), typed].filter((each) => each?.trim());
+  if (words.length === 0) return null;
   return (
     <Text
       dir="auto"
@@ -25,7 +29,7 @@ export function LeftWords({ draft }: { draft: Draft }) {
         color,
       }}
     >
-      {text}
+      {words.join('\n\n')}
     </Text>
   );
 }
