@@ -2,15 +2,15 @@ import { Text } from '../../../ui/kit';
 import { useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
-import { spotKey, textOf } from '../../outbox/entry';
+import { textOf } from '../../outbox/entry';
 import type { OpenPlace } from './open-place';
+import { useUnsent } from './unsent';
 
 /** Whoever was writing when that ended may want the words elsewhere, and so what could not be sent before. */
-export function LeftWords({ place: { outbox, conversation, draft } }: { place: OpenPlace }) {
+export function LeftWords({ place }: { place: OpenPlace }) {
   const { text: color } = useTheme();
-  const typed = useStore(draft.state, (state) => state.text);
-  const entries = useStore(outbox.entries, (all) => all);
-  const unsent = entries.filter(({ at, step, watched }) => step === 'failed' && !watched && spotKey(at) === spotKey(conversation));
+  const typed = useStore(place.draft.state, (state) => state.text);
+  const unsent = useUnsent(place);
   const words = [...unsent.map(textOf), typed].filter((each) => each?.trim());
   if (words.length === 0) return null;
   return (
