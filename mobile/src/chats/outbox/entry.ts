@@ -114,7 +114,7 @@ export const textOf = ({ content }: Pick<Entry, 'content'>): string | null =>
   content?.kind === 'text' ? content.text : content?.kind === 'payload' && content.payload.t === 'text' ? content.payload.text : null;
 
 /** A text may come back to the field as another kind of content than it was. */
-function wordsOf(content: Content | null): string {
+function wordsOf(content: Content | null, timed: boolean): string {
   if (content?.kind === 'payload' && content.payload.t === 'text') return JSON.stringify([content.payload.text]);
   if (content?.kind === 'file' && content.origin !== undefined) return content.origin;
   if (content?.kind !== 'text') return JSON.stringify(content);
@@ -123,10 +123,10 @@ function wordsOf(content: Content | null): string {
     text.trim(),
     ...(context?.kind === 'edit' ? [context.message.id] : []),
     ...(also ? ['also'] : []),
-    ...(sendAt === undefined ? [] : [sendAt]),
+    ...(sendAt === undefined || !timed ? [] : [sendAt]),
   ]);
 }
 
-/** Whether the second says the same in the same place. */
-export const sameWords = (one: Pick<Entry, 'at' | 'content'>, other: Pick<Entry, 'at' | 'content'>): boolean =>
-  spotKey(one.at) === spotKey(other.at) && wordsOf(one.content) === wordsOf(other.content);
+/** Whether the second says the same in the same place, and unless `timed` is false for the same time. */
+export const sameWords = (one: Pick<Entry, 'at' | 'content'>, other: Pick<Entry, 'at' | 'content'>, timed = true): boolean =>
+  spotKey(one.at) === spotKey(other.at) && wordsOf(one.content, timed) === wordsOf(other.content, timed);
