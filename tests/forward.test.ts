@@ -30,9 +30,28 @@ test('texts, files and polls are forwarded under the key of their new chat; a se
     return marcus.hear();
   };
 
-  await page.getByTestId('chat-list').getByText('Chat 1').waitFor();
+  const list = page.getByTestId('chat-list');
+  const comesFirst = (...titles: string[]) =>
+    expect
+      .poll(async () => {
+        const boxes = await Promise.all(titles.map((title) => list.getByText(title, { exact: true }).boundingBox()));
+        return (boxes[0]?.y ?? 0) < (boxes[1]?.y ?? 0);
+      })
+      .toBe(true);
+
+  await list.getByText('Chat 1').waitFor();
+  // The list goes by whole seconds.
+  site.control.moveClock(1);
+  await marcus.say(target, 'Lunch!');
+  await comesFirst('Board', 'Works');
   await start('The roof is done');
   await expect.poll(targets).toEqual(['Board', 'Saved messages', 'Works']);
+  // The chat that is pointed at stays where it is, though another one comes first in the list of chats by now.
+  const board = await button(screen, 'Board').boundingBox();
+  site.control.moveClock(1);
+  await marcus.say(source, 'Who is on the roof?');
+  await comesFirst('Works', 'Board');
+  expect(await button(screen, 'Board').boundingBox()).toEqual(board);
   await page.keyboard.type(' BOA');
   await expect.poll(targets).toEqual(['Board']);
   site.control.rule({ method: 'POST', path: '/messages$', status: 503 });
@@ -49,7 +68,7 @@ test('texts, files and polls are forwarded under the key of their new chat; a se
 
   expect(await marcus.open(await forward('bill.bin'))).toEqual(bytes);
   expect(await forward('Pay it?')).toMatchObject({ kind: 'poll', payload: { options: ['Yes', 'No'] }, poll: { voters: 0 } });
-  expect(await marcus.read(target)).toHaveLength(3);
+  expect(await marcus.read(target)).toHaveLength(4);
 
   // The chat for one's own notes is made when it is first chosen.
   await start('The roof is done');

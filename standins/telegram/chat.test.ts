@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { open } from './binding';
@@ -43,7 +43,7 @@ test('a message goes out, fails, and goes out after all', async () => {
   expect(client.of('updateMessageSendSucceeded').at(-1)?.old_message_id).toBe(overtaken.id);
 });
 
-test('a file goes out and comes back from the account folder', async () => {
+test('a file stays where it was sent from, and comes back into the account folder', async () => {
   await using client = await new TestClient().signIn();
   const file = path.join(client.home, 'list.txt');
   writeFileSync(file, 'Milk, the good butter');
@@ -52,18 +52,21 @@ test('a file goes out and comes back from the account folder', async () => {
   const { message } = await client.next('updateMessageSendSucceeded');
   if (message.content['@type'] !== 'messageDocument') throw new Error(message.content['@type']);
   const sent = message.content.document.document;
-  expect(path.relative(client.home, sent.local.path)).toBe(path.join('files', 'documents', 'list.txt'));
+  expect(sent.local).toMatchObject({ path: file, is_downloading_completed: true, can_be_deleted: false });
 
+  rmSync(file);
   await client.ask('optimizeStorage', { size: 0 });
-  await client.next(
-    'updateFile',
-    (update) => update.file.id === sent.id && !update.file.local.is_downloading_completed && update.file.local.path === '',
-  );
-  expect(existsSync(sent.local.path)).toBe(false);
+  expect(await client.ask('getMessage', { chat_id: MIRA, message_id: message.id })).toMatchObject({
+    content: { document: { document: { local: { path: file, is_downloading_completed: true } } } },
+  });
   expect(await client.ask('downloadFile', { file_id: sent.id, priority: 1 })).toMatchObject({ local: { is_downloading_active: true } });
   client.updates.length = 0;
   const { local } = (await client.next('updateFile', (update) => update.file.local.is_downloading_completed)).file;
+  expect(path.relative(client.home, local.path)).toBe(path.join('files', 'documents', 'list.txt'));
   expect(readFileSync(local.path, 'utf8')).toBe('Milk, the good butter');
+  await client.ask('optimizeStorage', { size: 0 });
+  await client.next('updateFile', (update) => update.file.id === sent.id && update.file.local.path === '');
+  expect(existsSync(local.path)).toBe(false);
 });
 
 test('notices come for what is neither muted nor open, and go when it is read', async () => {

@@ -189,6 +189,23 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     },
   },
 
+  notice: {
+    takes: 'TEXT',
+    about: 'Telegram itself has to say something',
+    act: (client, words) => client.emit('updateServiceNotification', { type: 'NOTICE', content: textContent(words) }),
+  },
+  doors: {
+    takes: 'CHAT',
+    about: 'who wants to join a group must ask from now on',
+    act(client, words) {
+      const { type } = named(client, words).chat.record;
+      if (type['@type'] !== 'chatTypeSupergroup') throw new Error('Only a large group has doors.');
+      const supergroup = client.world.supergroups.get(type.supergroup_id)!;
+      supergroup.join_by_request = true;
+      client.emit('updateSupergroup', { supergroup });
+    },
+  },
+
   call: {
     takes: '[CHAT] [video], answered, ended',
     about: 'a call; it is answered on the phone, or the caller hangs up',

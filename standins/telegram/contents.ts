@@ -132,6 +132,20 @@ export function documentOf(world: World, file_name: string, source: Source = { k
   });
 }
 
+/** Until a poll is sent, nobody can vote, and its options have no names yet. */
+export const unsentPoll = (poll: td.poll): td.poll => ({
+  ...poll,
+  options: poll.options.map((option) => ({ ...option, id: '' })),
+  can_see_results: true,
+  vote_restriction_reason: make('pollVoteRestrictionReasonYetUnsent'),
+});
+
+/** Whoever made it sees how it stands. */
+export function servedPoll({ vote_restriction_reason: _, ...poll }: td.poll): td.poll {
+  const options = poll.options.map((option, at) => ({ ...option, id: option.id || String(at) }));
+  return { ...poll, options, can_get_voters: !poll.is_anonymous };
+}
+
 export const pollOf = (
   world: World,
   question: string,
@@ -151,7 +165,6 @@ export const pollOf = (
         vote_percentage: total ? Math.round(((votes[at] ?? 0) * 100) / total) : 0,
       }),
     ),
-    option_order: options.map((_, at) => at),
     total_voter_count: total,
     type: make('pollTypeRegular'),
     allows_revoting: true,

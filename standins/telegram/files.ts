@@ -31,7 +31,13 @@ function placeIn(client: Client, { id, place }: StoredFile): string {
 /** Brings a file step by step, and puts it down with the last one. */
 export function startDownload(client: Client, file: StoredFile): void {
   const { session } = client;
+  // Only now it is noticed that a file is gone from where it was sent.
+  if (file.given && !existsSync(file.path!)) Object.assign(file, { path: undefined, given: undefined });
   if (file.path !== undefined || session.downloads.has(file.id)) return;
+  if (file.isOriginal) {
+    tellFile(client, file);
+    throw new Refusal(400, "Can't download or generate the file");
+  }
   file.downloaded = file.kept ?? 0;
   const steps = stepsOf(file);
   let step = Math.floor((steps * file.downloaded) / file.size);
@@ -86,11 +92,12 @@ export function inputFile(client: Client, input: td.InputFile | null | undefined
     place: path.join(folder, path.basename(from)),
     source: { kind: 'copy', from },
     path: from,
+    given: true,
     uploaded: 0,
   });
 }
 
-/** Files on their way up; the last step keeps a copy, since the app deletes its own. Tells whether they were all there. */
+/** Files on their way up; with the last step Telegram has them, and they stay where they were sent from. Tells whether they were all there. */
 export function upload(client: Client, files: readonly StoredFile[], done: (isSent: boolean) => void): void {
   const waiting = files.filter(({ uploaded }) => uploaded !== undefined);
   let step = client.session.early ? STEPS - 1 : 0;
@@ -100,22 +107,32 @@ export function upload(client: Client, files: readonly StoredFile[], done: (isSe
     for (const file of waiting) {
       if (step < STEPS) file.uploaded = Math.round((file.size * step) / STEPS);
       else {
-        const kept = path.join(client.account!.folder, 'sent', String(file.id));
+        const kept = path.join(client.account!.folder, 'sent', String(file.id), path.basename(file.place));
         mkdirSync(path.dirname(kept), { recursive: true });
-        const place = placeIn(client, file);
-        for (const to of [kept, place]) copyFileSync(file.path!, to, constants.COPYFILE_FICLONE);
-        Object.assign(file, { path: place, source: { kind: 'copy', from: kept }, uploaded: undefined });
+        copyFileSync(file.path!, kept, constants.COPYFILE_FICLONE);
+        Object.assign(file, { source: { kind: 'copy', from: kept }, uploaded: undefined });
       }
       tellFile(client, file);
     }
     if (step < STEPS) client.later(STEP_MS, next);
     else done(true);
   };
-  next();
+  if (client.session.early) next();
+  else client.later(STEP_MS, next);
+}
+
+/** A photo comes back in sizes of the server's own; the picture as it was given stays beside them, for its sender alone. */
+export function servedPhoto({ world }: Client, { photo, ...content }: td.messagePhoto): td.messagePhoto {
+  const [original] = photo.sizes;
+  if (original?.type !== 'i') return { ...content, photo };
+  const given = world.files.get(original.photo.id)!;
+  given.isOriginal = true;
+  const served = addFile(world, { size: given.size, place: given.place, source: given.source });
+  return { ...content, photo: { ...photo, sizes: [{ ...original, type: 'x', photo: served }, original] } };
 }
 
 export function removeFile(client: Client, file: StoredFile): void {
-  if (file.path === undefined) return;
+  if (file.path === undefined || file.given) return;
   rmSync(file.path, { force: true });
   file.path = undefined;
   tellFile(client, file);

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect } from 'vitest';
+import type { TdBareClient, TdBinding } from '../../desktop/src/tdlib/binding';
 import type * as td from '../../mobile/src/tg-core/td';
 import { simulated } from './binding';
 import type { Ask, Name } from './requests';
@@ -14,9 +15,13 @@ const named = (value: object): object => JSON.parse(JSON.stringify(value).replac
 /** A client on a folder of its own, as the page uses it. */
 export class TestClient {
   readonly updates: td.AnyUpdate[] = [];
-  private readonly client = simulated.createBareClient();
+  private readonly client: TdBareClient;
 
-  constructor(readonly home = mkdtempSync(path.join(tmpdir(), 'tessarine-telegram-'))) {
+  constructor(
+    readonly home = mkdtempSync(path.join(tmpdir(), 'tessarine-telegram-')),
+    library: TdBinding = simulated,
+  ) {
+    this.client = library.createBareClient();
     this.client.on('update', (update) => this.updates.push(named(update) as td.AnyUpdate));
   }
 
@@ -40,12 +45,19 @@ export class TestClient {
       database_directory: path.join(this.home, 'db'),
       files_directory: path.join(this.home, 'files'),
       database_encryption_key: 'a2V5',
+      use_message_database: true,
+      api_id: 1,
+      api_hash: 'a'.repeat(32),
+      system_language_code: 'en',
+      device_model: 'PC',
+      application_version: '1',
     });
   }
-  async signIn(phone_number = '+447700900100'): Promise<this> {
+  async signIn(password?: string): Promise<this> {
     await this.open();
-    await this.ask('setAuthenticationPhoneNumber', { phone_number });
-    await this.ask('checkAuthenticationCode', { code: '11111' });
+    await this.ask('setAuthenticationPhoneNumber', { phone_number: '+447700900100' });
+    await this.ask('checkAuthenticationCode', { code: password === undefined ? '11111' : '22222' });
+    if (password !== undefined) await this.ask('checkAuthenticationPassword', { password });
     await this.next('updateConnectionState', ({ state }) => state['@type'] === 'connectionStateReady');
     return this;
   }

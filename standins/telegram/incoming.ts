@@ -1,6 +1,6 @@
 import type * as td from '../../mobile/src/tg-core/td';
 import type { Client } from './client';
-import { pollOf } from './contents';
+import { pollOf, unsentPoll } from './contents';
 import { inputFile } from './files';
 import { withFound } from './markdown';
 import { make } from './records';
@@ -45,7 +45,8 @@ export function contentOf(client: Client, input: td.InputMessageContent | null |
     }
     case 'inputMessagePhoto': {
       const { width = 0, height = 0, photo } = input.photo ?? {};
-      const size = make('photoSize', { type: 'x', width: width || 720, height: height || 480, photo: inputFile(client, photo, 'photos') });
+      const type = photo?.['@type'] === 'inputFileLocal' ? 'i' : 'x';
+      const size = make('photoSize', { type, width: width || 720, height: height || 480, photo: inputFile(client, photo, 'photos') });
       return make('messagePhoto', {
         photo: make('photo', { sizes: [size] }),
         caption: said(input.caption),
@@ -130,6 +131,7 @@ export function contentOf(client: Client, input: td.InputMessageContent | null |
       return make('messageDice', { emoji: input.emoji || '🎲', value: 1 + Math.floor(Math.random() * 6) });
     case 'inputMessagePoll': {
       const { question, options = [], type, is_anonymous = false, allows_multiple_answers = false } = input;
+      if ((question?.text?.length ?? 0) > 255) throw new Refusal(400, 'Poll question length must not exceed 255');
       if (options.length < 1) throw new Refusal(400, 'Poll must have at least 1 option');
       const quiz = type?.['@type'] === 'inputPollTypeQuiz' && type;
       const poll = pollOf(
@@ -141,14 +143,14 @@ export function contentOf(client: Client, input: td.InputMessageContent | null |
           question: said(question),
           is_anonymous,
           allows_multiple_answers,
-          allows_revoting: !quiz,
+          allows_revoting: input.allows_revoting ?? false,
           type: quiz
             ? make('pollTypeQuiz', { correct_option_ids: quiz.correct_option_ids ?? [], explanation: said(quiz.explanation) })
             : make('pollTypeRegular'),
         },
       );
       for (const [at, option] of poll.options.entries()) option.text = said(options[at]!.text);
-      return make('messagePoll', { poll, description: said(input.description) });
+      return make('messagePoll', { poll: unsentPoll(poll), description: said(input.description) });
     }
     case 'inputMessageChecklist': {
       const { title, tasks = [], others_can_add_tasks = false, others_can_mark_tasks_as_done = false } = input.checklist ?? {};

@@ -25,7 +25,8 @@ interface Field {
   kind: string;
 }
 const fields = new Map<string, ReadonlyMap<string, Field>>();
-const classes = new Map<string, readonly string[]>();
+/** The members of each class of records. */
+export const CLASSES = new Map<string, readonly string[]>();
 
 // The declarations that the page is compiled with are the one table of what there is. Stand-ins run from the repository's root.
 for (const line of readFileSync('mobile/src/tg-core/td.ts', 'utf8').split('\n')) {
@@ -43,11 +44,11 @@ for (const line of readFileSync('mobile/src/tg-core/td.ts', 'utf8').split('\n'))
     );
   }
   const [, name, members = ''] = /^export type (\w+) = (.*)$/.exec(line) ?? [];
-  if (name) classes.set(name, members.split(' | '));
+  if (name) CLASSES.set(name, members.split(' | '));
 }
 
 /** Every kind of content that a message can have, in the order of their declaration. */
-export const CONTENT_TYPES = classes.get('MessageContent') as readonly td.MessageContent['@type'][];
+export const CONTENT_TYPES = CLASSES.get('MessageContent') as readonly td.MessageContent['@type'][];
 
 // 64-bit numbers travel as text. Most are known by their names, some only by their record.
 const DECIMAL =
@@ -63,7 +64,7 @@ function nothing(type: string, name: string, kind: string): unknown {
   if (kind === 'string') return DECIMAL.test(name) || DECIMAL_IN[name]?.test(type) ? '0' : '';
   if (kind === 'number') return 0;
   if (kind === 'boolean') return false;
-  return make((classes.get(kind) ?? [kind])[0] as keyof Records);
+  return make((CLASSES.get(kind) ?? [kind])[0] as keyof Records);
 }
 
 /** A whole record from what matters in it: the rest is what the library sends for "nothing". Refuses members that it doesn't have. */

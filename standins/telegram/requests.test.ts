@@ -7,7 +7,7 @@ import table from './td-requests-1.8.67.json';
 test('the demo account answers what the client asks', async () => {
   await using client = await new TestClient().signIn();
   for (const [{ '@type': type, ...members }, answer] of SAMPLES)
-    expect(await client.ask(type, members as never), type).toMatchObject(answer);
+    expect(await client.ask(type, members as never).catch(({ code }) => ({ code })), type).toMatchObject(answer);
 });
 
 test('every request of the client has its row', () => {

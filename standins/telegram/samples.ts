@@ -108,7 +108,7 @@ export const SAMPLES: readonly Sample[] = [
   [{ '@type': 'getInstalledStickerSets', sticker_type: { '@type': 'stickerTypeRegular' } }, { total_count: 2 }],
   [{ '@type': 'getStickerSet', set_id: '9100000000000002' }, { title: 'On the hill' }],
   [{ '@type': 'getCustomEmojiStickers', custom_emoji_ids: ['5'] }, { stickers: [] }],
-  [{ '@type': 'loadActiveStories', story_list: { '@type': 'storyListMain' } }, {}],
+  [{ '@type': 'loadActiveStories', story_list: { '@type': 'storyListMain' } }, { code: 404 } as object],
   [{ '@type': 'getStory', story_poster_chat_id: mira, story_id: 1, only_local: false }, { id: 1 }],
   [{ '@type': 'openStory', story_poster_chat_id: mira, story_id: 1 }, {}],
   [{ '@type': 'createNewSecretChat', user_id: mira }, { title: 'Mira Reed' }],

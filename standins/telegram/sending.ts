@@ -1,8 +1,9 @@
 import type * as td from '../../mobile/src/tg-core/td';
 import { arrive, secondsNow, tellLast } from './chats';
 import type { Client } from './client';
+import { servedPoll } from './contents';
 import { SWITCHBOARD } from './demo/people';
-import { upload } from './files';
+import { servedPhoto, upload } from './files';
 import { make } from './records';
 import {
   SERVER,
@@ -21,11 +22,12 @@ export const SEND_MS = process.env['TESSARINE_SHAKE'] ? 1000 : 40;
 /** How long somebody who is there takes to read. */
 const READ_MS = 1500;
 const FAILING = '(fail)';
+const REFUSED = '(refused)';
 
 const wordsOf = ({ content }: Message): string =>
   'text' in content && typeof content.text === 'object' ? content.text.text : 'caption' in content ? content.caption.text : '';
 
-function filesIn(client: Client, value: unknown, found: StoredFile[] = []): StoredFile[] {
+export function filesIn(client: Client, value: unknown, found: StoredFile[] = []): StoredFile[] {
   if (typeof value !== 'object' || value === null) return found;
   const { '@type': type, id } = value as { '@type'?: string; id?: number };
   if (type === 'file') found.push(client.world.files.get(id!)!);
@@ -61,11 +63,23 @@ function replace(chat: Chat, old: Message, next?: Message): void {
   else if (next) insertMessage(chat, next);
 }
 
+/** As it comes back from the server. */
+function servedContent(client: Client, content: td.MessageContent): td.MessageContent {
+  if (content['@type'] === 'messagePhoto') return servedPhoto(client, content);
+  if (content['@type'] === 'messagePoll') return { ...content, poll: servedPoll(content.poll) };
+  return filesIn(client, content).some(({ given }) => given) ? { ...content } : content;
+}
+
 function succeed(client: Client, chat: Chat, pending: Message): void {
   // Deleted on its way.
   if (!chat.messages.includes(pending) && !chat.scheduled.includes(pending)) return;
-  const { sending_state: _, ...rest } = pending;
-  const sent: Message = { ...rest, id: nextMessageId(chat) };
+  const { sending_state: _, content, ...rest } = pending;
+  const served = servedContent(client, content);
+  // A poll's options have their names by now, but nobody can vote until the message has its number.
+  const new_content =
+    content['@type'] === 'messagePoll' ? { ...content, poll: { ...content.poll, options: servedPoll(content.poll).options } } : served;
+  if (served !== content) client.emit('updateMessageContent', { chat_id: chat.record.id, message_id: pending.id, new_content });
+  const sent: Message = { ...rest, content: served, id: nextMessageId(chat) };
   replace(chat, pending, sent);
   client.emit('updateMessageSendSucceeded', { message: wholeMessage(sent), old_message_id: pending.id });
   if (sent.scheduling_state) return awaitDate(client, chat, sent);
@@ -90,8 +104,12 @@ function countComment(client: Client, chat: Chat, { id, topic_id, sender_id }: M
 }
 
 function fail(client: Client, chat: Chat, pending: Message): void {
-  const error = make('error', { code: 400, message: 'PEER_FLOOD' });
-  const failed: Message = { ...pending, id: freeId(chat), sending_state: make('messageSendingStateFailed', { error, can_retry: true }) };
+  // Of all refusals only this one lets a message be sent again.
+  const can_retry = !wordsOf(pending).includes(REFUSED);
+  const [code, message] = can_retry ? [429, 'Too Many Requests: retry after 3600'] : [400, 'PEER_FLOOD'];
+  const error = make('error', { code, message });
+  const sending_state = make('messageSendingStateFailed', { error, can_retry, ...(can_retry && { retry_after: 3600 }) });
+  const failed: Message = { ...pending, id: freeId(chat), sending_state };
   replace(chat, pending, failed);
   client.emit('updateMessageSendFailed', { message: wholeMessage(failed), old_message_id: pending.id, error });
   tellLast(client, chat);
@@ -104,7 +122,7 @@ const reaches = ({ session }: Client, { record }: Chat): boolean => session.onli
 export function finish(client: Client, chat: Chat, pending: Message): void {
   const end = (isWhole = true) => {
     if (!reaches(client, chat)) return;
-    if (!isWhole || wordsOf(pending).includes(FAILING)) fail(client, chat, pending);
+    if (!isWhole || [FAILING, REFUSED].some((sign) => wordsOf(pending).includes(sign))) fail(client, chat, pending);
     else succeed(client, chat, pending);
   };
   if (!reaches(client, chat)) return;
@@ -188,6 +206,9 @@ export function begin(
     content,
     ...(isChannel && { is_channel_post: true }),
     ...(topic && { topic_id: topic }),
+    ...(chat.record.id === client.world.me && {
+      topic_id: make('messageTopicSavedMessages', { saved_messages_topic_id: client.world.me }),
+    }),
     ...(reply_to && { reply_to }),
     ...(scheduling_state && { scheduling_state }),
     ...(album && { media_album_id: album }),

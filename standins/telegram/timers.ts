@@ -9,7 +9,8 @@ export function startTimers(client: Client, chat: Chat, seen: readonly Message[]
   const seconds = chat.record.message_auto_delete_time;
   if (chat.record.type['@type'] !== 'chatTypeSecret' || !seconds || seconds > LONGEST_S) return;
   for (const message of seen) {
-    if (message.self_destruct_in) continue;
+    // A picture's time runs from its opening.
+    if (message.self_destruct_in || message.self_destruct_type) continue;
     message.self_destruct_in = seconds;
     client.later(seconds * 1000, () => deleteFrom(client, chat, [message.id]));
   }

@@ -51,6 +51,10 @@ export interface StoredFile {
   place: string;
   source: Source;
   path?: string | undefined;
+  /** It lies where the user sent it from. */
+  given?: boolean | undefined;
+  /** A photo as it was sent, which nobody can fetch. */
+  isOriginal?: boolean;
   /** How much of it has come or gone, while it is on its way. */
   downloaded?: number | undefined;
   /** What stays of a download that was stopped. */
@@ -148,7 +152,7 @@ export function addFile(world: World, file: Omit<StoredFile, 'id'>): td.file {
 export function fileRecord(world: World, id: number): td.file {
   const file = world.files.get(id);
   if (!file) throw new Error(`There is no file ${id}`);
-  const { size, path, downloaded, kept, uploaded } = file;
+  const { size, path, given = false, downloaded, kept, uploaded } = file;
   const isHere = path !== undefined;
   const here = isHere ? size : (downloaded ?? kept ?? 0);
   return make('file', {
@@ -157,16 +161,15 @@ export function fileRecord(world: World, id: number): td.file {
     expected_size: size,
     local: make('localFile', {
       path: path ?? '',
-      can_be_downloaded: true,
-      can_be_deleted: isHere,
+      can_be_downloaded: uploaded === undefined,
+      can_be_deleted: isHere && !given,
       is_downloading_active: downloaded !== undefined,
       is_downloading_completed: isHere,
       downloaded_prefix_size: here,
       downloaded_size: here,
     }),
     remote: make('remoteFile', {
-      id: `file-${id}`,
-      unique_id: `unique-${id}`,
+      ...(uploaded === undefined && { id: `file-${id}`, unique_id: `unique-${id}` }),
       is_uploading_active: uploaded !== undefined,
       is_uploading_completed: uploaded === undefined,
       uploaded_size: uploaded ?? size,
@@ -174,7 +177,8 @@ export function fileRecord(world: World, id: number): td.file {
   });
 }
 
-export const wholeMessage = (message: Message): td.message => make('message', { can_be_saved: true, ...message });
+export const wholeMessage = (message: Message): td.message =>
+  make('message', { can_be_saved: true, has_timestamped_media: true, ...message });
 
 export function insertMessage(chat: Chat, message: Message): void {
   let at = chat.messages.length;

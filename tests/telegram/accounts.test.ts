@@ -54,6 +54,8 @@ test('accounts are added by code, password and QR code, tell of messages and cal
   await addByNumber(page, '+44 7700 900123');
   await answer(page, 'Code', '99999');
   await sees(page, 'The code is not correct.');
+  await answer(page, 'Code', '44444');
+  await sees(page, 'This code is no longer valid. Ask for a new one.');
   await answer(page, 'Code', '11111');
   await sees(page, 'Marcus Reed');
 

@@ -71,6 +71,9 @@ test('a chat is read, answered, corrected and cleared', async () => {
   await write(page, 'Hello? (fail)');
   await press(page, 'Not sent. Tap to retry.');
   await bubble(page, 'Hello? (sent)').waitFor();
+  await write(page, 'Hello (refused)');
+  await bubble(page, 'Hello (refused)').getByText('Not sent: PEER_FLOOD', { exact: true }).waitFor();
+  expect(await page.getByText('Not sent. Tap to retry.').count()).toBe(0);
 
   // Left in the middle of a word.
   await field(page).fill('Half a wo');
@@ -84,18 +87,19 @@ test('a chat is read, answered, corrected and cleared', async () => {
   expect(app.pageErrors).toEqual([]);
 });
 
-test('photos and a file go together; their copies leave the disk once they are sent, not before', async () => {
+test('dropped files answer what is being answered, and leave the words alone; their copies go once they are sent, not before', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
   await open(page, 'Mira Reed');
   await bubble(page, 'the good butter').first().waitFor();
-  await field(page).fill('Eleven of them');
+  await choose(bubble(page, 'the good butter').first(), 'Reply');
+  await page.keyboard.type('Half a sen');
   await drive(app, '/log');
   await drive(app, '/hold sendMessageAlbum');
   await drop(page, 11);
   const copies = () => onTheirWay(app);
   await expect.poll(() => copies().length).toBe(12);
-  await expect.poll(() => field(page).inputValue()).toBe('');
+  await page.keyboard.type('tence');
   // A lock wipes what was decrypted, but not what is on its way.
   const opened = path.join(app.profile, 'opened');
   mkdirSync(opened, { recursive: true });
@@ -108,12 +112,14 @@ test('photos and a file go together; their copies leave the disk once they are s
   await page.getByRole('tab', { name: /Marcus Reed/ }).click();
   await open(page, 'Mira Reed');
   await expect.poll(() => drive(app, '/release')).toBe('1 went on.');
-  await bubble(page, 'Eleven of them').waitFor();
   await bubble(page, 'plan.pdf').waitFor();
+  await expect.poll(() => field(page).inputValue()).toBe('Half a sentence');
   await expect.poll(() => copies().length).toBe(0);
-  const log = JSON.parse(await drive(app, '/log')) as { request: { '@type': string; input_message_contents?: unknown[] } }[];
-  const sent = log.filter(({ request }) => request['@type'].startsWith('sendMessage'));
-  expect(sent.map(({ request }) => request.input_message_contents?.length ?? 1)).toEqual([10, 1, 1]);
+  const log = JSON.parse(await drive(app, '/log')) as { request: td.sendMessage | td.sendMessageAlbum }[];
+  const sent = log.map(({ request }) => request).filter((request) => request['@type'].startsWith('sendMessage'));
+  expect(sent.map((request) => ('input_message_contents' in request ? request.input_message_contents.length : 1))).toEqual([10, 1, 1]);
+  expect(sent.map(({ reply_to }) => reply_to?.['@type'])).toEqual(Array(3).fill('inputMessageReplyToMessage'));
+  expect(JSON.stringify(sent)).not.toContain('Half');
   expect(app.pageErrors).toEqual([]);
 });
 
@@ -222,6 +228,12 @@ test('a sticker from a set found by name, a GIF, a poll and a scheduled text rea
   await panel.getByRole('button').first().click();
   await panel.waitFor({ state: 'detached' });
 
+  // Telegram takes no poll for a single person.
+  await press(page, 'Attach');
+  await page.getByRole('menuitem', { name: 'File' }).waitFor();
+  expect(await page.getByRole('menuitem', { name: 'Poll' }).count()).toBe(0);
+  await page.keyboard.press('Escape');
+  await open(page, 'Hill walkers');
   await press(page, 'Attach');
   await page.getByRole('menuitem', { name: 'Poll' }).click();
   await page.getByLabel('Question').fill('Milk first?');

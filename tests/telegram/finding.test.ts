@@ -61,6 +61,17 @@ test('a forum is followed, and messages are found in a topic, a secret chat and 
   await page.getByRole('searchbox', { name: 'Search Telegram' }).fill('barrow?');
   await found(page, 'blue barrow').click();
   await bubble(page, 'blue barrow').waitFor();
+
+  await drive(app, '/doors Chess club');
+  await press(page, 'Search messages and public chats in Telegram');
+  await page.getByRole('searchbox', { name: 'Search Telegram' }).fill('chess club');
+  await page.getByTestId('tg-found').getByText('Chess club', { exact: true }).first().click();
+  await press(page, 'Join');
+  const asked = await app.boxes.next();
+  expect(asked.message).toBe('Your request to join was sent. Once it is accepted, you can write here.');
+  asked.answer('OK');
+  await drive(app, '/notice Your password was changed.');
+  expect(await app.boxes.next()).toMatchObject({ message: 'Telegram', detail: 'Your password was changed.' });
   expect(app.pageErrors).toEqual([]);
 });
 

@@ -112,7 +112,7 @@ test('a text, a picture and a large file go from a team chat to Telegram, once e
     await send();
     await share.getByText(/^(No connection|Telegram did not answer)/).waitFor();
     await send();
-    await telegramChat.waitFor();
+    await telegramChat.waitFor(UPLOADED);
   }
   await expect.poll(() => telegramChat.locator('[aria-busy=true]').count()).toBe(0);
   await expect.poll(() => copies(app), UPLOADED).toEqual([]);

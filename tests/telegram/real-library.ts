@@ -1,4 +1,4 @@
-// The worker's own program with the real library, without the app around it and without any network.
+// A worker's program without the app around it. With the real library it has no network, unless another one is named.
 import { spawn, spawnSync } from 'node:child_process';
 import type { ChildProcess } from 'node:child_process';
 import { EventEmitter, once } from 'node:events';
@@ -75,11 +75,14 @@ export class RealWorker {
   private readonly process: ChildProcess;
   private readonly ended: Promise<unknown[]>;
 
-  constructor() {
-    const program = path.resolve('desktop/shell/tdlib-worker.cjs');
+  /** Another program has its own way of reaching nobody. */
+  constructor(other?: string) {
+    const program = path.resolve(other ?? 'desktop/shell/tdlib-worker.cjs');
     if (!existsSync(program)) throw new Error('build the app first: npm run build');
     mkdirSync(this.dataRoot);
-    this.process = spawn('unshare', [...OFFLINE, process.execPath, '-r', path.resolve('tests/telegram/shell-line.cjs'), program], {
+    const args = ['-r', path.resolve('tests/telegram/shell-line.cjs'), program];
+    const [command, given] = other ? [process.execPath, args] : ['unshare', [...OFFLINE, process.execPath, ...args]];
+    this.process = spawn(command, given, {
       env: { PATH: process.env['PATH'], TSR_TDLIB_ROOT: this.dataRoot, TSR_OPENED_ROOT: path.join(this.home, 'opened') },
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
       // A library in here.

@@ -1,6 +1,9 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import type { td } from '../../mobile/src/tg-core';
+import { photograph } from '../../standins/site/demo/scenes';
 import type { App, AppOptions } from '../app';
 import { press } from '../person';
 import { choose } from '../team';
@@ -78,18 +81,18 @@ test('a draft of another device is left as it is; a caption of an album can be c
   await open(page, 'Тарас Бондар');
   await expect.poll(() => field(page).inputValue()).toContain('Тобто чай');
   await open(page, 'Mira Reed');
-  // Her messages come with a list of their own: what is dropped on the one before goes nowhere.
   await bubble(page, 'the good butter').first().waitFor();
   expect(await asked(app, 'setChatDraftMessage')).toEqual([]);
 
   await field(page).fill('Twelve **pictures**');
-  await page.getByTestId('feed').evaluate(async (feed) => {
-    const canvas = Object.assign(document.createElement('canvas'), { width: 40, height: 30 });
-    const picture = await new Promise<Blob>((resolve) => canvas.toBlob((made) => resolve(made!), 'image/png'));
-    const dataTransfer = new DataTransfer();
-    for (let at = 0; at < 12; at++) dataTransfer.items.add(new File([picture], `${at}.png`, { type: 'image/png' }));
-    feed.dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer }));
-  });
+  // From where the page may show them before they are sent.
+  const opened = path.join(app.profile, 'opened');
+  mkdirSync(opened, { recursive: true });
+  const pictures = Array.from({ length: 12 }, (_, at) => path.join(opened, `cat-${at}.jpg`));
+  for (const file of pictures) writeFileSync(file, photograph('mill', 1).jpeg());
+  await press(page, 'Attach');
+  await page.getByRole('menuitem', { name: 'Photos and videos' }).click();
+  (await app.openDialogs.next()).answer(pictures);
   const albums: (number | undefined)[] = [];
   const sent = async () => {
     for (const { input_message_contents } of await asked(app, 'sendMessageAlbum')) albums.push(input_message_contents?.length);

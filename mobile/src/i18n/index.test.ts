@@ -58,6 +58,8 @@ test('every failure has words', () => {
     [limited(61), 'Too many attempts. Try again in 2 min.'],
     [limited('61'), 'Too many attempts. Try again later.'],
     [telegram('PHONE_CODE_INVALID'), t('tg_error_code_invalid')],
+    [telegram('PHONE_CODE_EXPIRED'), t('tg_error_code_expired')],
+    [telegram('PHONE_NUMBER_BANNED'), t('tg_error_phone_banned')],
     [telegram('FLOOD_WAIT_30'), t('tg_error_flood')],
     [telegram('Too Many Requests: retry after 9'), t('tg_error_flood')],
     [telegram(), t('tg_error_generic')],

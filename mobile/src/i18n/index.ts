@@ -62,7 +62,10 @@ export function countForm(count: number): CountForm {
 /** Telegram's own names for what went wrong, as they stand in its answer. */
 const TELEGRAM_ERRORS: readonly (readonly [found: string, key: TextKey])[] = [
   ['PHONE_NUMBER_INVALID', 'tg_error_phone_invalid'],
+  ['PHONE_NUMBER_BANNED', 'tg_error_phone_banned'],
   ['CODE_INVALID', 'tg_error_code_invalid'],
+  ['CODE_EXPIRED', 'tg_error_code_expired'],
+  ['MESSAGE_NOT_FORWARDED', 'tg_error_not_forwarded'],
   ['PASSWORD_HASH_INVALID', 'tg_error_password_invalid'],
   ['FLOOD_WAIT', 'tg_error_flood'],
   ['Too Many Requests', 'tg_error_flood'],

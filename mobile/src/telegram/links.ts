@@ -3,8 +3,8 @@ import { Alert } from '../desktop/alert';
 import { errorText, t } from '../i18n';
 import type { td, TdClient, TgAccount } from '../tg-core';
 import type { Navigation } from '../ui/stack';
+import { watchUser } from '../ui/user-here';
 import { openWebApp } from './mini-apps/open';
-import { watchUser } from './user-gone';
 
 /** What an address of Telegram leads to. */
 export type TgLinkTarget =
@@ -64,9 +64,9 @@ function openPlace({ key }: TgAccount, navigation: Navigation, place: Place, fro
 
 /** Opens an address of Telegram in this window; `chat` is the one in which it stands. Ends once the user knows what came of it. */
 export async function openTelegramUrl(account: TgAccount, navigation: Navigation, url: string, chat = 0): Promise<void> {
-  const hasGoneOn = watchUser();
+  const isHere = watchUser();
   const target = await resolveTelegramLink(account.client, url);
-  if (hasGoneOn()) return;
+  if (!isHere()) return;
   if (!target) return new Promise((onClosed) => Alert.alert(t('tg_chat_link_unsupported'), undefined, [], { onClosed }));
   if (target.kind === 'chat') {
     const { kind: _, ...place } = target;
@@ -88,9 +88,9 @@ export interface LinkContext {
 /** Opens a link of a message that leads to a place in Telegram. */
 export async function openLink(link: LinkRef, { account, chatId, command, navigation }: LinkContext): Promise<void> {
   const { client } = account;
-  const hasGoneOn = watchUser();
+  const isHere = watchUser();
   const go = ({ id }: td.chat) => {
-    if (!hasGoneOn()) openPlace(account, navigation, { chat: id }, chatId);
+    if (isHere()) openPlace(account, navigation, { chat: id }, chatId);
   };
   try {
     switch (link.kind) {

@@ -11,6 +11,8 @@ import {
   type TelegramAvailability,
 } from '../tg-core';
 import { uploadsOf } from './chat/draft';
+import { showServiceNotices } from './service-notices';
+import { phoneStories } from './stories/phone-stories';
 
 export interface TelegramServices {
   availability: TelegramAvailability;
@@ -27,6 +29,9 @@ export function createTelegramServices({ state }: Pick<Session, 'state'>): Teleg
   const accounts = new TgAccounts(hub, desktopTgPlatform(availability.config));
   // Also for what an earlier run was sending.
   accounts.onOpen(uploadsOf);
+  // The library tells of them at the sign-in alone.
+  accounts.onOpen(phoneStories);
+  accounts.onOpen((account) => showServiceNotices(account, accounts));
   attachNotifications(accounts, state);
   attachCalls(accounts);
   return { availability, hub, accounts };

@@ -24,7 +24,7 @@ test('every state of a sign-in is a step', () => {
     });
   const cases: [td.AuthorizationState, object][] = [
     [make('authorizationStateWaitTdlibParameters'), { step: 'starting' }],
-    [make('authorizationStateWaitPremiumPurchase'), { step: 'starting' }],
+    [make('authorizationStateWaitPremiumPurchase'), { step: 'purchase' }],
     [make('authorizationStateWaitOtherDeviceConfirmation', { link: 'tg://x' }), { step: 'qr', link: 'tg://x' }],
     [
       code(make('authenticationCodeTypeTelegramMessage', { length: 5 }), make('authenticationCodeTypeSms')),

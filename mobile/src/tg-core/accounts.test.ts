@@ -340,12 +340,13 @@ test('the same Telegram account is not kept twice, and the first one stays', asy
 test('a removed account is closed before its folder goes, whatever the library answers', async () => {
   const cases = [
     { key: 'aa', deaf: [], asked: ['logOut'] },
-    { key: 'aa', deaf: ['logOut'], asked: ['logOut', 'close'] },
+    // Telegram can't be reached, and goes on with the session.
+    { key: 'aa', deaf: ['logOut'], asked: ['logOut', 'close'], notice: 'session_left' },
     { key: 'ab', deaf: [], asked: ['destroy'] },
     // Not yet opened: it refuses to be destroyed.
     { key: 'ac', deaf: [], asked: ['destroy', 'close'] },
   ];
-  for (const { key, deaf, asked } of cases) {
+  for (const { key, deaf, asked, notice = null } of cases) {
     const place = computer();
     place.keep(1, 'aa', 10);
     place.keep(1, 'ab', null);
@@ -358,7 +359,7 @@ test('a removed account is closed before its folder goes, whatever the library a
     const removed = place.accounts.remove(key);
     await vi.advanceTimersByTimeAsync(15_000);
     await removed;
-    expect(place.asked.map((line) => line.split(' ')[1])).toEqual(asked);
+    expect([place.asked.map((line) => line.split(' ')[1]), place.accounts.notice.get()]).toEqual([asked, notice]);
     expect([place.stored(1).includes(key), place.databases.has(`${ROOT}/1/${key}`), place.secret.items.has(secretKey(key))]).toEqual([
       false,
       false,

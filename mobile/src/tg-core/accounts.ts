@@ -30,7 +30,7 @@ export class TgAccounts {
   /** The account that is shown by default. */
   readonly active = createObservable<string | null>(null);
   /** The last event that the account screens tell of. */
-  readonly notice = createObservable<'key_lost' | 'duplicate' | null>(null);
+  readonly notice = createObservable<'key_lost' | 'duplicate' | 'session_left' | null>(null);
   /** The name of the account that was last signed out by Telegram or from another device. */
   readonly signedOut = createObservable<string | null>(null);
   readonly #hub: TdHub;
@@ -151,8 +151,12 @@ export class TgAccounts {
     const account = this.#open.get(key);
     this.#leaving.add(key);
     try {
-      if (account && !(await leaveTelegram(account.client, account.isReady, LEAVE_MS)))
-        throw new Error('The Telegram account could not be closed');
+      if (account) {
+        const { isReady } = account;
+        const { closed, told } = await leaveTelegram(account.client, isReady, LEAVE_MS);
+        if (!closed) throw new Error('The Telegram account could not be closed');
+        if (isReady && !told) this.notice.set('session_left');
+      }
       await this.#forget(owner, key, account);
     } finally {
       this.#leaving.delete(key);

@@ -13,7 +13,7 @@ interface CodeType {
 
 /** How far an account's sign-in is. */
 export type AuthStep =
-  | { step: 'starting' | 'phone' | 'email' | 'registration' | 'ready' | 'logging_out' | 'closed' }
+  | { step: 'starting' | 'phone' | 'email' | 'registration' | 'purchase' | 'ready' | 'logging_out' | 'closed' }
   /** Its data is here, but the key that opens it is gone. */
   | { step: 'key_lost' }
   /** Its data is here, but the library can't open it. */
@@ -69,6 +69,8 @@ export function stepOf(state: td.AuthorizationState): AuthStep {
     }
     case 'authorizationStateWaitRegistration':
       return { step: 'registration' };
+    case 'authorizationStateWaitPremiumPurchase':
+      return { step: 'purchase' };
     case 'authorizationStateReady':
       return { step: 'ready' };
     case 'authorizationStateLoggingOut':

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
-import { canPin, groupTgAlbums, writeAccess } from './chat-rules';
+import { canPin, forwardInsideTelegram, groupTgAlbums, writeAccess } from './chat-rules';
 import type * as td from './td';
+import type { TdClient } from './td-client';
 
 const CHAT = 1;
 type Status = [name: string, more?: object];
@@ -65,7 +66,24 @@ test('who may write, join or only read', () => {
   ];
   for (const [name, one, access, is_closed = false] of cases) expect([name, writeAccess(one, CHAT, { is_closed })]).toEqual([name, access]);
   expect(writeAccess(account(PRIVATE), 2)).toBe('read_only');
+  // Comments are taken from who hasn't joined, if the group takes them from anybody.
+  const comments: [more: object, access: string][] = [
+    [{ join_to_send_messages: false }, 'write'],
+    [{ join_to_send_messages: false, ...MUTE }, 'read_only'],
+    [{ join_to_send_messages: true }, 'join'],
+  ];
+  for (const [more, access] of comments)
+    expect(writeAccess(account(GROUP, { status: ['Left'], more: { ...PUBLIC, ...more } }), CHAT, null, true)).toBe(access);
   expect([PRIVATE, SECRET, GROUP].map((type) => canPin(account(type), CHAT))).toEqual([true, false, true]);
+});
+
+test('a message that was not forwarded is no success', async () => {
+  const forward = (...messages: (object | null)[]) => {
+    const client = { invoke: async () => ({ messages }) } as unknown as TdClient;
+    return forwardInsideTelegram(client, { chatId: 1, ids: [5, 6] }, { chatId: 2 });
+  };
+  await forward({}, {});
+  await expect(forward({}, null)).rejects.toThrow('MESSAGE_NOT_FORWARDED');
 });
 
 test('only neighbours make an album', () => {

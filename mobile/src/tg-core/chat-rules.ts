@@ -1,6 +1,7 @@
 import type { TgAccount } from './account';
 import type * as td from './td';
 import type { TdClient } from './td-client';
+import { TdError } from './td-error';
 
 /** "join" for a public chat that the user isn't a member of. */
 export type WriteAccess = 'write' | 'join' | 'read_only';
@@ -14,11 +15,17 @@ interface Membership {
   active: boolean;
 }
 
-function membershipOf({ core }: Stores, { type }: td.chat): Membership {
+/** Judged by the group's rules for everybody. */
+const GUEST: td.chatMemberStatusMember = { '@type': 'chatMemberStatusMember', member_until_date: 0 };
+
+function membershipOf({ core }: Stores, { type }: td.chat, inThread = false): Membership {
   if (type['@type'] === 'chatTypeSupergroup') {
     const group = core.supergroups.get(type.supergroup_id);
     const names = group?.usernames?.active_usernames ?? [];
-    return { status: group?.status, channel: type.is_channel, public: names.length > 0, active: true };
+    // Most groups take comments from everybody.
+    const guest = inThread && group?.status['@type'] === 'chatMemberStatusLeft' && !group.join_to_send_messages;
+    const status = guest ? GUEST : group?.status;
+    return { status, channel: type.is_channel, public: names.length > 0, active: true };
   }
   if (type['@type'] === 'chatTypeBasicGroup') {
     const group = core.basicGroups.get(type.basic_group_id);
@@ -28,7 +35,12 @@ function membershipOf({ core }: Stores, { type }: td.chat): Membership {
 }
 
 /** What the account has heard so far decides; nothing is asked. */
-export function writeAccess(account: Stores, chatId: number, topic?: Pick<td.forumTopicInfo, 'is_closed'> | null): WriteAccess {
+export function writeAccess(
+  account: Stores,
+  chatId: number,
+  topic?: Pick<td.forumTopicInfo, 'is_closed'> | null,
+  inThread = false,
+): WriteAccess {
   const chat = account.chats.chats.get(chatId);
   if (!chat) return 'read_only';
   const { type } = chat;
@@ -40,7 +52,7 @@ export function writeAccess(account: Stores, chatId: number, topic?: Pick<td.for
   if (type['@type'] === 'chatTypeSecret')
     return may(account.core.secretChats.get(type.secret_chat_id)?.state['@type'] === 'secretChatStateReady');
 
-  const { status, channel, public: isPublic, active } = membershipOf(account, chat);
+  const { status, channel, public: isPublic, active } = membershipOf(account, chat, inThread);
   const outside: WriteAccess = isPublic ? 'join' : 'read_only';
   if (!active || !status) return 'read_only';
   const rules = status['@type'] === 'chatMemberStatusCreator' || status['@type'] === 'chatMemberStatusAdministrator';
@@ -109,7 +121,7 @@ export async function forwardInsideTelegram(
   { chatId, topic }: Destination,
   sendCopy = false,
 ): Promise<void> {
-  await client.invoke({
+  const { messages } = await client.invoke({
     '@type': 'forwardMessages',
     chat_id: chatId,
     ...(topic && { topic_id: topic }),
@@ -119,14 +131,16 @@ export async function forwardInsideTelegram(
     send_copy: sendCopy,
     remove_caption: false,
   });
+  // What it can't forward, the library leaves out of its answer without a word.
+  if (!messages?.every(Boolean)) throw new TdError(400, 'MESSAGE_NOT_FORWARDED', 'forwardMessages');
 }
 
 /** Whether the user may send stickers and GIFs there. */
-export function canSendOther(account: Stores, chatId: number): boolean {
+export function canSendOther(account: Stores, chatId: number, inThread = false): boolean {
   const chat = account.chats.chats.get(chatId);
   if (!chat) return false;
   if (chat.type['@type'] !== 'chatTypeSupergroup' && chat.type['@type'] !== 'chatTypeBasicGroup') return true;
-  const { status, channel } = membershipOf(account, chat);
+  const { status, channel } = membershipOf(account, chat, inThread);
   switch (status?.['@type']) {
     case 'chatMemberStatusCreator':
       return true;

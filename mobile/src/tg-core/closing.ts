@@ -20,13 +20,17 @@ export async function closeClient(client: TdClient, milliseconds: number): Promi
   return client.closed;
 }
 
-/** Ends the sign-in at Telegram and then the client. Before its parameters a client refuses that, and offline it may never end. */
-export async function leaveTelegram(client: TdClient, ready: boolean, milliseconds: number): Promise<boolean> {
-  if (client.closed) return true;
+/**
+ * Ends the sign-in at Telegram and then the client. Before its parameters a client refuses that, and offline it may never
+ * end: then Telegram isn't told, and keeps the session.
+ */
+export async function leaveTelegram(client: TdClient, ready: boolean, milliseconds: number): Promise<{ closed: boolean; told: boolean }> {
+  if (client.closed) return { closed: true, told: true };
   const refused = client.invoke({ '@type': ready ? 'logOut' : 'destroy' }).then(
     () => client.whenClosed(),
     () => {},
   );
   await closedOrAfter(refused, milliseconds);
-  return closeClient(client, milliseconds);
+  const told = client.closed;
+  return { closed: await closeClient(client, milliseconds), told };
 }

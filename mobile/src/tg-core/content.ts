@@ -8,13 +8,18 @@ export interface TdFile {
 }
 
 export interface TdPhotoSize {
+  type: string;
   width: number;
   photo: TdFile;
 }
 
+/** The picture as its sender's own device gave it: it lies there alone, and can't be fetched. */
+export const isOriginal = ({ type }: Pick<TdPhotoSize, 'type'>): boolean => type === 'i';
+
 /** The smallest size that is at least so wide, else the largest. */
-export function bestPhoto<Size extends Pick<TdPhotoSize, 'width'>>(sizes: readonly Size[], width: number): Size | null {
-  const ascending = sizes.toSorted((one, other) => one.width - other.width);
+export function bestPhoto<Size extends Pick<TdPhotoSize, 'width' | 'type'>>(sizes: readonly Size[], width: number): Size | null {
+  const fetchable = sizes.filter((size) => !isOriginal(size));
+  const ascending = (fetchable.length > 0 ? fetchable : sizes).toSorted((one, other) => one.width - other.width);
   return ascending.find((size) => size.width >= width) ?? ascending.at(-1) ?? null;
 }
 

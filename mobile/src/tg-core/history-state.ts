@@ -41,7 +41,8 @@ export function belongsTo(message: td.message, chatId: number, source: HistorySo
 
 type Fields = { [Field in keyof td.message]?: td.message[Field] | undefined };
 
-const patch = (state: HistoryState, id: number, fields: Fields): HistoryState => {
+/** The window with other fields of one message. */
+export const patch = (state: HistoryState, id: number, fields: Fields): HistoryState => {
   const at = state.messages.findIndex((message) => message.id === id);
   if (at < 0) return state;
   return { ...state, messages: state.messages.with(at, { ...state.messages[at]!, ...fields } as td.message) };

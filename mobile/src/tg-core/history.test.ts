@@ -22,6 +22,7 @@ function library(ids: number[], size = 50) {
     const request = JSON.parse(json) as TdRecord & { from_message_id: number; offset: number; limit: number };
     asked.push(request);
     const answer = (body: object) => client.receive({ ...body, '@extra': request['@extra'] });
+    if (request['@type'] === 'getMessage') return queueMicrotask(() => answer({ '@type': 'message', self_destruct_in: 4.9 }));
     if (request['@type'] !== 'getChatHistory') return queueMicrotask(() => answer({ '@type': 'ok' }));
     const { from_message_id: from, offset, limit } = request;
     const newest = [...messages.keys()].sort((a, b) => b - a);
@@ -156,4 +157,14 @@ test('what was seen is told in bursts, and the last of it before the chat closes
   await vi.advanceTimersByTimeAsync(1000);
   expect(requests(asked, 'viewMessages').map(({ message_ids }) => message_ids)).toEqual([[2, 3, 4], [5]]);
   expect(asked.at(-1)).toMatchObject({ '@type': 'closeChat' });
+});
+
+test('a message whose time has begun tells how long it is still there', async () => {
+  const { client, say, tell } = library([1]);
+  const history = new ChatHistory(client, CHAT);
+  await history.open();
+  say(2, { self_destruct_type: { '@type': 'messageSelfDestructTypeTimer', self_destruct_time: 5 }, self_destruct_in: 0 });
+  tell({ '@type': 'updateMessageContentOpened', chat_id: CHAT, message_id: 2 });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(history.state.get().messages.at(-1)).toMatchObject({ id: 2, self_destruct_in: 4.9 });
 });

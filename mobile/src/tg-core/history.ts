@@ -1,5 +1,5 @@
 import { createObservable } from '../core/store';
-import { EMPTY_HISTORY, type HistorySource, foldUpdate, mergeById } from './history-state';
+import { EMPTY_HISTORY, type HistorySource, foldUpdate, mergeById, patch } from './history-state';
 import type * as td from './td';
 import type { TdClient, TdUpdate } from './td-client';
 import type { Written } from './written';
@@ -189,6 +189,16 @@ export class ChatHistory {
     for (const missed of this.#missed) missed.push(update);
     this.state.set((old) => foldUpdate(old, update, this.chatId, this.source));
     if (update['@type'] === 'updateChatLastMessage' && update.chat_id === this.chatId) this.#watchEnd(update.last_message);
+    if (update['@type'] === 'updateMessageContentOpened' && update.chat_id === this.chatId)
+      void this.#startTimer(update.message_id).catch(() => {});
+  }
+
+  /** A message that was opened may go soon. How soon, only the message itself tells. */
+  async #startTimer(message_id: number): Promise<void> {
+    const ends = this.state.get().messages.find(({ id }) => id === message_id)?.self_destruct_type;
+    if (!ends) return;
+    const { self_destruct_in } = await this.client.invoke({ '@type': 'getMessage', chat_id: this.chatId, message_id });
+    this.state.set((old) => patch(old, message_id, { self_destruct_in }));
   }
 
   /** Markdown typed by hand becomes formatting, beside what the text has already. */

@@ -26,6 +26,10 @@ export function fileState({ id, size, expected_size, local }: td.file): TgFileSt
   };
 }
 
+/** What was sent lies where it was sent from. Once it is gone from there, the library notices only when it is to download it. */
+export const mayBeGone = ({ local, remote }: td.file): boolean =>
+  local.is_downloading_completed && !local.can_be_deleted && remote.is_uploading_completed;
+
 export const download = (client: TdClient, file_id: number, priority = 1): Promise<td.file> =>
   client.invoke({ '@type': 'downloadFile', file_id, priority, offset: 0, limit: 0, synchronous: false });
 

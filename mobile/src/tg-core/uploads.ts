@@ -37,9 +37,9 @@ export const copyInto =
     holdCopies(writeOutgoing(folder, name, bytes), (path) => [path]);
 
 /** Lets go of the app's own copy of a file that nobody sends any more. */
-export function dropUpload(path: string): void {
+export function dropUpload(path: string): Promise<void> {
   unregisterUpload(path);
-  void discardUpload(path).catch(() => {});
+  return discardUpload(path).catch(() => {});
 }
 
 /** Whether Telegram has answered with a no. A library that ended may have begun to send. */

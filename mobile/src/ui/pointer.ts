@@ -8,35 +8,62 @@ export type PopoverAnchor = { x: number; y: number } & Partial<Size>;
 let last: { x: number; y: number } | null = null;
 let writing: Element | null = null;
 export const TEXT_FIELD = 'textarea, input:not([type=button], [type=checkbox], [type=radio]), [contenteditable]';
+const isField = (target: EventTarget | null): target is Element => target instanceof Element && target.matches(TEXT_FIELD);
+
+let hands = 0;
+let lastField: Element | null = null;
+/** Alone they write nothing, and the system's own shortcuts begin with them. */
+const MODIFIERS = new Set(['Alt', 'AltGraph', 'Control', 'Meta', 'Shift']);
 
 /** Remembers where the user pressed last, so that menus open there. */
 export function startPointerTracking(target: EventTarget = window): () => void {
   const press = (event: Event) => {
     const { clientX: x, clientY: y } = event as MouseEvent;
     last = { x, y };
+    if (event.type !== 'pointerdown') return;
     // The press will move the focus only after this.
-    if (event.type === 'pointerdown') writing = document.activeElement?.matches(TEXT_FIELD) ? document.activeElement : null;
+    writing = isField(document.activeElement) ? document.activeElement : null;
+    if (isField(event.target)) hands++;
   };
-  // A menu opened by a key belongs at the focused control, not at an old click.
   const forget = () => {
     last = null;
     writing = null;
   };
+  const key = (event: Event) => {
+    // A menu opened by a key belongs at the focused control, not at an old click.
+    forget();
+    if (!MODIFIERS.has((event as KeyboardEvent).key)) hands++;
+  };
+  const focus = ({ target }: Event) => {
+    // One that gets the keyboard back after a menu says nothing of the user.
+    if (!isField(target) || target === lastField) return;
+    lastField = target;
+    hands++;
+  };
+  // What happens in a mini app can't be seen from here. The focus moves only after this event.
+  const blur = () => void setTimeout(() => document.activeElement?.matches('iframe') && hands++);
   // Before any view can stop the event.
   const capture = { capture: true };
   target.addEventListener('pointerdown', press, capture);
   target.addEventListener('contextmenu', press, capture);
-  target.addEventListener('keydown', forget, capture);
+  target.addEventListener('keydown', key, capture);
+  target.addEventListener('focusin', focus, capture);
+  target.addEventListener('blur', blur);
   return () => {
     target.removeEventListener('pointerdown', press, capture);
     target.removeEventListener('contextmenu', press, capture);
-    target.removeEventListener('keydown', forget, capture);
+    target.removeEventListener('keydown', key, capture);
+    target.removeEventListener('focusin', focus, capture);
+    target.removeEventListener('blur', blur);
     forget();
   };
 }
 
 /** The text field the user was writing in when the last press began. */
 export const focusBeforePress = (): Element | null => writing;
+
+/** Changes whenever the user writes, or goes to a text field to do so. */
+export const handsMoved = (): number => hands;
 
 /** Whether the last thing the user did was to press a key. */
 export const pressedByKey = (): boolean => last === null;

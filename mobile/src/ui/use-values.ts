@@ -17,6 +17,18 @@ export function useSteady<T extends object>(value: T): T {
   return value;
 }
 
+/** A list to choose from, the same one until it changes. What is new goes to its end: no row changes places under the pointer. */
+export function useSteadyOrder<T>(items: readonly T[], keyOf: (item: T) => string): readonly T[] {
+  const [given, setGiven] = useState(items);
+  const [rows, setRows] = useState(items);
+  if (items === given) return rows;
+  const left = new Map(items.map((item) => [keyOf(item), item]));
+  const ordered = [...new Set([...rows.map(keyOf), ...left.keys()])].flatMap((key) => left.get(key) ?? []);
+  setGiven(items);
+  setRows(ordered);
+  return ordered;
+}
+
 /** A list or record out of a store, the same one for as long as it holds the same things. */
 export function useSteadyStore<T, Picked extends object>(store: Store<T>, pick: (value: T) => Picked): Picked {
   const [steady] = useState(() => {

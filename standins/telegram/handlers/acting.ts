@@ -1,12 +1,14 @@
 import type * as td from '../../../mobile/src/tg-core/td';
 import { arrive, chatOf, tellLast } from '../chats';
 import type { Client } from '../client';
+import { removeFile } from '../files';
 import { make, ok } from '../records';
 import { Refusal } from '../refusal';
-import { SEND_MS } from '../sending';
+import { filesIn, SEND_MS } from '../sending';
 import { type Message, fromUser } from '../world';
 import type { Handlers } from './handler';
 import { messageOf } from './history';
+import { deleteFrom } from './sending';
 
 export const REACTIONS = ['👍', '❤️', '😂', '🔥', '🎉', '😮', '😢', '🙏', '👏', '🤔', '☕', '👎'];
 
@@ -60,6 +62,20 @@ const EXPIRED: Readonly<Partial<Record<td.MessageContent['@type'], td.MessageCon
   messageVideoNote: make('messageExpiredVideoNote'),
   messageVoiceNote: make('messageExpiredVoiceNote'),
 };
+
+/** Its files go with it, as those of whoever still looks at them. In a secret chat the whole message goes. */
+function destroy(client: Client, message: Message): void {
+  const chat = client.world.chats.get(message.chat_id)!;
+  const expired = EXPIRED[message.content['@type']];
+  if (!expired || !chat.messages.includes(message)) return;
+  for (const file of filesIn(client, message.content)) removeFile(client, file);
+  if (chat.record.type['@type'] === 'chatTypeSecret') return deleteFrom(client, chat, [message.id]);
+  message.content = expired;
+  delete message.self_destruct_type;
+  delete message.self_destruct_in;
+  delete message.can_be_saved;
+  tellContent(client, message);
+}
 
 export const actingHandlers: Handlers = {
   getMessageAvailableReactions(client, { chat_id, message_id }) {
@@ -125,25 +141,20 @@ export const actingHandlers: Handlers = {
   openMessageContent(client, { chat_id, message_id }) {
     const message = messageOf(client, chat_id, message_id);
     const { content, self_destruct_type: ends } = message;
-    if (content['@type'] === 'messageVoiceNote' && !content.is_listened) {
-      content.is_listened = true;
-      tellContent(client, message);
+    const isHeard = content['@type'] === 'messageVoiceNote' && !content.is_listened;
+    const isSeen = content['@type'] === 'messageVideoNote' && !content.is_viewed;
+    if (isHeard) content.is_listened = true;
+    if (isSeen) content.is_viewed = true;
+    const begins = ends !== undefined && !message.self_destruct_in;
+    if (begins && ends['@type'] === 'messageSelfDestructTypeTimer') {
+      message.self_destruct_in = ends.self_destruct_time;
+      client.later(ends.self_destruct_time * 1000, () => destroy(client, message));
+      const chat = chatOf(client, chat_id);
+      if (chat.messages.at(-1) === message) tellLast(client, chat);
     }
-    if (content['@type'] === 'messageVideoNote' && !content.is_viewed) {
-      content.is_viewed = true;
-      tellContent(client, message);
-    }
-    const expired = EXPIRED[content['@type']];
-    if (!ends || message.self_destruct_in || !expired) return ok;
-    // One that is to be seen once goes a moment after it was opened.
-    const seconds = ends['@type'] === 'messageSelfDestructTypeTimer' ? ends.self_destruct_time : 1;
-    message.self_destruct_in = seconds;
-    client.later(seconds * 1000, () => {
-      message.content = expired;
-      delete message.self_destruct_type;
-      delete message.self_destruct_in;
-      tellContent(client, message);
-    });
+    // What is to be seen once must have been seen by now.
+    if (ends?.['@type'] === 'messageSelfDestructTypeImmediately') destroy(client, message);
+    if (isHeard || isSeen || begins) client.emit('updateMessageContentOpened', { chat_id: message.chat_id, message_id: message.id });
     return ok;
   },
 

@@ -107,6 +107,9 @@ export const linkHandlers: Handlers = {
 
   joinChat(client, { chat_id }) {
     const chat = chatOf(client, chat_id);
+    const { type } = chat.record;
+    if (type['@type'] === 'chatTypeSupergroup' && client.world.supergroups.get(type.supergroup_id)!.join_by_request)
+      return make('chatJoinResultRequestSent');
     setMember(client, chat, true);
     return make('chatJoinResultSuccess', { chat_id: chat.record.id });
   },

@@ -72,6 +72,8 @@ export const listHandlers: Handlers = {
       if (!folder) throw new Refusal(400, 'Chat folder not found');
       if (!folder.chats.includes(chat.record.id)) folder.chats.push(chat.record.id);
     } else {
+      if (chat_list?.['@type'] === 'chatListArchive' && chat.record.id === client.world.me)
+        throw new Refusal(400, "Chat can't be archived");
       chat.home = chat_list?.['@type'] === 'chatListArchive' ? 'archive' : 'main';
       chat.pins = {};
     }
@@ -98,6 +100,7 @@ export const listHandlers: Handlers = {
 
   setChatNotificationSettings(client, { chat_id, notification_settings }) {
     const { record } = chatOf(client, chat_id);
+    if (record.id === client.world.me) throw new Refusal(400, "Notification settings of the Saved Messages chat can't be changed");
     record.notification_settings = make('chatNotificationSettings', { ...notification_settings });
     client.emit('updateChatNotificationSettings', { chat_id: record.id, notification_settings: record.notification_settings });
     tellUnread(client);

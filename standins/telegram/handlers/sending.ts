@@ -11,7 +11,7 @@ import type { Handlers } from './handler';
 import { messageOf } from './history';
 import { usedSticker } from './stickers';
 
-function mayWrite(client: Client, chat: Chat): void {
+function mayWrite(client: Client, chat: Chat, topic?: td.MessageTopic | null): void {
   const { type, block_list } = chat.record;
   const refuse = () => {
     throw new Refusal(400, 'Have no write access to the chat');
@@ -20,9 +20,17 @@ function mayWrite(client: Client, chat: Chat): void {
   if (type['@type'] === 'chatTypeSecret' && client.world.secretChats.get(type.secret_chat_id)!.state['@type'] !== 'secretChatStateReady')
     refuse();
   if (type['@type'] === 'chatTypeSupergroup') {
-    const { status, is_channel } = client.world.supergroups.get(type.supergroup_id)!;
-    if (/Left|Banned/.test(status['@type']) || (is_channel && !/Creator|Administrator/.test(status['@type']))) refuse();
+    const { status, is_channel, join_to_send_messages } = client.world.supergroups.get(type.supergroup_id)!;
+    // Whoever comments needn't have joined.
+    const comments = topic?.['@type'] === 'messageTopicThread' && !join_to_send_messages && status['@type'] === 'chatMemberStatusLeft';
+    if ((!comments && /Left|Banned/.test(status['@type'])) || (is_channel && !/Creator|Administrator/.test(status['@type']))) refuse();
   }
+}
+
+/** A single person gets no poll, but a bot does, and the user himself. */
+function mayPoll({ world }: Client, { record: { id, type } }: Chat): void {
+  if (type['@type'] === 'chatTypePrivate' && id !== world.me && world.users.get(type.user_id)?.type['@type'] !== 'userTypeBot')
+    throw new Refusal(400, "Polls can't be sent to the private chat");
 }
 
 export function clearDraft(client: Client, chat: Chat): void {
@@ -59,8 +67,8 @@ export function deleteFrom(client: Client, chat: Chat, message_ids: readonly num
   const last = chat.messages.at(-1);
   chat.messages = chat.messages.filter(({ id }) => !gone.has(id));
   chat.scheduled = chat.scheduled.filter(({ id }) => !gone.has(id));
-  client.emit('updateDeleteMessages', { chat_id: chat.record.id, message_ids: [...gone], is_permanent: true });
   if (last !== chat.messages.at(-1)) tellLast(client, chat);
+  client.emit('updateDeleteMessages', { chat_id: chat.record.id, message_ids: [...gone], is_permanent: true });
   if (chat.record.unread_count > 0) setUnread(client, chat, chat.record.last_read_inbox_message_id);
   withdraw(client, chat, (id) => gone.has(id));
 }
@@ -70,8 +78,9 @@ export const sendingHandlers: Handlers = {
 
   sendMessage(client, { chat_id, topic_id, reply_to, options, input_message_content }) {
     const chat = chatOf(client, chat_id);
-    mayWrite(client, chat);
+    mayWrite(client, chat, topic_id);
     const content = contentOf(client, input_message_content);
+    if (content['@type'] === 'messagePoll') mayPoll(client, chat);
     if (input_message_content && 'clear_draft' in input_message_content && input_message_content.clear_draft) clearDraft(client, chat);
     if (content['@type'] === 'messageSticker') usedSticker(client, content.sticker);
     const message = begin(client, chat, content, { topic: topic_id, replyTo: reply_to, options });

@@ -6,11 +6,12 @@ import { type AccountName, accountWorld } from '../demo';
 import { make, ok } from '../records';
 import { Refusal } from '../refusal';
 import { resumeSending, tellPending } from '../sending';
-import { resumeStories } from './stories';
+import { resumeStories, tellStories } from './stories';
 import type { Handlers } from './handler';
 
 const CODE = '11111';
 const CODE_THEN_PASSWORD = '22222';
+const OLD_CODE = '44444';
 const RECOVERY_CODE = '33333';
 const PASSWORD = 'secret';
 const HINT = 'Not a public one';
@@ -19,26 +20,24 @@ const LENGTH = CODE.length;
 const digits = (phone: string | undefined) => (phone ?? '').replace(/\D/g, '');
 
 function waitForCode(client: Client, isSms = false): void {
-  const [message, sms, call] = [
-    make('authenticationCodeTypeTelegramMessage', { length: LENGTH }),
-    make('authenticationCodeTypeSms', { length: LENGTH }),
-    make('authenticationCodeTypeCall', { length: LENGTH }),
-  ];
+  const length = LENGTH;
   client.enter('authorizationStateWaitCode', {
     code_info: make('authenticationCodeInfo', {
-      phone_number: client.session.phone,
-      type: isSms ? sms : message,
-      next_type: isSms ? call : sms,
+      phone_number: `+${client.session.phone}`,
+      type: isSms ? make('authenticationCodeTypeSms', { length }) : make('authenticationCodeTypeTelegramMessage', { length }),
+      // How long that one will be, nobody knows yet.
+      next_type: isSms ? make('authenticationCodeTypeCall') : make('authenticationCodeTypeSms'),
       timeout: isSms ? 60 : 30,
     }),
   });
 }
 
-const waitForPassword = (client: Client): void =>
+/** Where the code went that recovers it is told once it was sent. */
+const waitForPassword = (client: Client, recovery_email_address_pattern = ''): void =>
   client.enter('authorizationStateWaitPassword', {
     password_hint: HINT,
     has_recovery_email_address: true,
-    recovery_email_address_pattern: 'm***@reed.example',
+    recovery_email_address_pattern,
   });
 
 /** What a client hears once it is signed in, at first and at every later start. */
@@ -71,6 +70,7 @@ function welcome(client: Client): void {
   ] as const)
     client.emit('updateScopeNotificationSettings', { scope: make(scope), notification_settings: settings });
   tellUnread(client);
+  tellStories(client);
   client.emit('updateConnectionState', { state: make('connectionStateReady') });
   resumeSending(client);
   resumeStories(client);
@@ -108,6 +108,7 @@ export const signInHandlers: Handlers = {
   setAuthenticationPhoneNumber(client, { phone_number }) {
     const phone = digits(phone_number);
     if (phone.length < 8) throw new Refusal(400, 'PHONE_NUMBER_INVALID');
+    if (phone.endsWith('94')) throw new Refusal(400, 'PHONE_NUMBER_BANNED');
     if (phone.endsWith('92')) throw new Refusal(429, 'Too Many Requests: retry after 3600');
     client.session.phone = phone;
     if (phone.endsWith('90')) client.enter('authorizationStateWaitEmailAddress');
@@ -146,8 +147,10 @@ export const signInHandlers: Handlers = {
   },
   checkAuthenticationCode(client, { code }) {
     expects(client, 'checkAuthenticationCode', 'WaitCode');
+    if (code === OLD_CODE) throw new Refusal(400, 'PHONE_CODE_EXPIRED');
     if (code !== CODE && code !== CODE_THEN_PASSWORD) throw new Refusal(400, 'PHONE_CODE_INVALID');
     if (client.session.phone.endsWith('91')) client.enter('authorizationStateWaitRegistration');
+    else if (client.session.phone.endsWith('93')) client.enter('authorizationStateWaitPremiumPurchase');
     else if (code === CODE) signIn(client);
     else waitForPassword(client);
     return ok;
@@ -160,7 +163,10 @@ export const signInHandlers: Handlers = {
     client.world.password = { text: PASSWORD, hint: HINT, recovery: 'marcus@reed.example' };
     return ok;
   },
-  requestAuthenticationPasswordRecovery: () => ok,
+  requestAuthenticationPasswordRecovery(client) {
+    waitForPassword(client, 'm***@reed.example');
+    return ok;
+  },
   recoverAuthenticationPassword(client, { recovery_code }) {
     if (recovery_code !== RECOVERY_CODE) throw new Refusal(400, 'PASSWORD_RECOVERY_CODE_INVALID');
     signIn(client);

@@ -79,19 +79,19 @@ export function resumeStories(client: Client): void {
   for (const story of client.world.stories) if (story.is_being_posted) finishStory(client, story);
 }
 
+export function tellStories(client: Client): void {
+  const { world } = client;
+  for (const chat of new Set(world.stories.map((story) => story.poster_chat_id))) {
+    if (!world.chats.has(chat) && world.users.has(chat)) addPrivate(world, chat);
+    announceChat(client, chat);
+    tellRing(client, chat);
+  }
+}
+
 export const storyHandlers: Handlers = {
-  loadActiveStories(client, { story_list }) {
-    const { world, session } = client;
-    if (story_list?.['@type'] === 'storyListArchive' || session.listed.has('stories')) throw new Refusal(404, 'Not Found');
-    const posters = new Set(world.stories.map((story) => story.poster_chat_id));
-    session.listed.set('stories', posters);
-    if (posters.size === 0) throw new Refusal(404, 'Not Found');
-    for (const chat of posters) {
-      if (!world.chats.has(chat) && world.users.has(chat)) addPrivate(world, chat);
-      announceChat(client, chat);
-      tellRing(client, chat);
-    }
-    return ok;
+  // All of them were told at the sign-in.
+  loadActiveStories() {
+    throw new Refusal(404, 'Not Found');
   },
   getStory: (client, { story_poster_chat_id, story_id }) => storyOf(client, story_poster_chat_id, story_id),
   openStory(client, { story_poster_chat_id, story_id }) {

@@ -4,6 +4,7 @@ import { useLocale } from '../../i18n/use-locale';
 import { PickList } from '../../ui/pick-list';
 import type { Navigation } from '../../ui/stack';
 import { useStore } from '../../ui/use-store';
+import { useSteadyOrder } from '../../ui/use-values';
 import { ChatRowView } from '../list/chat-row';
 import type { ForwardParts } from './forward-parts';
 import { useForwarding } from './use-forwarding';
@@ -16,6 +17,8 @@ export interface IntoTeamChatProps<Source> {
   navigation: Navigation;
 }
 
+const keyOf = ({ id }: { id: string }) => id;
+
 /** Chooses the team chat that gets copies from another messenger. */
 export function IntoTeamChat<Source>({ title, sending, parts, navigation }: IntoTeamChatProps<Source>) {
   useLocale();
@@ -26,8 +29,8 @@ export function IntoTeamChat<Source>({ title, sending, parts, navigation }: Into
     <PickList
       hint={busy ? sending : null}
       error={error}
-      items={targets}
-      keyOf={({ id }) => id}
+      items={useSteadyOrder(targets, keyOf)}
+      keyOf={keyOf}
       draw={(row) => <ChatRowView row={row} preview={previews[row.id] ?? ''} avatars={avatars} variant="desktop" />}
       disabled={busy}
       onPick={({ id }) => void run(async () => ((await parts.send(id)) ? { kind: 'tsn', id } : null))}

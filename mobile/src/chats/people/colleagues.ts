@@ -7,15 +7,20 @@ import { wipe } from '../../crypto';
 
 const SETTLE_MS = 250;
 
-/** What the directory answers to the latest query, a page at a time. What was found before stays while a search fails. */
+/**
+ * What the directory answers to the latest query, a page at a time. What was found before stays while a search fails.
+ * `asked` tells that a search has ended, well or not.
+ */
 export function useColleagues(query: string) {
   const [found, setFound] = useState<(ColleaguePage & { query: string }) | null>(null);
+  const [asked, setAsked] = useState(false);
   useEffect(() => {
     let wanted = true;
     let timer: ReturnType<typeof setTimeout>;
     const ask = async () => {
       const page = await fetchColleagues(services().api, query).catch(() => null);
       if (!wanted) return;
+      setAsked(true);
       if (page) setFound({ ...page, query });
       else timer = setTimeout(ask, POLL_MS);
     };
@@ -33,7 +38,7 @@ export function useColleagues(query: string) {
     const fresh = next.data.filter(({ id }) => !found.data.some((known) => known.id === id));
     setFound((shown) => (shown === found ? { ...found, data: [...found.data, ...fresh], meta: next.meta } : shown));
   };
-  return { found, more };
+  return { found, more, asked };
 }
 
 /** What making a chat takes. Fails while the user's key is locked away. */

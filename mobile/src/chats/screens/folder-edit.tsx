@@ -15,15 +15,8 @@ import { FOLDER_NAME_MAX } from '../list/folders';
 import { rowTitle } from '../list/row-texts';
 import { folderStore } from '../stores';
 
-type Props = ScreenProps<{ folderId: number | null }>;
-
 /** Makes a folder of team chats, or changes one. */
-export const FolderEditScreen = (props: Props) => (
-  // The sidebar can hand the open screen another folder, which must not be saved with this one's name and chats.
-  <FolderForm key={props.route.params.folderId} {...props} />
-);
-
-function FolderForm({ route, navigation }: Props) {
+export function FolderEditScreen({ route, navigation }: ScreenProps<{ folderId: number | null }>) {
   useLocale();
   const { muted } = useTheme();
   const store = folderStore();

@@ -44,7 +44,8 @@ export const chatScreenDefs: readonly Presented[] = [
   { name: 'Readers', region: 'pane', component: ReadersScreen },
   { name: 'Scheduled', region: 'panel', component: ScheduledScreen },
   { name: 'SecretCompose', region: 'pane', component: SecretComposeScreen, presentation: 'modal' },
-  { name: 'SecretOpen', region: 'pane', component: SecretOpenScreen, presentation: 'modal' },
+  // Nothing of one may stay under the next.
+  { name: 'SecretOpen', region: 'pane', component: SecretOpenScreen, presentation: 'modal', getId: () => '' },
   { name: 'Archive', region: 'pane', component: ArchiveScreen },
   { name: 'FolderEdit', region: 'pane', component: FolderEditScreen, presentation: 'modal' },
   { name: 'Profile', region: 'settings', section: { place: 1, label: 'settings_nav_profile', icon: 'user' }, component: ProfileScreen },

@@ -11,6 +11,7 @@ import { SectionTitle } from '../../ui/section-title';
 import { Switch } from '../../ui/switch';
 import { useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
+import { watchUser } from '../../ui/user-here';
 import { ProfileService } from '../people/profile-service';
 import { pickPicture } from './crop/picture';
 
@@ -31,8 +32,9 @@ export function ProfileScreen({ navigation }: ScreenProps) {
   }, [focused, profile, run]);
 
   const changePhoto = async () => {
+    const isHere = watchUser();
     const picture = await pickPicture();
-    if (picture) navigation.navigate('AvatarCrop', { ...picture });
+    if (picture && isHere()) navigation.navigate('AvatarCrop', { ...picture });
   };
   const removePhoto = async () => {
     await profile.removeAvatar();

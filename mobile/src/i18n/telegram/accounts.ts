@@ -7,6 +7,8 @@ export const en = {
   tg_accounts_empty: 'No Telegram account on this phone yet.',
   tg_accounts_duplicate: 'This Telegram account is already added.',
   tg_accounts_key_lost: 'A Telegram account had to be signed in again: its local data could not be opened on this phone.',
+  tg_accounts_session_left:
+    'Telegram could not be reached, so it doesn’t know yet that you logged out. You can end this session in Telegram on your phone: Settings → Devices.',
   tg_accounts_unfinished: 'Sign-in not finished',
   tg_key_lost_title: 'These chats can’t be opened',
   tg_key_lost_hint:
@@ -55,6 +57,7 @@ export const en = {
   tg_sign_in_email: 'Email',
   tg_sign_in_email_hint: 'Telegram asks for an email to protect this account.',
   tg_sign_in_email_code: 'Code from the email to :email',
+  tg_sign_in_purchase: 'This number can’t sign in here: Telegram first wants a purchase in its own app.',
   tg_sign_in_registration: 'This phone number has no Telegram account. Create it in Telegram’s own app first, then sign in here.',
   tg_sign_in_cancel: 'Cancel the sign-in',
   tg_devices_title: 'Telegram devices',
@@ -66,7 +69,10 @@ export const en = {
   tg_devices_end_others_confirm: 'End every other Telegram session of this account?',
   tg_devices_last_active: 'Last active :date',
   tg_error_phone_invalid: 'Telegram does not know this phone number. Check it, with the country code.',
+  tg_error_phone_banned: 'Telegram has blocked this phone number.',
   tg_error_code_invalid: 'The code is not correct.',
+  tg_error_code_expired: 'This code is no longer valid. Ask for a new one.',
+  tg_error_not_forwarded: 'Telegram did not forward this.',
   tg_error_password_invalid: 'The password is not correct.',
   tg_error_flood: 'Too many attempts. Telegram asks you to wait before trying again.',
 } as const;
@@ -78,6 +84,8 @@ export const uk: Translation<typeof en> = {
   tg_accounts_empty: 'На цьому телефоні ще немає облікових записів Telegram.',
   tg_accounts_duplicate: 'Цей обліковий запис Telegram уже додано.',
   tg_accounts_key_lost: 'Довелося знову ввійти в обліковий запис Telegram: його локальні дані не вдалося відкрити на цьому телефоні.',
+  tg_accounts_session_left:
+    'Telegram був недоступний, тож ще не знає про ваш вихід. Цей сеанс можна завершити в Telegram на телефоні: Налаштування → Пристрої.',
   tg_accounts_unfinished: 'Вхід не завершено',
   tg_key_lost_title: 'Ці чати не вдається відкрити',
   tg_key_lost_hint:
@@ -126,6 +134,7 @@ export const uk: Translation<typeof en> = {
   tg_sign_in_email: 'Пошта',
   tg_sign_in_email_hint: 'Telegram просить пошту, щоб захистити цей обліковий запис.',
   tg_sign_in_email_code: 'Код з листа на :email',
+  tg_sign_in_purchase: 'Із цим номером тут не можна ввійти: спершу Telegram хоче покупки у власному застосунку.',
   tg_sign_in_registration:
     'Для цього номера немає облікового запису Telegram. Спершу створіть його в застосунку Telegram, а потім увійдіть тут.',
   tg_sign_in_cancel: 'Скасувати вхід',
@@ -138,7 +147,10 @@ export const uk: Translation<typeof en> = {
   tg_devices_end_others_confirm: 'Завершити всі інші сеанси Telegram цього облікового запису?',
   tg_devices_last_active: 'Востаннє активний :date',
   tg_error_phone_invalid: 'Telegram не знає цього номера. Перевірте його разом із кодом країни.',
+  tg_error_phone_banned: 'Telegram заблокував цей номер.',
   tg_error_code_invalid: 'Код неправильний.',
+  tg_error_code_expired: 'Цей код уже недійсний. Запросіть новий.',
+  tg_error_not_forwarded: 'Telegram цього не переслав.',
   tg_error_password_invalid: 'Пароль неправильний.',
   tg_error_flood: 'Забагато спроб. Telegram просить зачекати, перш ніж пробувати знову.',
 };

@@ -3,9 +3,9 @@ import { Alert } from '../../desktop/alert';
 import { t } from '../../i18n';
 import { NOTHING_WRITTEN, sendContent, type td, type TgAccount } from '../../tg-core';
 import type { Navigation } from '../../ui/stack';
+import { watchUser } from '../../ui/user-here';
 import type { TgDraft } from '../chat/draft';
 import { openWebApp, type WebAppParams } from '../mini-apps/open';
-import { watchUser } from '../user-gone';
 import type { InlineFind } from './inline-search';
 
 export interface PanelPlace {
@@ -87,11 +87,11 @@ export class PanelActions {
       return this.#openApp({ bot, url: type.url, kind: 'inline', buttonText: text });
     const { account, draft } = this.#place;
     const { client, key } = account;
-    const hasGoneOn = watchUser();
+    const isHere = watchUser();
     try {
       const { id } = await client.invoke({ '@type': 'createPrivateChat', user_id: bot, force: false });
       await client.invoke({ '@type': 'sendBotStartMessage', bot_user_id: bot, chat_id: id, parameter: type.parameter });
-      if (hasGoneOn()) return;
+      if (!isHere()) return;
       draft.change('', { start: 0, end: 0 });
       this.#navigation.push('TgChat', { account: key, chat: id });
     } catch {

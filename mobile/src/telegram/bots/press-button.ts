@@ -2,8 +2,9 @@ import { safeLink, safeTarget, type LinkRef } from '../../core/link-targets';
 import { Alert } from '../../desktop/alert';
 import { t } from '../../i18n';
 import type { td, TdClient } from '../../tg-core';
+import { navigationRef } from '../../ui/navigation-ref';
 import { confirmOpenTarget } from '../../ui/open-link';
-import { watchScreen, watchUser } from '../user-gone';
+import { watchUser } from '../../ui/user-here';
 
 export interface ButtonContext {
   client: Pick<TdClient, 'invoke'>;
@@ -38,7 +39,8 @@ export function openBotLink(url: string, onLink: ButtonContext['onLink']): void 
 
 /** A bot may take half a minute: what it says then is for the chat it was asked in, and it takes nobody elsewhere. */
 async function pressCallback({ client, message, onLink }: ButtonContext, data: string): Promise<void> {
-  const [hasLeft, hasGoneOn] = [watchScreen(), watchUser()];
+  const isHere = watchUser();
+  const screen = navigationRef.getCurrentRoute()?.key;
   const payload = { '@type': 'callbackQueryPayloadData', data } as const;
   const { url, text } = await client.invoke({
     '@type': 'getCallbackQueryAnswer',
@@ -47,8 +49,8 @@ async function pressCallback({ client, message, onLink }: ButtonContext, data: s
     payload,
   });
   if (url) {
-    if (!hasGoneOn()) openBotLink(url, onLink);
-  } else if (text && !hasLeft()) Alert.alert(text);
+    if (isHere()) openBotLink(url, onLink);
+  } else if (text && navigationRef.getCurrentRoute()?.key === screen) Alert.alert(text);
 }
 
 /** The address that signs the user in, or the button's own where Telegram would have to ask first. */
@@ -83,9 +85,9 @@ async function act(context: ButtonContext, type: td.InlineKeyboardButtonType, la
     case 'inlineKeyboardButtonTypeUrl':
       return openBotLink(type.url, onLink);
     case 'inlineKeyboardButtonTypeLoginUrl': {
-      const hasGoneOn = watchUser();
+      const isHere = watchUser();
       const url = await resolveLoginUrl(context, type);
-      return hasGoneOn() ? undefined : openBotLink(url, onLink);
+      return isHere() ? openBotLink(url, onLink) : undefined;
     }
     case 'inlineKeyboardButtonTypeWebApp':
       return context.openApp({ bot: botOf(context.message), url: type.url, buttonText: label });

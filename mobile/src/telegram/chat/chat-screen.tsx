@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import type { LinkRef } from '../../core/link-targets';
+import { Alert } from '../../desktop/alert';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { asFormatted, canReact, forwardInsideTelegram, writeAccess, type HistorySource, type td, type TgAccount } from '../../tg-core';
@@ -9,13 +10,13 @@ import { ActionMenu, MessageMenu, type MenuEntry } from '../../ui/menus';
 import { useIsInSight, useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { focusRing, useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
+import { watchUser } from '../../ui/user-here';
 import { OpenDraft } from '../bots/open-draft';
 import { ChatPicker } from '../chat-picker';
 import { useAccountOfChat } from '../hooks';
 import { openLink } from '../links';
 import { TgScheduledBar } from '../scheduled/scheduled-bar';
 import { secretNotice } from '../secret/secret-chat';
-import { watchScreen } from '../user-gone';
 import { TgChatTitle } from './chat-title';
 import { Composer, type ComposerProps } from './composer';
 import { draftOf, type TgDraft } from './draft';
@@ -60,7 +61,7 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
   const info = useTopicInfo(account, chatId, topic);
   const header = useMemo(() => <TgChatTitle account={account} chatId={chatId} topic={info?.name} />, [account, chatId, info?.name]);
   useScreenOptions({ header });
-  const read = () => writeAccess(account, chatId, info);
+  const read = () => writeAccess(account, chatId, info, thread !== undefined);
   const access = useStore(account.chats.revision, read);
   useStore(account.core.revision, read);
   const whole = topic === undefined && thread === undefined;
@@ -77,10 +78,12 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
   const [reactions, setReactions] = useState<readonly MenuEntry[] | null>(null);
   const commands = useMemo<MessageCommands>(() => {
     const pickReaction = async (message: td.message) => {
+      const isHere = watchUser();
       const types = await quickReactions(account.client, message, account.me?.is_premium);
-      setReactions(types.map((type) => ({ title: reactionSign(type), onPress: () => react(account, message, type) })));
+      if (isHere()) setReactions(types.map((type) => ({ title: reactionSign(type), onPress: () => react(account, message, type) })));
     };
     const open = async (message: td.message) => {
+      const isHere = watchUser();
       const properties = await chat.history.properties(message.id).catch(() => null);
       const own = canWrite ? draft : null;
       const entries = menuFor({
@@ -94,7 +97,7 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
         forward: ({ id }) => setForwarded({ id, toSecret: properties?.can_be_copied_to_secret_chat === true }),
       });
       // Some events of a channel are there to be read only.
-      if (entries.length > 0) setMenu(entries);
+      if (entries.length > 0 && isHere()) setMenu(entries);
     };
     return {
       menu: (message) => void open(message),
@@ -112,10 +115,9 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
   );
   const editLast = async () => {
     const message = lastOwnText(chat.history.state.get().messages);
-    const hasLeft = watchScreen();
+    const isHere = watchUser();
     const properties = message && (await chat.history.properties(message.id).catch(() => null));
-    // Whoever has begun to write meanwhile would go on in the old message.
-    if (properties?.can_be_edited && !hasLeft() && draft.state.get().text === '') draft.edit(message!);
+    if (properties?.can_be_edited && isHere()) draft.edit(message!);
   };
   return (
     <View style={{ flex: 1, backgroundColor: panel2 }}>
@@ -128,11 +130,7 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
       </FileDropZone>
       <ToNewest chat={chat} />
       {canWrite && <Writing account={account} chatId={chatId} draft={draft} onEditLast={() => void editLast()} onLink={onLink} />}
-      {access === 'join' && (
-        <BottomButton onPress={() => chat.run(() => account.client.invoke({ '@type': 'joinChat', chat_id: chatId }))}>
-          {t('tg_chat_join')}
-        </BottomButton>
-      )}
+      {access === 'join' && <BottomButton onPress={() => chat.run(() => join(account, chatId))}>{t('tg_chat_join')}</BottomButton>}
       {access === 'read_only' && <ReadOnly account={account} chatId={chatId} draft={draft} />}
       {forwarded && (
         <ChatPicker
@@ -150,6 +148,18 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
       <ActionMenu visible={reactions !== null} title={t('tg_react')} items={reactions ?? []} onClose={() => setReactions(null)} />
     </View>
   );
+}
+
+const JOINING = {
+  chatJoinResultRequestSent: 'tg_chat_join_sent',
+  chatJoinResultGuardBotApprovalRequired: 'tg_chat_join_guarded',
+  chatJoinResultDeclined: 'tg_chat_join_declined',
+} as const;
+
+/** Some groups let nobody in at once. */
+async function join({ client }: TgAccount, chat_id: number): Promise<void> {
+  const { '@type': result } = await client.invoke({ '@type': 'joinChat', chat_id });
+  if (result !== 'chatJoinResultSuccess') Alert.alert(t(JOINING[result]));
 }
 
 /** The draft follows the composer: where nobody can write, there is none to keep. */

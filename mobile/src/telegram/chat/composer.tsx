@@ -114,8 +114,8 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
         items={[
           { title: t('tg_attach_library'), onPress: () => attach('media') },
           { title: t('tg_attach_file'), onPress: () => attach('any') },
-          // A secret chat takes none.
-          ...(kind === 'secret' ? [] : [{ title: t('tg_attach_poll'), onPress: makePoll }]),
+          // Telegram takes none for a single person.
+          ...(kind === 'secret' || kind === 'private' ? [] : [{ title: t('tg_attach_poll'), onPress: makePoll }]),
         ]}
         onClose={() => setAttaching(false)}
       />

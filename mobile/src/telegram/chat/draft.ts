@@ -19,12 +19,14 @@ import {
   type td,
   type TgAccount,
   type TgSendOptions,
+  type TgSendTarget,
   TooLargeError,
   trimmed,
   Uploads,
   type Written,
   writtenOf,
 } from '../../tg-core';
+import { fileAccess } from '../files/file-access';
 import type { TgRecording } from '../voice/recording';
 
 const SAVE_MS = 1000;
@@ -72,10 +74,15 @@ function sayWhy(failure: unknown): string | null {
 
 /** A small file is sent before the chat has drawn the picture in it. */
 const DRAWN_MS = 2000;
-const discardLater = (path: string) => void setTimeout(dropUpload, DRAWN_MS, path);
+
+async function discard(account: TgAccount, path: string): Promise<void> {
+  await dropUpload(path);
+  await fileAccess(account).lookAgain();
+}
 
 /** The one keeper of an account's files on their way. */
-export const uploadsOf = (account: TgAccount): Uploads => account.feature('uploads', () => new Uploads(account, discardLater));
+export const uploadsOf = (account: TgAccount): Uploads =>
+  account.feature('uploads', () => new Uploads(account, (path) => void setTimeout(discard, DRAWN_MS, account, path)));
 
 /** Such as "voice-2024-03-05-07-08-09.ogg". */
 const recordingName = (kind: string, ending: string, at = new Date()): string =>
@@ -241,16 +248,31 @@ export class TgDraft {
     const { replyTo } = this;
     const sent = this.#take();
     const caption = this.#captionOf(sent);
-    const target = { client: this.#chat.client, chatId: this.#chat.chatId, topic: this.#chat.topic(), replyTo };
     let left = sent;
     try {
-      await sendMedia(uploadsOf(this.#account), target, { files, caption, release: dropUpload, onCaptionSent: () => (left = NOTHING) });
+      await sendMedia(uploadsOf(this.#account), this.#target(replyTo), {
+        files,
+        caption,
+        release: dropUpload,
+        onCaptionSent: () => (left = NOTHING),
+      });
       // Unlike a text, files leave the saved draft where it is.
       this.#touch();
     } catch (failure) {
       this.putBack(left, failure);
     } finally {
       this.#sending--;
+    }
+  }
+
+  /** Sends files and leaves what is being written alone: whoever types on would lose half a sentence to them. */
+  async sendDropped(files: readonly PickedMedia[], replyTo: TgSendOptions['replyTo']): Promise<void> {
+    this.state.set((old) => ({ ...old, failure: null }));
+    try {
+      await sendMedia(uploadsOf(this.#account), this.#target(replyTo), { files, caption: null, release: dropUpload });
+      this.#answered(replyTo);
+    } catch (failure) {
+      this.state.set((old) => ({ ...old, failure: sayWhy(failure) }));
     }
   }
 
@@ -269,12 +291,10 @@ export class TgDraft {
     const { replyTo } = 'replyTo' in recording ? recording : this;
     this.dropRecording(recording);
     this.state.set((old) => ({ ...old, failure: null }));
-    const target = { client: this.#chat.client, chatId: this.#chat.chatId, topic: this.#chat.topic(), replyTo };
     try {
       const path = await copyInto(this.outgoing)(recordingName(kind, ending), bytes);
-      await sendUpload(uploadsOf(this.#account), target, content(path), path);
-      const { context } = this.state.get();
-      if (context?.kind === 'reply' && context.message.id === replyTo?.id) this.clearContext();
+      await sendUpload(uploadsOf(this.#account), this.#target(replyTo), content(path), path);
+      this.#answered(replyTo);
     } catch (failure) {
       this.unsent.set((old) => [...old, { ...recording, replyTo }]);
       this.state.set((old) => ({ ...old, failure: sayWhy(failure) }));
@@ -283,6 +303,17 @@ export class TgDraft {
 
   dropRecording(recording: TgRecording): void {
     this.unsent.set((old) => (old.includes(recording) ? old.filter((other) => other !== recording) : old));
+  }
+
+  #target(replyTo: TgSendOptions['replyTo']): TgSendTarget {
+    const { client, chatId } = this.#chat;
+    return { client, chatId, topic: this.topic, replyTo };
+  }
+
+  /** Ends the answer that has gone out, unless the user is answering something else by now. */
+  #answered(replyTo: TgSendOptions['replyTo']): void {
+    const { context } = this.state.get();
+    if (context?.kind === 'reply' && context.message.id === replyTo?.id) this.clearContext();
   }
 
   /** Empties the field for what goes out now. What is being edited stays where it is. */

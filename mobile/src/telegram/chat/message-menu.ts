@@ -61,7 +61,7 @@ export function menuFor(context: MessageActionContext): MenuEntry[] {
     account.chats.kind(chat_id) === 'channel' &&
       properties?.can_get_message_thread && {
         title: t('tg_comment'),
-        onPress: () => chat.run(async () => navigation.push('TgChat', { account: account.key, ...(await openComments(client, message)) })),
+        onPress: () => chat.run(() => openComments(account, message, navigation)),
       },
     properties?.can_be_forwarded && { title: t('tg_forward'), onPress: () => forward(message) },
     canLeaveTelegram(message) && {

@@ -51,6 +51,13 @@ function stateOf({ sending_state: sending }: td.message, read: boolean): Sending
   return read ? 'read' : 'sent';
 }
 
+/** Why Telegram will not take these, however often they are sent; null where another try may help. */
+function refusalOf(failed: readonly td.message[]): string | null {
+  for (const { sending_state: state } of failed)
+    if (state?.['@type'] === 'messageSendingStateFailed' && !state.can_retry) return state.error.message;
+  return null;
+}
+
 /** One message of a Telegram chat, or one album. */
 export const MessageView = memo(function MessageView(props: MessageViewProps) {
   const { account, messages } = props;
@@ -91,6 +98,7 @@ function Drawn({ account, messages, position = ALONE, ...rest }: MessageViewProp
   const from = forwardedFrom(account, message);
   const reply = replyOf(account, message, rest.replied);
   const failed = messages.filter(({ sending_state }) => sending_state?.['@type'] === 'messageSendingStateFailed');
+  const refusal = refusalOf(failed);
   const state = mine ? stateOf(failed[0] ?? messages.at(-1)!, rest.read) : undefined;
   const offer = (command: ((message: td.message) => void) | undefined) =>
     command && !message.sending_state ? () => command(message) : undefined;
@@ -118,7 +126,8 @@ function Drawn({ account, messages, position = ALONE, ...rest }: MessageViewProp
       <Body account={account} messages={messages} onLink={rest.onLink} onPoint={(one) => void (pointed.current = one)} />
       <BubbleMeta mine={mine} time={time} edited={edit_date > 0 && <span>{t('tg_chat_edited')}</span>} state={state} />
       <SelfDestruct message={message} />
-      {failed.length > 0 && (
+      {refusal !== null && <Refused>{refusal}</Refused>}
+      {failed.length > 0 && refusal === null && (
         <Retry
           onPress={() =>
             void uploadsOf(account)
@@ -175,6 +184,12 @@ function Body({ account, messages, onLink, onPoint }: BodyProps) {
     </>
   );
 }
+
+const Refused = ({ children }: { children: string }) => (
+  <Text style={{ padding: '2px 0', fontSize: TYPE.small, color: useTheme().danger, overflowWrap: 'anywhere' }}>
+    {t('tg_chat_refused', { reason: children })}
+  </Text>
+);
 
 function Retry({ onPress }: { onPress: () => void }) {
   const { danger } = useTheme();

@@ -41,11 +41,9 @@ function Comments({ account, message }: { account: TgAccount; message: td.messag
   const navigation = useNavigation();
   const replies = message.interaction_info?.reply_info;
   if (!replies || account.chats.kind(message.chat_id) !== 'channel') return null;
-  const open = () =>
-    openComments(account.client, message).then((place) => navigation.push('TgChat', { account: account.key, ...place }), sayFailure);
   return (
     <Pressable
-      onPress={() => void open()}
+      onPress={() => void openComments(account, message, navigation).catch(sayFailure)}
       style={({ focused }) => ({
         ...focusRing(focused, accent),
         alignSelf: 'flex-start',

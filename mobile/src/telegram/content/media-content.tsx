@@ -9,6 +9,7 @@ import { openViewer } from './open-viewer';
 import { PhotoView } from './photo-view';
 import { ContactView, LocationView } from './place-views';
 import { AudioPlayer, VoicePlayer } from './sound-views';
+import { useOpened } from './use-opened';
 import { LoopView, VideoView } from './video-view';
 
 const Expired = ({ children }: { children: string }) => (
@@ -24,6 +25,24 @@ export interface MediaContentProps {
   message: td.message;
   /** For pictures and videos, in place of boxes of their own shapes. */
   box?: CSSProperties;
+}
+
+function RoundView({ account, message, content }: { account: TgAccount; message: td.message; content: td.messageVideoNote }) {
+  const { video_note: note, is_secret } = content;
+  const opened = useOpened(account, message);
+  const isOnce = message.self_destruct_type?.['@type'] === 'messageSelfDestructTypeImmediately';
+  return (
+    <LoopView
+      account={account}
+      video={note.video}
+      mini={note.minithumbnail}
+      kind="round"
+      duration={note.duration}
+      spoiler={is_secret}
+      onShown={opened.begin}
+      onEnd={isOnce ? opened.end : undefined}
+    />
+  );
 }
 
 /** Pictures, films, sounds, files, places and people. What is to be seen once is hidden until it is opened. */
@@ -67,22 +86,8 @@ export function MediaContent({ account, message, box }: MediaContentProps): Reac
         />
       );
     }
-    case 'messageVideoNote': {
-      const { video_note: note, is_secret } = content;
-      const seen = () =>
-        void account.client.invoke({ '@type': 'openMessageContent', chat_id: message.chat_id, message_id: message.id }).catch(() => {});
-      return (
-        <LoopView
-          account={account}
-          video={note.video}
-          mini={note.minithumbnail}
-          kind="round"
-          duration={note.duration}
-          spoiler={is_secret}
-          onShown={seen}
-        />
-      );
-    }
+    case 'messageVideoNote':
+      return <RoundView account={account} message={message} content={content} />;
     case 'messageVoiceNote':
       return <VoicePlayer account={account} message={message} voice={content.voice_note} />;
     case 'messageAudio':

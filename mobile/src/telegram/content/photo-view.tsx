@@ -1,7 +1,7 @@
 import type { CSSProperties } from 'react';
 import { localUri } from '../../desktop/files-address';
 import { t } from '../../i18n';
-import { bestPhoto } from '../../tg-core/content';
+import { bestPhoto, isOriginal } from '../../tg-core/content';
 import type { td, TgAccount } from '../../tg-core';
 import { SentPicture } from '../../ui/sent-picture';
 import { useFile } from '../files/use-file';
@@ -26,10 +26,13 @@ export interface PhotoViewProps {
 export function PhotoView({ account, photo, spoiler, onOpen, box }: PhotoViewProps) {
   const size = bestPhoto(photo.sizes, Math.min(SHARPEST, 2 * MEDIA_WIDTH));
   const file = useFile(account, size?.photo, 'photo');
+  // One's own picture doesn't go blank while it comes back from the server.
+  const original = useFile(account, photo.sizes.find(isOriginal)?.photo, null);
+  const path = file.path ?? original.path;
   return (
     <MediaBox label={t('tg_preview_photo')} box={box ?? boxOf(size ?? UNKNOWN)} onPress={onOpen}>
       <Miniature picture={photo.minithumbnail} blur={spoiler ? 30 : 4} />
-      {file.path !== null && !spoiler && <SentPicture src={localUri(file.path)} style={COVER} most={LARGEST} />}
+      {path !== null && !spoiler && <SentPicture src={localUri(path)} style={COVER} most={LARGEST} />}
       {spoiler && <Sign icon="image" />}
       <Progress file={file} />
     </MediaBox>

@@ -8,6 +8,7 @@ import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useFile, type TgFileView } from '../files/use-file';
 import { minutes, percentOf } from './media-box';
+import { useOpened } from './use-opened';
 import { useSound, type Sound } from './use-sound';
 
 const LEVELS = 40;
@@ -77,12 +78,12 @@ export interface VoicePlayerProps {
   voice: td.voiceNote;
 }
 
-export function VoicePlayer({ account, message: { chat_id, id }, voice }: VoicePlayerProps) {
+export function VoicePlayer({ account, message, voice }: VoicePlayerProps) {
   const { muted, accent } = useTheme();
   const file = useFile(account, voice.voice, 'voice');
   // The sender learns that it was heard.
-  const heard = () => void account.client.invoke({ '@type': 'openMessageContent', chat_id, message_id: id }).catch(() => {});
-  const sound = useSound(file.path, heard);
+  const opened = useOpened(account, message);
+  const sound = useSound(file.path, opened.begin, opened.end);
   const levels = useMemo(() => decodeWaveform(voice.waveform, LEVELS), [voice.waveform]);
   return (
     <Row>

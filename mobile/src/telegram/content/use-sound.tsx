@@ -10,8 +10,8 @@ export interface Sound {
   element: ReactNode;
 }
 
-/** Plays a file of this computer, once there is one. */
-export function useSound(path: string | null, onPlay?: () => void): Sound {
+/** Plays a file of this computer, once there is one. Tells when it begins or goes on, and when it has come to its end. */
+export function useSound(path: string | null, onPlay?: () => void, onEnd?: () => void): Sound {
   const player = useRef<HTMLAudioElement>(null);
   const [playing, setPlaying] = useState(false);
   const [played, setPlayed] = useState(0);
@@ -39,7 +39,10 @@ export function useSound(path: string | null, onPlay?: () => void): Sound {
         }}
         onPause={follow}
         onTimeUpdate={follow}
-        onEnded={follow}
+        onEnded={() => {
+          follow();
+          onEnd?.();
+        }}
       />
     ),
   };

@@ -48,12 +48,14 @@ export interface LoopViewProps extends FilmProps {
   duration?: number;
   /** Called when it is pressed for the first time. */
   onShown?: () => void;
+  /** Called at its end. Without it, it begins anew there. */
+  onEnd?: (() => void) | undefined;
   /** Opens it elsewhere in place of showing it here. */
   onOpen?: (() => void) | undefined;
 }
 
 /** A GIF or a round video. It moves while it can be seen; a round one speaks once it is pressed. */
-export function LoopView({ account, video, mini, spoiler = false, kind, size, duration, onShown, onOpen }: LoopViewProps) {
+export function LoopView({ account, video, mini, spoiler = false, kind, size, duration, onShown, onEnd, onOpen }: LoopViewProps) {
   const file = useFile(account, video, kind);
   const film = useRef<HTMLVideoElement>(null);
   // There from the beginning, when the film may not be.
@@ -95,7 +97,8 @@ export function LoopView({ account, video, mini, spoiler = false, kind, size, du
           <video
             ref={film}
             src={localUri(file.path)}
-            loop
+            loop={!onEnd}
+            onEnded={onEnd}
             muted={!speaks}
             disablePictureInPicture
             tabIndex={-1}

@@ -2,6 +2,7 @@ import {
   cancelDownload,
   download,
   fileState,
+  mayBeGone,
   shouldAutoDownload,
   type FileKind,
   type Network,
@@ -27,6 +28,8 @@ export class FileAccess {
   readonly #settings: typeof loadMediaSettings;
   /** What the user stopped: it doesn't start again by itself. */
   readonly #cancelled = new Set<number>();
+  /** As what a file was drawn. */
+  readonly #kinds = new Map<number, FileKind>();
 
   constructor(account: TgAccount, settings = loadMediaSettings) {
     this.#account = account;
@@ -37,10 +40,21 @@ export class FileAccess {
   async offer(file: td.file, kind: FileKind, wanted: () => boolean): Promise<void> {
     const { client, key } = this.#account;
     const { id, complete, downloading, size } = fileState(file);
-    if (complete || downloading || this.#cancelled.has(id)) return;
+    this.#kinds.set(id, kind);
+    const doubtful = mayBeGone(file);
+    if ((complete && !doubtful) || downloading || this.#cancelled.has(id)) return;
     const { auto } = await this.#settings(key);
-    if (!wanted() || this.#cancelled.has(id) || !shouldAutoDownload(kind, size, networkOf(this.#account), auto)) return;
+    const allowed = shouldAutoDownload(kind, size, networkOf(this.#account), auto);
+    if (!wanted() || this.#cancelled.has(id) || (!allowed && !doubtful)) return;
     await download(client, id, kind === 'photo' ? PHOTO : OTHER).catch(() => {});
+    // It was only to look whether the file is still there.
+    if (!allowed) await cancelDownload(client, id).catch(() => {});
+  }
+
+  /** A copy that something was sent from is gone: what was drawn from it is fetched. */
+  async lookAgain(): Promise<void> {
+    const files = [...this.#account.core.files.values()].filter(mayBeGone);
+    await Promise.all(files.map((file) => this.offer(file, this.#kinds.get(file.id) ?? 'file', () => true)));
   }
 
   start(id: number): void {

@@ -5,7 +5,11 @@ import { FileAccess } from './file-access';
 import { DEFAULT_STORAGE, loadMediaSettings, type MediaSettings, readMediaSettings, saveMediaSettings } from './media-settings';
 
 const MIB = 1024 * 1024;
-const fileOf = (id: number, size: number, local: Part<'localFile'> = {}) => make('file', { id, size, local: make('localFile', local) });
+const fileOf = (id: number, size: number, local: Part<'localFile'> = {}, remote: Part<'remoteFile'> = {}) =>
+  make('file', { id, size, local: make('localFile', local), remote: make('remoteFile', remote) });
+/** It lies where it was sent from, or did so. */
+const sentFile = (id: number, size: number) =>
+  fileOf(id, size, { is_downloading_completed: true, path: `/${id}` }, { is_uploading_completed: true });
 
 test('files come by the settings and the network, and not again once they were stopped', async () => {
   const asked: string[] = [];
@@ -18,7 +22,10 @@ test('files come by the settings and the network, and not again once they were s
     await access.offer(file, kind, () => wanted);
     return asked.splice(0).join();
   };
+  // The library must look whether it is still there, and fetch what may come by itself.
   const cases: [FileKind, td.file, string][] = [
+    ['file', sentFile(20, 1), '20 at 4'],
+    ['file', sentFile(21, 10 * MIB + 1), '21 at 4,no 21'],
     ['photo', fileOf(1, 99 * MIB), '1 at 16'],
     ['video', fileOf(2, 10 * MIB), '2 at 4'],
     ['video', fileOf(3, 10 * MIB + 1), ''],
@@ -29,6 +36,11 @@ test('files come by the settings and the network, and not again once they were s
   ];
   for (const [kind, file, request] of cases) expect(await offer(kind, file)).toBe(request);
   expect(await offer('photo', fileOf(8, 1), false)).toBe('');
+
+  for (const file of [sentFile(20, 1), sentFile(21, 10 * MIB + 1), fileOf(7, 1, { is_downloading_completed: true, path: '/f' })])
+    core.apply(make('updateFile', { file }));
+  await access.lookAgain();
+  expect(asked.splice(0)).toEqual(['20 at 4', '21 at 4', 'no 21']);
 
   access.cancel(1);
   expect(asked.splice(0)).toEqual(['no 1']);

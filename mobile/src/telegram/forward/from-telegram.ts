@@ -3,7 +3,7 @@ import { MAX_FILE_BYTES } from '../../core/limits';
 import { localUri } from '../../desktop/files';
 import { measure } from '../../desktop/files-pictures';
 import { t } from '../../i18n';
-import { download, fileState, type td, type TgAccount } from '../../tg-core';
+import { download, fileState, mayBeGone, type td, type TgAccount } from '../../tg-core';
 import { senderName } from '../chat/names';
 
 const PRIORITY = 32;
@@ -48,7 +48,7 @@ export async function itemsOf(account: TgAccount, chat: number, ids: readonly nu
 /** The path of a whole file on this computer, once it is here. */
 export function pathOf({ client, core }: Pick<TgAccount, 'client' | 'core'>, id: number): Promise<string> {
   const held = core.files.get(id);
-  const known = held && fileState(held).path;
+  const known = held && !mayBeGone(held) && fileState(held).path;
   if (known) return Promise.resolve(known);
   return new Promise((resolve, reject) => {
     // What is told before the answer may still speak of an earlier download.

@@ -15,8 +15,8 @@ test('a poll is sent only when Telegram would take it', () => {
   const cases: [Partial<NewPoll>, ReturnType<typeof pollProblem>][] = [
     [{}, null],
     [{ question: '  ' }, 'question'],
-    [{ question: 'x'.repeat(300) }, null],
-    [{ question: 'x'.repeat(301) }, 'question'],
+    [{ question: 'x'.repeat(255) }, null],
+    [{ question: 'x'.repeat(256) }, 'question'],
     [{ options: ['Yes', ' '] }, 'options'],
     [{ options: Array<string>(13).fill('x') }, 'options'],
     [{ options: ['x'.repeat(101), 'No'] }, 'option_length'],

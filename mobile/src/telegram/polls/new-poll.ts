@@ -11,7 +11,7 @@ export interface NewPoll {
 }
 
 export const MAX_OPTIONS = 12;
-const MAX_QUESTION = 300;
+const MAX_QUESTION = 255;
 const MAX_OPTION = 100;
 const MAX_EXPLANATION = 200;
 

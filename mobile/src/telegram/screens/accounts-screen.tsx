@@ -9,6 +9,7 @@ import { useNavigation } from '../../ui/stack';
 import { rowStyle, useTheme } from '../../ui/theme';
 import { RADIUS } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
+import { watchUser } from '../../ui/user-here';
 import { useAccountViews, useTelegram } from '../hooks';
 import { OtherPeople } from './other-people';
 
@@ -24,7 +25,7 @@ export function TgAccountsScreen() {
   );
 }
 
-const NOTICES = { duplicate: 'tg_accounts_duplicate', key_lost: 'tg_accounts_key_lost' } as const;
+const NOTICES = { duplicate: 'tg_accounts_duplicate', key_lost: 'tg_accounts_key_lost', session_left: 'tg_accounts_session_left' } as const;
 
 function Accounts({ accounts }: { accounts: TgAccounts }) {
   const views = useAccountViews();
@@ -35,8 +36,9 @@ function Accounts({ accounts }: { accounts: TgAccounts }) {
 
   const add = () =>
     run(async () => {
+      const isHere = watchUser();
       const { key } = await accounts.add();
-      navigation.navigate('TgSignIn', { account: key });
+      if (isHere()) navigation.navigate('TgSignIn', { account: key });
     });
   const removeAll = () =>
     confirm(

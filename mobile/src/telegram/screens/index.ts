@@ -70,7 +70,8 @@ const screens: readonly ScreenDef[] = [
   { name: 'TgSignIn', region: 'settings', section: 'TgAccounts', component: TgSignInScreen, title: () => t('tg_sign_in_title') },
   { name: 'TgChatSearch', region: 'panel', component: TgChatSearchScreen, title: () => t('tg_chat_search') },
   { name: 'TgChatInfo', region: 'panel', component: TgChatInfoScreen, title: () => t('tg_info_title') },
-  { name: 'TgWebApp', region: 'panel', component: TgWebAppScreen, title: () => t('tg_webapp_title') },
+  // One ends where another begins: unseen, it could go on asking and listening.
+  { name: 'TgWebApp', region: 'panel', component: TgWebAppScreen, title: () => t('tg_webapp_title'), getId: () => '' },
   { name: 'TgSearch', region: 'pane', component: TgSearchScreen, title: () => t('tg_list_search') },
   {
     name: 'TgMediaViewer',

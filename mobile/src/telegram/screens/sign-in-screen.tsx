@@ -84,6 +84,8 @@ function Steps({ account }: { account: TgAccount }) {
     case 'key_lost':
     case 'damaged':
       return <CannotOpen account={account} damaged={step.step === 'damaged'} />;
+    case 'purchase':
+      return <Hint>{t('tg_sign_in_purchase')}</Hint>;
     case 'registration':
       return <Hint>{t('tg_sign_in_registration')}</Hint>;
     default:
@@ -160,7 +162,7 @@ function codeHint({ kind, phone, hint }: { kind: CodeKind; phone: string; hint: 
       return t(`tg_sign_in_code_${kind}`, { hint: hint ?? '' });
     case 'sms':
     case 'call':
-      return t(`tg_sign_in_code_${kind}`, { phone: `+${phone}` });
+      return t(`tg_sign_in_code_${kind}`, { phone: `+${phone.replace('+', '')}` });
     case 'telegram':
     case 'fragment':
       return t(`tg_sign_in_code_${kind}`);

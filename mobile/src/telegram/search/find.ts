@@ -23,8 +23,12 @@ export interface SearchPlace {
   thread?: number | undefined;
 }
 
-/** The chats that have such a name. */
-export async function searchChats({ client }: Pick<TgAccount, 'client'>, text: string): Promise<FoundChats> {
+/** The chats that have such a name. Those that the library knows are told before the server has answered. */
+export async function searchChats(
+  { client }: Pick<TgAccount, 'client'>,
+  text: string,
+  onKnown: (ids: readonly number[]) => void = () => {},
+): Promise<FoundChats> {
   const query = text.trim();
   if (!query) return { mine: [], public: [] };
   const ids = (found: Promise<td.chats>) =>
@@ -32,8 +36,10 @@ export async function searchChats({ client }: Pick<TgAccount, 'client'>, text: s
       ({ chat_ids }) => chat_ids,
       () => [],
     );
+  const here = ids(client.invoke({ '@type': 'searchChats', query, limit: PAGE }));
+  void here.then(onKnown);
   const [known, loaded, others] = await Promise.all([
-    ids(client.invoke({ '@type': 'searchChats', query, limit: PAGE })),
+    here,
     ids(client.invoke({ '@type': 'searchChatsOnServer', query, limit: PAGE })),
     ids(client.invoke({ '@type': 'searchPublicChats', query })),
   ]);

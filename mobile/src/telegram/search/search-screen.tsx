@@ -34,7 +34,7 @@ function AccountSearch({ navigation, account }: ScreenProps & { account: TgAccou
     () =>
       new TypedSearch({
         messages: (query, from) => searchMessages(account, query, from),
-        chats: (query) => searchChats(account, query),
+        chats: (query, onKnown) => searchChats(account, query, onKnown),
         letters: LETTERS,
       }),
     [account],

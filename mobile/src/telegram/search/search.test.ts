@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { make } from '../../../../standins/telegram/records';
 import type { td, TgAccount } from '../../tg-core';
-import { searchChatMessages, searchChats, topicOf, type FoundPage } from './find';
+import { searchChatMessages, searchChats, topicOf, type FoundChats, type FoundPage } from './find';
 import { TypedSearch } from './typed-search';
 
 beforeEach(() => {
@@ -103,6 +103,31 @@ test('a chat is found once, and one failed search spoils no other', async () => 
   const chats = (...chat_ids: number[]) => make('chats', { chat_ids });
   const { of } = account({ searchChats: chats(1, 2), searchPublicChats: chats(2, 3) });
   expect(await searchChats(of, 'tea')).toEqual({ mine: [1, 2], public: [3] });
+});
+
+test('the chats that are known here are shown while the server is still asked', async () => {
+  let told = (_: readonly number[]): void => {};
+  const answers: ((found: FoundChats) => void)[] = [];
+  const chats = (_: string, onKnown: typeof told) => {
+    told = onKnown;
+    return new Promise<FoundChats>((answer) => void answers.push(answer));
+  };
+  const search = new TypedSearch({ messages: async () => ({ messages: [], next: 0 }), chats });
+  const type = async (text: string) => {
+    search.type(text);
+    await vi.advanceTimersByTimeAsync(300);
+  };
+  await type('hill');
+  told([1]);
+  expect([search.state.get().chats, search.state.get().answered]).toEqual([{ mine: [1], public: [] }, false]);
+  answers[0]!({ mine: [1, 2], public: [3] });
+  await type('hills');
+  told([2, 3]);
+  expect(search.state.get().chats).toEqual({ mine: [2, 3], public: [] });
+  const late = told;
+  await type('hillside');
+  late([9]);
+  expect(search.state.get().chats.mine).toEqual([2, 3]);
 });
 
 test('a hit opens in its topic', () => {

@@ -16,7 +16,8 @@ const NOTHING: SearchState = { chats: { mine: [], public: [] }, messages: [], ne
 
 export interface SearchSource {
   messages: (text: string, from?: PageMark) => Promise<FoundPage>;
-  chats?: (text: string) => Promise<FoundChats>;
+  /** `onKnown` takes the user's own chats as soon as they are found. */
+  chats?: (text: string, onKnown: (ids: readonly number[]) => void) => Promise<FoundChats>;
   /** Messages are looked for from this many letters on. */
   letters?: number;
   /** Without it, a search while the user types fails in silence. */
@@ -78,8 +79,12 @@ export class TypedSearch {
       if (turn === this.#turn) this.#set(change(found));
     };
     const page = text.trim().length < letters ? Promise.resolve<FoundPage>({ messages: [], next: 0 }) : messages(text);
+    const showKnown = (mine: readonly number[]) => {
+      const others = this.state.get().chats.public.filter((id) => !mine.includes(id));
+      if (turn === this.#turn) this.#set({ chats: { mine, public: others } });
+    };
     try {
-      await Promise.all([take(page, (found) => found), chats && take(chats(text), (found) => ({ chats: found }))]);
+      await Promise.all([take(page, (found) => found), chats && take(chats(text, showKnown), (found) => ({ chats: found }))]);
       if (turn === this.#turn) this.#set({ answered: true });
     } catch (failure) {
       if (turn === this.#turn) onFailure?.(failure);

@@ -1,15 +1,16 @@
-import { useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { Alert } from '../../desktop/alert';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { userName, type TgAccount } from '../../tg-core';
 import { Icon } from '../../ui/icon';
 import { Pressable } from '../../ui/kit';
-import { useIsFocused, useNavigation } from '../../ui/stack';
+import { useNavigation } from '../../ui/stack';
 import { HeaderButton } from '../../ui/stack-header';
 import { focusRing, useTheme } from '../../ui/theme';
 import { ICON_SIZE, RADIUS, TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
+import { watchUser } from '../../ui/user-here';
 import { useNarrowWindow } from '../../ui/window-size';
 import { sayFailure } from '../chat/open-chat';
 import { partnerOf, startSecretChat, timerLabel } from './secret-chat';
@@ -37,12 +38,6 @@ function Start({ account, chatId }: Props) {
   useLocale();
   const partner = useStore(account.core.revision, () => partnerOf(account, chatId));
   const navigation = useNavigation();
-  const focused = useIsFocused();
-  const inFront = useRef(focused);
-  useEffect(() => {
-    inFront.current = focused;
-    return () => void (inFront.current = false);
-  }, [focused]);
   const starting = useRef(false);
   if (!partner || partner.type['@type'] !== 'userTypeRegular') return null;
 
@@ -50,9 +45,10 @@ function Start({ account, chatId }: Props) {
     // Each further press would open one more.
     if (starting.current) return;
     starting.current = true;
+    const isHere = watchUser();
     try {
       const chat = await startSecretChat(account.client, partner.id);
-      if (inFront.current) navigation.push('TgChat', { account: account.key, chat });
+      if (isHere()) navigation.push('TgChat', { account: account.key, chat });
     } catch (failure) {
       sayFailure(failure);
     } finally {

@@ -45,7 +45,7 @@ export function StickerPanel({ account, chatId, draft, onClose }: StickerPanelPr
   };
   const sendSticker = (sticker: td.sticker) =>
     send(() => sendContent({ client: account.client, chatId, topic: draft.topic }, stickerContent(sticker)));
-  const allowed = canSendOther(account, chatId);
+  const allowed = canSendOther(account, chatId, draft.topic?.['@type'] === 'messageTopicThread');
   return (
     <Popover visible anchor={anchor} onClose={onClose}>
       <PopoverCard label={t('tg_stickers')} style={{ width: 380, height: allowed ? 420 : undefined, overflow: 'hidden' }}>

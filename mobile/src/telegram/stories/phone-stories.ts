@@ -1,6 +1,7 @@
 import { Alert } from '../../desktop/alert';
 import { errorText, t } from '../../i18n';
 import { dropUpload, StoryStore, type TgAccount } from '../../tg-core';
+import { fileAccess } from '../files/file-access';
 
 /** The user has left the screen by then, and would take the story for posted. */
 function sayNotPosted(failure: unknown): void {
@@ -10,4 +11,7 @@ function sayNotPosted(failure: unknown): void {
 
 /** The account's one store of stories. */
 export const phoneStories = (account: TgAccount): StoryStore =>
-  account.feature('stories', () => new StoryStore(account, { discard: dropUpload, onFailure: sayNotPosted }));
+  account.feature('stories', () => {
+    const discard = (path: string) => void dropUpload(path).then(() => fileAccess(account).lookAgain());
+    return new StoryStore(account, { discard, onFailure: sayNotPosted });
+  });

@@ -23,6 +23,7 @@ import { SettingsHost } from './settings/settings-modal';
 import { isMac } from './shortcuts';
 import { SidebarColumn } from './sidebar/sidebar-column';
 import { Cover, Stack } from '../stack';
+import { coverShown } from '../user-here';
 
 /** Over a narrow pane the panel would hide half of a form, and the chat that it belongs to is covered anyway. */
 const wantsWholePane = (name: string): boolean =>
@@ -48,7 +49,10 @@ function wireWindow(onNavigationReady: () => void): () => void {
       const top = routes.at(-1);
       if (top && wantsWholePane(top.name)) stepAside(top.key);
     }),
-    shell.subscribe(() => infoShown.set(isPanelInSight())),
+    shell.subscribe(() => {
+      infoShown.set(isPanelInSight());
+      coverShown.set(shell.get().settings);
+    }),
     bindNav(desktopNav(navigationRef)),
     // The rows' last lines were put into words when the list was read.
     currentLocale.subscribe(() => void services().chats.refreshList(true)),

@@ -9,8 +9,9 @@ import type { ChatTarget } from '../../../ui/nav';
 import { PickList } from '../../../ui/pick-list';
 import type { Navigation, ScreenProps } from '../../../ui/stack';
 import { useMoment } from '../../../ui/use-moment';
+import { useSteadyOrder } from '../../../ui/use-values';
 import { useIgAccounts, useIgThreads, useInstagram } from '../../hooks';
-import { toJpeg } from '../../outgoing-media';
+import { nextTry, toJpeg } from '../../outgoing-media';
 import { IgThreadRowView } from '../../thread-row';
 
 /** Shares a team message with somebody on Instagram, after a warning. */
@@ -54,6 +55,8 @@ async function contentOf({ file, text }: ForwardDraft, guard: CopyGuard): Promis
   return parts;
 }
 
+const keyOf = ({ account, id }: IgDirectThread) => `${account}/${id}`;
+
 interface Part {
   outgoing: IgOutgoing;
   localId: string;
@@ -75,10 +78,14 @@ class Sharing {
   async send(to: Sending): Promise<boolean> {
     this.#content ??= await contentOf(this.#draft, this.#guard);
     if (!this.#content) return false;
-    const key = `${to.thread.account}/${to.thread.id}`;
+    const key = keyOf(to.thread);
     const now = Date.now();
     const parts =
-      this.#threads.get(key) ?? this.#content.map((outgoing): Part => ({ outgoing, localId: `fwd-${now}-${outgoing.kind}`, sent: false }));
+      this.#threads.get(key) ??
+      this.#content.map((outgoing): Part => {
+        const part = `${outgoing.kind}-${this.#draft.name}`;
+        return { outgoing, localId: nextTry(to, part) ?? `fwd-${now}-${part}`, sent: false };
+      });
     this.#threads.set(key, parts);
     for (const part of parts) {
       if (part.sent) continue;
@@ -95,14 +102,14 @@ class Sharing {
 function Share({ draft, navigation }: { draft: ForwardDraft; navigation: Navigation }) {
   useLocale();
   const { accounts, syncs } = useInstagram();
-  const threads = useIgThreads(useIgAccounts().map(({ key }) => key));
+  const threads = useSteadyOrder(useIgThreads(useIgAccounts().map(({ key }) => key)), keyOf);
   const [sharing] = useState(() => new Sharing(draft));
   const { busy, error, run } = useForwarding(t('ig_fwd_to_instagram'), navigation, sharing.leave);
   // Threads close while one chooses.
   useMoment(() => Math.floor(Date.now() / 60_000));
   const isClosed = (thread: IgDirectThread) => {
     const session = accounts.get(thread.account);
-    return !session || !canAnswer(session, thread, Date.now());
+    return !session || !canAnswer(session, thread, session.backend.now());
   };
 
   const share = async ({ account, id }: IgDirectThread): Promise<ChatTarget | null> => {
@@ -119,7 +126,7 @@ function Share({ draft, navigation }: { draft: ForwardDraft; navigation: Navigat
       hint={busy ? t('ig_fwd_sending') : t('ig_fwd_pick_thread')}
       error={error}
       items={threads}
-      keyOf={({ account, id }) => `${account}/${id}`}
+      keyOf={keyOf}
       draw={(thread) => <IgThreadRowView thread={thread} variant="desktop" />}
       dimmed={isClosed}
       disabled={busy}

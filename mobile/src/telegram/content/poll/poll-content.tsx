@@ -40,7 +40,8 @@ export function PollContent({ account: { client }, message, content: { poll } }:
       </Text>
       {poll.options.map((option, at) => (
         <PollOption
-          key={option.id}
+          // Until the poll is sent, its options have no names.
+          key={at}
           label={plainText(option.text, MAX_OPTION)}
           percent={results ? option.vote_percentage : null}
           chosen={option.is_chosen || (canVote && picks.includes(at))}

@@ -30,21 +30,26 @@ const MUTES = [
 
 /** What can be done with a Telegram chat in the list that shows it. `act` runs the work of the chosen one. */
 export function chatActions(
-  row: Pick<TgChatRow, 'id' | 'pinned' | 'muted' | 'unread' | 'markedUnread'>,
+  row: Pick<TgChatRow, 'id' | 'kind' | 'pinned' | 'muted' | 'unread' | 'markedUnread'>,
   list: TgList,
   store: ChatStore | undefined,
   act: (work: () => Promise<unknown>) => void,
 ): readonly ChatAction[] {
   if (!store) return [];
-  const { id, pinned, muted, unread, markedUnread } = row;
+  const { id, kind, pinned, muted, unread, markedUnread } = row;
   const action = (title: TextKey, work: () => Promise<unknown>): ChatAction => ({ title: t(title), onPress: () => act(work) });
   const archived = list === 'archive';
   return [
     action(pinned ? 'tg_list_unpin' : 'tg_list_pin', () => store.setPinned(id, list, !pinned)),
-    ...(muted
-      ? [action('tg_list_unmute', () => store.setMuted(id, 0))]
-      : MUTES.map(([title, seconds]) => action(title, () => store.setMuted(id, seconds)))),
-    action(archived ? 'tg_list_unarchive' : 'tg_list_archive_action', () => store.setArchived(id, !archived)),
+    // Telegram neither mutes nor archives the user's own notes.
+    ...(kind === 'saved'
+      ? []
+      : muted
+        ? [action('tg_list_unmute', () => store.setMuted(id, 0))]
+        : MUTES.map(([title, seconds]) => action(title, () => store.setMuted(id, seconds)))),
+    ...(kind === 'saved' && !archived
+      ? []
+      : [action(archived ? 'tg_list_unarchive' : 'tg_list_archive_action', () => store.setArchived(id, !archived))]),
     unread > 0 || markedUnread
       ? action('tg_list_mark_read', () => store.markRead(id))
       : action('tg_list_mark_unread', () => store.markUnread(id)),

@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useState, type ReactNode } from 'react';
-import { navigationRef } from '../../navigation-ref';
 import { services } from '../../../core/services';
 import { colleagueLine, openDirectChat, usableColleague, type Colleague, newChatServices, useColleagues } from '../../../chats';
 import { Alert } from '../../../desktop/alert';
@@ -14,6 +13,7 @@ import { Button, Hint } from '../../screen-kit';
 import { Spinner } from '../../spinner';
 import { useTheme } from '../../theme';
 import { useStore } from '../../use-store';
+import { watchUser } from '../../user-here';
 import { SectionText } from '../list/chat-list-pane';
 import { useRowWindow } from '../../row-window';
 import { findContacts, openPrivateChat, telegramContacts, type TelegramContact } from './contacts-telegram';
@@ -49,15 +49,12 @@ function useTelegramContacts(language: Locale): Readonly<Record<string, readonly
   return books;
 }
 
-let presses = 0;
-
-/** Opens a chat that has to be made first, unless the user has gone elsewhere meanwhile: they may be writing there. */
+/** Opens a chat that has to be made first. */
 async function openMade(make: () => Promise<ChatTarget | undefined>): Promise<void> {
-  const press = ++presses;
-  const shown = navigationRef.routes();
+  const isHere = watchUser();
   try {
     const target = await make();
-    if (target && press === presses && navigationRef.routes() === shown) nav.openChat(target);
+    if (target && isHere()) nav.openChat(target);
   } catch (failure) {
     Alert.alert(errorText(failure));
   }
@@ -76,7 +73,7 @@ export function ContactsScreen() {
   const language = useLocale();
   const { muted, accentTint, accentText } = useTheme();
   const [query, setQuery] = useState('');
-  const { found, more } = useColleagues(query);
+  const { found, more, asked } = useColleagues(query);
   const books = useTelegramContacts(language);
   const views = useAccountViews();
   const avatars = useStore(services().chats.list, (list) => list.avatars);
@@ -86,14 +83,15 @@ export function ContactsScreen() {
     if (found && found.data.length > 0) made.push({ kind: 'header', key: 'h:tsn', title: t('contacts_colleagues') });
     for (const colleague of found?.data ?? []) made.push({ kind: 'colleague', key: `p:${colleague.id}`, colleague });
     if (found && found.meta.page < found.meta.last_page) made.push({ kind: 'more', key: 'more' });
-    for (const view of views) {
+    // The colleagues would push them away from under the pointer.
+    for (const view of asked ? views : []) {
       const contacts = view.step === 'ready' ? findContacts(books[view.key] ?? [], query) : [];
       if (contacts.length > 0)
         made.push({ kind: 'header', key: `h:${view.key}`, title: t('contacts_telegram', { name: accountLabel(view) }) });
       for (const contact of contacts) made.push({ kind: 'telegram', key: `t:${view.key}:${contact.userId}`, contact });
     }
     return made;
-  }, [found, books, views, query, language]);
+  }, [found, asked, books, views, query, language]);
   const heights = useMemo(() => entries.map(({ kind }) => HEIGHTS[kind]), [entries]);
   const { box, body, starts, total, shown, onScroll } = useRowWindow(heights, query);
 

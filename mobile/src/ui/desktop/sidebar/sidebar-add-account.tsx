@@ -5,12 +5,14 @@ import { MAX_IG_ACCOUNTS, useIgAccounts } from '../../../instagram';
 import { introSeen, MAX_ACCOUNTS, useAccountViews, useTelegram } from '../../../telegram';
 import { ActionMenu } from '../../menus';
 import { nav } from '../../nav';
+import { watchUser } from '../../user-here';
 import { hasScreen } from '../registry';
 
 /** Opens the Telegram accounts, or first what connecting Telegram means. */
 export async function addTelegram(): Promise<void> {
+  const isHere = watchUser();
   const seen = await introSeen(services().session.user()?.id ?? 0);
-  nav.openSettings({ name: seen ? 'TgAccounts' : 'TgIntro' });
+  if (isHere()) nav.openSettings({ name: seen ? 'TgAccounts' : 'TgIntro' });
 }
 const addInstagram = () => nav.openSettings({ name: 'IgAccounts' });
 

@@ -1,0 +1,223 @@
+// Life at the data centre: people, their messages and files, and what each request is answered with.
+import type { Value } from './codec';
+import type { Connection } from './connection';
+import { secondPassword } from './password';
+
+export const MARCUS = 1001;
+export const MIRA = 1002;
+/** The number of the centre at which a new library begins. With another one it would move, and ask for the settings without end. */
+const HOME = 1;
+/** In place of a number of seconds: to be seen once. */
+export const ONCE = 0x7fffffff;
+
+const now = () => Math.floor(Date.now() / 1000);
+const user = (id: number, first_name: string, more: object) => ({ _: 'user', id, access_hash: id, first_name, ...more });
+const peer = (user_id: number) => ({ _: 'peerUser', user_id });
+
+/** Who signs in is Marcus, by one of these. */
+const CODE = '11111';
+const CODE_THEN_PASSWORD = '22222';
+
+/** What a request is refused with, by throwing it. */
+export const refusal = (message: string, code = 400): Error => Object.assign(new Error(message), { code });
+
+export class Telegram {
+  readonly people = [
+    user(MARCUS, 'Marcus', { self: true, last_name: 'Reed', phone: '447700900123' }),
+    user(MIRA, 'Mira', { contact: true, mutual_contact: true, last_name: 'Reed', phone: '447700900124' }),
+  ];
+  private readonly password = secondPassword('secret', 'Not a public one');
+  messages: Value[] = [];
+  /** By their numbers, as the parts that came. */
+  private readonly files = new Map<Value, Buffer[]>();
+  /** All that the library asked. */
+  readonly requests: Value[] = [];
+  readonly connections = new Set<Connection>();
+
+  private lastId = 100;
+  /** Counts what happened: by a gap the library notices that it missed something. */
+  private points = 1;
+
+  constructor() {
+    this.keep(MARCUS, MARCUS, { message: 'Assam, second flush' });
+    this.keep(MIRA, MIRA, { message: 'Morning!' });
+  }
+
+  /** By the request's name. What is missing in an answer is zero or empty. */
+  readonly answers: Partial<Record<string, (request: Value) => Value>> = {
+    'help.getConfig': () => ({
+      date: now(),
+      expires: now() + 3600,
+      this_dc: HOME,
+      dc_options: [{ id: HOME, ip_address: '127.0.0.1', port: 443 }],
+      chat_size_max: 200,
+      megagroup_size_max: 200000,
+      forwarded_count_max: 100,
+      stickers_recent_limit: 200,
+      online_update_period_ms: 210000,
+      offline_blur_timeout_ms: 5000,
+      offline_idle_timeout_ms: 30000,
+      online_cloud_timeout_ms: 300000,
+      edit_time_limit: 172800,
+      revoke_time_limit: 2147483647,
+      revoke_pm_time_limit: 2147483647,
+      call_receive_timeout_ms: 20000,
+      call_ring_timeout_ms: 90000,
+      call_connect_timeout_ms: 30000,
+      call_packet_timeout_ms: 10000,
+      me_url_prefix: 'https://t.me/',
+      caption_length_max: 1024,
+      message_length_max: 4096,
+    }),
+    'help.getNearestDc': () => ({ country: 'GB', this_dc: HOME, nearest_dc: HOME }),
+    'help.getPromoData': () => ({ _: 'help.promoDataEmpty', expires: now() + 3600 }),
+
+    'auth.sendCode': () => ({
+      _: 'auth.sentCode',
+      type: { _: 'auth.sentCodeTypeApp', length: 5 },
+      phone_code_hash: 'hash',
+      next_type: { _: 'auth.codeTypeSms' },
+      timeout: 30,
+    }),
+    'auth.signIn': ({ phone_code }) => {
+      if (phone_code === CODE_THEN_PASSWORD) throw refusal('SESSION_PASSWORD_NEEDED', 401);
+      if (phone_code !== CODE) throw refusal('PHONE_CODE_INVALID');
+      return { _: 'auth.authorization', user: this.person({}) };
+    },
+    'account.getPassword': () => this.password.question,
+    'auth.checkPassword': ({ password }) => {
+      if (!this.password.isProof(password)) throw refusal('PASSWORD_HASH_INVALID');
+      return { _: 'auth.authorization', user: this.person({}) };
+    },
+    'auth.logOut': () => ({}),
+
+    'updates.getState': () => this.state(),
+    'updates.getDifference': () => ({ _: 'updates.differenceEmpty', date: now(), seq: 1 }),
+    'users.getUsers': ({ id }) => id.map(this.person),
+    'users.getFullUser': ({ id }) => ({ full_user: { id: this.person(id)?.id, settings: {}, notify_settings: {} }, users: this.people }),
+    'contacts.getContacts': () => {
+      const users = this.people.filter((person) => 'contact' in person);
+      return { _: 'contacts.contacts', contacts: users.map(({ id }) => ({ user_id: id, mutual: true })), users };
+    },
+
+    'messages.getPinnedDialogs': () => ({ state: this.state() }),
+    // All at once: the next page and the archive are empty.
+    'messages.getDialogs': ({ offset_id, folder_id }) => this.chats(offset_id || folder_id ? [] : this.people),
+    'messages.getPeerDialogs': ({ peers }) => {
+      const { _, ...found } = this.chats(peers.map(({ peer: of }: Value) => this.person(of)));
+      return { ...found, state: this.state() };
+    },
+    'messages.getHistory': ({ peer: of, offset_id, add_offset, limit }) => {
+      const all = this.messages.filter(({ peer_id }) => peer_id.user_id === this.person(of)?.id).reverse();
+      const start = all.filter(({ id }) => offset_id && id >= offset_id).length + add_offset;
+      return this.found(all.slice(Math.max(start, 0), Math.max(start + limit, 0)));
+    },
+    'messages.getMessages': ({ id: wanted }) => this.found(this.messages.filter(({ id }) => wanted.some((one: Value) => one.id === id))),
+    'messages.sendMessage': ({ peer: to, message, random_id }) => this.sent(to, random_id, { message }),
+    'messages.sendMedia': ({ peer: to, message, media, random_id }) => this.sent(to, random_id, { message, media: this.media(media) }),
+    'messages.editMessage': ({ id: wanted, message }) => {
+      const edited = this.messages.find(({ id }) => id === wanted);
+      Object.assign(edited, { message, edit_date: now() });
+      return this.updates(this.counted({ _: 'updateEditMessage', message: edited }));
+    },
+    'messages.deleteMessages': ({ id: wanted }) => {
+      this.messages = this.messages.filter(({ id }) => !wanted.includes(id));
+      return this.counted({});
+    },
+    'messages.setTyping': () => true,
+    'messages.readHistory': () => this.counted({}),
+    'messages.readMessageContents': () => this.counted({}),
+
+    'upload.saveFilePart': ({ file_id, file_part, bytes }) => {
+      const parts = this.files.get(file_id) ?? [];
+      parts[file_part] = bytes;
+      this.files.set(file_id, parts);
+      return true;
+    },
+    'upload.getFile': ({ location, offset, limit }) => {
+      const bytes = this.file(location.id).subarray(offset, offset + limit);
+      return { _: 'upload.file', type: { _: 'storage.fileUnknown' }, bytes };
+    },
+  };
+
+  async answer(request: Value): Promise<Value> {
+    this.requests.push(request);
+    const answer = this.answers[request._];
+    if (!answer) throw refusal('METHOD_INVALID');
+    return answer(request);
+  }
+
+  /** Who is meant by an input user or peer; Marcus is it without a number. */
+  private person = ({ user_id = MARCUS }: Value) => this.people.find(({ id }) => id === user_id);
+  private state = () => ({ pts: this.points, date: now(), seq: 1 });
+  private counted = (update: object) => ({ ...update, pts: ++this.points, pts_count: 1 });
+  private updates = (...updates: Value[]) => ({ _: 'updates', updates, users: this.people, date: now() });
+  private found = (messages: Value[]) => ({ _: 'messages.messages', messages, users: this.people });
+  private file = (id: Value) => Buffer.concat(this.files.get(id)!);
+
+  private chats(people: { id: number }[]): Value {
+    const last = people.flatMap(({ id }) => this.messages.findLast(({ peer_id }) => peer_id.user_id === id) ?? []);
+    const dialogs = last.map(({ id, peer_id }) => ({ _: 'dialog', peer: peer_id, top_message: id, notify_settings: {} }));
+    return { _: 'messages.dialogs', dialogs, messages: last, users: this.people };
+  }
+
+  /** Keeps a message in Marcus' chat with somebody and yields the update that tells of it. */
+  private keep(from: number, chat: number, more: object): Value {
+    const id = ++this.lastId;
+    const message = { _: 'message', id, from_id: peer(from), peer_id: peer(chat), date: now(), out: from === MARCUS, ...more };
+    this.messages.push(message);
+    return this.counted({ _: 'updateNewMessage', message });
+  }
+
+  private sent(to: Value, random_id: Value, more: object): Value {
+    const update = this.keep(MARCUS, this.person(to)!.id, more);
+    return this.updates({ _: 'updateMessageID', id: update.message.id, random_id }, update);
+  }
+
+  private media({ _, file, mime_type, attributes, ttl_seconds, poll }: Value): Value {
+    if (_ === 'inputMediaUploadedPhoto') return { ...this.photo(this.file(file.id)), ttl_seconds };
+    if (_ === 'inputMediaUploadedDocument') return { ...this.document(this.file(file.id), mime_type, attributes), ttl_seconds };
+    if (_ === 'inputMediaPoll') return { _: 'messageMediaPoll', ...this.poll(poll) };
+    throw refusal('MEDIA_INVALID');
+  }
+
+  photo(bytes: Buffer): Value {
+    const sizes = [{ _: 'photoSize', type: 'x', w: 320, h: 240, size: bytes.length }];
+    return { _: 'messageMediaPhoto', photo: { _: 'photo', ...this.stored(bytes), sizes } };
+  }
+
+  private poll(given: Value): Value {
+    const answers = given.answers.map(({ text }: Value, at: number) => ({ _: 'pollAnswer', text, option: String(at) }));
+    return { poll: { ...given, id: ++this.lastId, answers }, results: { min: true } };
+  }
+
+  /** Everything else: its attributes make it a voice note, a video or a file with a name. */
+  document(bytes: Buffer, mime_type: string, attributes: Value[]): Value {
+    const document = { _: 'document', ...this.stored(bytes), mime_type, size: bytes.length, attributes };
+    const voice = attributes.some(({ voice: said }) => said);
+    const round = attributes.some(({ round_message }) => round_message);
+    const video = attributes.some(({ _ }) => _ === 'documentAttributeVideo');
+    return { _: 'messageMediaDocument', document, voice, round, video };
+  }
+
+  private stored(bytes: Buffer) {
+    const id = ++this.lastId;
+    this.files.set(id, [bytes]);
+    return { id, date: now(), dc_id: HOME };
+  }
+
+  /** Lets something happen. */
+  push(...updates: Value[]): void {
+    for (const connection of this.connections) if (connection.hears) connection.send(this.updates(...updates), 3);
+  }
+
+  /** Somebody writes to Marcus. */
+  say(from: number, message: string, more?: object): void {
+    this.push(this.keep(from, from, { message, ...more }));
+  }
+
+  /** Somebody has read what Marcus wrote. */
+  read(by: number): void {
+    this.push(this.counted({ _: 'updateReadHistoryOutbox', peer: peer(by), max_id: this.lastId }));
+  }
+}
