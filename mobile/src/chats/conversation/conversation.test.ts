@@ -272,7 +272,7 @@ it('keeps threads and topics apart from the chat', async () => {
   await org.site.control.held('thread');
   const { id: deleted } = thread.feed.get().messages[0]!;
   await thread.remove({ id: deleted });
-  const told = late.handle({ conversation_id: id, what: 'delete', message_id: deleted, sender_id: anna.id });
+  const told = late.handle({ conversation_id: id, what: 'delete', message_id: deleted, actor_id: anna.id });
   org.site.control.release('thread');
   await Promise.all([opening, told]);
   expect(texts(late.feed.get())).toEqual(['(deleted)', 'both']);
