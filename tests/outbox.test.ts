@@ -239,6 +239,9 @@ test('what was written for a closed thread or a topic that is gone, or forwarded
   await site.control.held('copy');
   await page.keyboard.press('Escape');
   await screenOf(page, 'Forward').waitFor({ state: 'detached' });
+  // The text of before may have been told of too, while its topic was closing: a click on that does nothing any more.
+  await app.caughtUp();
+  app.notices.waiting.splice(0);
   site.control.release('copy');
   (await nextFrom(app, 'Plans')).answer('click');
   await screenOf(page, 'Topics').getByText('General', { exact: true }).click();
