@@ -133,7 +133,7 @@ function Publish({ session, first, navigation }: PublishProps) {
   return (
     <Page>
       <IgSourceMark account={`@${account.username}`} />
-      <View role="radiogroup" style={{ flexDirection: 'row', flexWrap: 'wrap', gap: 8 }}>
+      <View role="group" style={{ flexDirection: 'row', flexWrap: 'wrap', gap: 8 }}>
         {capabilities(account.kind).publish.map((each) => (
           <Button
             key={each}
