@@ -60,10 +60,15 @@ test('a chat key that changes between two messages goes unnoticed, and nothing i
   await shows(page, 'Members: 2');
 
   // What she was reading and writing stays, but nobody writes where they are no longer a member.
+  site.control.rule({ user: olena.id, method: 'POST', path: '/messages$', status: 503, hold: 'unsent' });
+  await write(page, 'Who has my keys?');
+  await site.control.held('unsent');
   await field(page).fill('Goodbye then');
+  site.control.release('unsent');
+  await page.getByRole('group', { name: 'Who has my keys?' }).waitFor();
   await marcus.removeMembers(chat, ['olena']);
   await shows(screenOf(page, 'Chat'), 'This chat or message no longer exists.');
-  await shows(screenOf(page, 'Chat'), 'Goodbye then');
+  await shows(screenOf(page, 'Chat'), 'Who has my keys? Goodbye then');
   expect([await field(page).count(), await bubble(page, 'At seven').count()]).toEqual([0, 1]);
   expect(app.pageErrors).toEqual([]);
 });

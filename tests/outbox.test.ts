@@ -212,7 +212,7 @@ test("what fails is in nobody's way, and nothing of it is lost", async () => {
   expect(app.pageErrors).toEqual([]);
 });
 
-test('what was written for a topic that is gone, or forwarded into a forum, waits where it can be found', async () => {
+test('what was written for a closed thread or a topic that is gone, or forwarded into a forum, waits where it can be found', async () => {
   await using team = await startTeam();
   const { site, app, page, olena, marcus } = team;
   const chat = await marcus.newGroup('Plans', ['olena']);
@@ -239,9 +239,30 @@ test('what was written for a topic that is gone, or forwarded into a forum, wait
   await site.control.held('copy');
   await page.keyboard.press('Escape');
   await screenOf(page, 'Forward').waitFor({ state: 'detached' });
+  // The text of before may have been told of too, while its topic was closing: a click on that does nothing any more.
+  await app.caughtUp();
+  app.notices.waiting.splice(0);
   site.control.release('copy');
   (await nextFrom(app, 'Plans')).answer('click');
   await screenOf(page, 'Topics').getByText('General', { exact: true }).click();
   await page.getByRole('group', { name: 'Tin is out' }).getByRole('button', { name: 'Try again' }).click();
   await expect.poll(() => written(team, chat).then((all) => all.at(-1))).toEqual(['Tin is out', olena.id]);
+
+  // So is its thread, and nobody remembers which one it was.
+  await openChat(page, 'Works');
+  await choose(bubble(page, 'Tin is out'), 'Reply in thread');
+  const thread = screenOf(page, 'Thread');
+  const answer = page.getByRole('group', { name: 'Then slate' });
+  site.control.rule({ user: olena.id, method: 'POST', path: '/messages$', status: 503, hold: 'answer' });
+  await thread.getByLabel('Message', { exact: true }).fill('Then slate');
+  await page.keyboard.press('Enter');
+  await site.control.held('answer');
+  await press(page, 'Close the panel');
+  await thread.waitFor({ state: 'detached' });
+  site.control.release('answer');
+  await shows(answer, 'Thread');
+  await answer.getByRole('button', { name: 'Try again' }).click();
+  await answer.waitFor({ state: 'detached' });
+  await choose(bubble(page, 'Tin is out'), 'Reply in thread');
+  await shows(thread, 'Then slate');
 });

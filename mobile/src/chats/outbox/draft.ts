@@ -1,6 +1,6 @@
 import { createStore, type Store } from '../../core/store';
 import type { MessageRow } from '../messages/records';
-import { type ComposeContext, type Entry, type Spot, spotKey, type WritingPlace, type WrittenText } from './entry';
+import { type ComposeContext, type Entry, type Spot, spotKey, textIn, type WritingPlace, type WrittenText } from './entry';
 import type { Outbox, Posting } from './outbox';
 
 export interface DraftState {
@@ -26,12 +26,6 @@ const written = (text: string, context: ComposeContext | null = null): DraftStat
   returned: null,
   aside: null,
 });
-
-/** What the field can take back. */
-function textIn({ content }: Entry): Pick<WrittenText, 'text' | 'from'> | null {
-  if (content?.kind === 'text') return content;
-  return content?.kind === 'payload' && content.payload.t === 'text' ? { text: content.payload.text, from: content.payload } : null;
-}
 
 /** What is being written into one chat, topic or thread. It outlives the screen that shows it. */
 export class Draft {
