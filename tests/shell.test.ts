@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
-import type { DesktopBridge, Locale } from '../desktop/src/bridge';
+import type { DesktopBridge, Locale } from '../desktop/src/bridge/bridge';
 import { startApp } from './app';
 import type { AppOptions } from './app';
 import { step } from './step';
