@@ -159,11 +159,21 @@ test('what is to be seen once waits for a press and goes; a large file comes whe
   await press(page, 'Back');
   await expired.waitFor();
 
-  // Whoever still looks when its time is over sees it go.
+  // Its time begins when it can be seen, however long it took to come. Whoever still looks when that is over sees it go.
   await drive(app, '/once Mira 1');
+  await photo.waitFor();
+  app.window.minimize();
+  await app.caughtUp();
+  await drive(app, '/log');
   await photo.click();
+  await page.locator('img[alt="Photo"]').waitFor();
+  await drive(app, '/say Gwen Anybody?');
+  await page.getByTestId('chat-list').getByText('Anybody?').waitFor();
+  expect(await drive(app, '/log')).not.toContain('openMessageContent');
+  app.window.restore();
   await expired.waitFor();
   await page.getByRole('button', { name: 'Back', exact: true }).waitFor({ state: 'detached' });
+  expect(await last.getByText(/^Disappears in/).count()).toBe(0);
 
   await drive(app, '/once Mira 50');
   await photo.click();

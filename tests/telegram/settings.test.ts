@@ -46,10 +46,19 @@ test('the account has the profile, the rules and the password that the user give
   writeFileSync(photo, 'a picture');
   (await app.openDialogs.next()).answer([photo]);
   await expect.poll(() => drive(app, '/log')).toContain('setProfilePhoto');
+  await drive(app, '/hold setBio');
   await press(page, 'Save');
+  await field('Bio').press('End');
+  await page.keyboard.type(' Old boots.');
+  await expect.poll(() => drive(app, '/release')).toBe('1 went on.');
+  // What was written while the rest was saved is still there, to be saved as well.
+  const save = page.getByRole('button', { name: 'Save', exact: true });
+  await expect.poll(() => save.getAttribute('aria-busy')).not.toBe('true');
+  expect(await field('Bio').inputValue()).toBe('New beams. Old boots.');
+  await save.click();
   await page.getByRole('heading', { name: 'Marcus Reid' }).waitFor();
   await press(page, 'Profile');
-  await expect.poll(() => field('Bio').inputValue()).toBe('New beams.');
+  await expect.poll(() => field('Bio').inputValue()).toBe('New beams. Old boots.');
   expect(await field('Username').inputValue()).toBe('');
   await press(page, 'Back');
 

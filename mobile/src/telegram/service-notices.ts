@@ -1,3 +1,4 @@
+import type { Store } from '../core/store';
 import { Alert } from '../desktop/alert';
 import { t } from '../i18n';
 import type { td, TgAccount, TgAccounts } from '../tg-core';
@@ -5,10 +6,14 @@ import type { td, TgAccount, TgAccounts } from '../tg-core';
 const textOf = (content: td.MessageContent): string =>
   content['@type'] === 'messageText' ? content.text.text : 'caption' in content ? content.caption.text : '';
 
-/** What Telegram itself has to say to the user is shown at once. */
-export function showServiceNotices({ client, key }: TgAccount, accounts: Pick<TgAccounts, 'remove'>): void {
-  client.onUpdate((update) => {
-    if (update['@type'] !== 'updateServiceNotification') return;
+/** What Telegram itself has to say is shown at once, but not to whoever passes a locked window, and could sign the user out there. */
+export function showServiceNotices(
+  { client, key }: TgAccount,
+  accounts: Pick<TgAccounts, 'remove'>,
+  session: Pick<Store<{ phase: string }>, 'get' | 'subscribe'>,
+): void {
+  const waiting: td.updateServiceNotification[] = [];
+  const show = (update: td.updateServiceNotification) => {
     const text = textOf(update.content);
     if (!update.type.startsWith('AUTH_KEY_DROP_')) return Alert.alert(t('tg_tab_telegram'), text);
     // Somebody else may use this session.
@@ -17,5 +22,17 @@ export function showServiceNotices({ client, key }: TgAccount, accounts: Pick<Tg
       { text: t('cancel'), style: 'cancel' },
       { text: t('tg_accounts_remove'), style: 'destructive', onPress: leave },
     ]);
+  };
+  const follow = () => {
+    const { phase } = session.get();
+    if (phase === 'ready') waiting.splice(0).forEach(show);
+    // The next user has nothing to do with it.
+    if (phase === 'signed_out') waiting.length = 0;
+  };
+  client.onUpdate((update) => {
+    if (update['@type'] !== 'updateServiceNotification') return;
+    waiting.push(update);
+    follow();
   });
+  client.onClosed(session.subscribe(follow));
 }

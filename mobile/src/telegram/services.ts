@@ -31,7 +31,7 @@ export function createTelegramServices({ state }: Pick<Session, 'state'>): Teleg
   accounts.onOpen(uploadsOf);
   // The library tells of them at the sign-in alone.
   accounts.onOpen(phoneStories);
-  accounts.onOpen((account) => showServiceNotices(account, accounts));
+  accounts.onOpen((account) => showServiceNotices(account, accounts, state));
   attachNotifications(accounts, state);
   attachCalls(accounts);
   return { availability, hub, accounts };

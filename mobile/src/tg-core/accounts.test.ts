@@ -365,6 +365,9 @@ test('a removed account is closed before its folder goes, whatever the library a
       false,
       false,
     ]);
+    // The next user has had no part in it.
+    await place.accounts.start(2);
+    expect(place.accounts.notice.get()).toBeNull();
   }
 
   const hung = computer();

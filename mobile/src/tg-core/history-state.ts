@@ -68,8 +68,12 @@ export function foldUpdate(state: HistoryState, update: td.AnyUpdate, chatId: nu
         ),
       };
     }
-    case 'updateMessageContent':
-      return isHere ? patch(state, update.message_id, { content: update.new_content }) : state;
+    case 'updateMessageContent': {
+      const { message_id, new_content: content } = update;
+      // What has gone has no time left, which the library says only when it is asked.
+      const isOver = content['@type'].startsWith('messageExpired');
+      return isHere ? patch(state, message_id, { content, ...(isOver && { self_destruct_in: 0 }) }) : state;
+    }
     case 'updateMessageEdited':
       return isHere ? patch(state, update.message_id, { edit_date: update.edit_date, reply_markup: update.reply_markup }) : state;
     case 'updateMessageInteractionInfo':

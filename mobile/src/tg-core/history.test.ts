@@ -167,4 +167,6 @@ test('a message whose time has begun tells how long it is still there', async ()
   tell({ '@type': 'updateMessageContentOpened', chat_id: CHAT, message_id: 2 });
   await vi.advanceTimersByTimeAsync(0);
   expect(history.state.get().messages.at(-1)).toMatchObject({ id: 2, self_destruct_in: 4.9 });
+  tell({ '@type': 'updateMessageContent', chat_id: CHAT, message_id: 2, new_content: { '@type': 'messageExpiredPhoto' } });
+  expect(history.state.get().messages.at(-1)).toMatchObject({ id: 2, self_destruct_in: 0 });
 });

@@ -58,7 +58,7 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
     void draft.send(choice);
     field.current?.focus({ preventScroll: true });
   };
-  const attach = (kind: 'any' | 'media') => void pickUploads(draft.outgoing, kind).then((files) => draft.sendFiles(files), sayFailure);
+  const attach = (kind: 'any' | 'media') => void draft.sendPicked(pickUploads(draft.outgoing, kind)).catch(sayFailure);
   const makePoll = () => navigation.navigate('TgPollCreate', { account: account.key, chat: chatId, topic: draft.topic });
   return (
     <>

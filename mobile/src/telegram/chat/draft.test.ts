@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { make } from '../../../../standins/telegram/records';
+import type { PickedMedia } from '../../desktop/files-picker';
 import { type td, TdClient, TgAccount, type TdRecord, voiceContent } from '../../tg-core';
 import type { TgRecording } from '../voice/recording';
 import { TgDraft } from './draft';
@@ -174,4 +175,26 @@ test("a caption is edited as one, and can be taken away; too long a text isn't s
   type('12345🧈');
   await draft.send();
   expect([text(), take(), draft.state.get().failure]).toEqual(['12345🧈', [], expect.stringContaining('5')]);
+});
+
+test('words that are written while a picked file is copied do not become its caption', async () => {
+  const { draft, type, take, text } = writing();
+  const pick = async (meanwhile: () => void) => {
+    const plan: PickedMedia = { path: '/a/plan.pdf', name: 'plan.pdf', mime: 'application/pdf', size: 1, kind: 'file' };
+    const sending = draft.sendPicked(Promise.resolve([plan]));
+    meanwhile();
+    await sending;
+    return take().flatMap(({ '@type': name, reply_to, input_message_content: content }) =>
+      name === 'sendMessage' ? [{ reply_to, content }] : [],
+    );
+  };
+  draft.reply(textMessage(5, formatted('Which one?')));
+  type('Mira is');
+  const [alone] = await pick(() => type('Mira is too loud'));
+  expect(alone).toMatchObject({ reply_to: { message_id: 5 } });
+  expect(alone!.content).not.toHaveProperty('caption');
+  expect(text()).toBe('Mira is too loud');
+  const [whole] = await pick(() => {});
+  expect(whole).toMatchObject({ content: { caption: { text: 'Mira is too loud' } } });
+  expect(text()).toBe('');
 });

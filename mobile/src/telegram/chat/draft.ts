@@ -244,7 +244,6 @@ export class TgDraft {
 
   /** Sends files with what is written as their caption. */
   async sendFiles(files: readonly PickedMedia[]): Promise<void> {
-    if (files.length === 0) return;
     const { replyTo } = this;
     const sent = this.#take();
     const caption = this.#captionOf(sent);
@@ -263,6 +262,16 @@ export class TgDraft {
     } finally {
       this.#sending--;
     }
+  }
+
+  /** Sends what the user picks. A large file is copied for so long that they may write on: then the words stay, as with dropped files. */
+  async sendPicked(picking: Promise<readonly PickedMedia[]>): Promise<void> {
+    const { replyTo } = this;
+    const { text, context } = this.state.get();
+    const files = await picking;
+    if (files.length === 0) return;
+    const now = this.state.get();
+    return now.text === text && now.context === context ? this.sendFiles(files) : this.sendDropped(files, replyTo);
   }
 
   /** Sends files and leaves what is being written alone: whoever types on would lose half a sentence to them. */

@@ -3,6 +3,7 @@ import { pickProfilePhoto } from '../../desktop/files-picker';
 import { t } from '../../i18n';
 import { checkUsername, saveProfile, setPhoto, usernameProblem, type ProfileValues, type td, type TdClient } from '../../tg-core';
 import { Button, Field, Form, Hint, Screen, useAction } from '../../ui/screen-kit';
+import { watchUser } from '../../ui/user-here';
 import { accountPage, type AccountPageProps } from '../account-page';
 import { useSection } from './section';
 
@@ -37,6 +38,7 @@ function Profile({ navigation, account, me }: AccountPageProps & { me: td.user }
     return check === 'ok' ? null : t(`tg_profile_username_${check}`);
   };
   const save = async () => {
+    const isHere = watchUser();
     const old = namesOf(account.me ?? me);
     const refused = usernameProblem(names.username) ? t('tg_profile_username_format') : await refusal(old.username);
     if (refused) return saving.setError(refused);
@@ -47,7 +49,9 @@ function Profile({ navigation, account, me }: AccountPageProps & { me: td.user }
       void load();
       throw failure;
     }
-    navigation.goBack();
+    if (isHere()) return navigation.goBack();
+    // Whoever wrote on meanwhile wants that saved too, compared with what stands there by now.
+    await load();
   };
   const changePhoto = async () => {
     const path = await pickProfilePhoto();
