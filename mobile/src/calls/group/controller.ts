@@ -7,6 +7,7 @@ import { ulidToUuid } from '../call-uuid';
 import { groupCallKey } from '../direct/keys';
 import type { ServerGroupCall } from '../group-call-status';
 import type { GroupSystemCalls } from '../router';
+import { soon } from '../soon';
 import type { GroupCallRoom, ParticipantView } from './room';
 import { SpeakingTimer } from './speaking-timer';
 
@@ -189,15 +190,15 @@ export class GroupCallController {
     this.#change({ phase: 'in_call', call, ...(!hasMic && { error: MISSING.mic }) });
     this.#readParticipants();
     this.#timers = [setInterval(() => void this.#stay(), STAY_MS), setInterval(() => this.#tick(), TICK_MS)];
-    // Somebody may have come or gone since the answer to the join.
-    this.refreshMembers(call.conversation_id).catch(() => {});
+    // Somebody may have come or gone since the answer to the join, or taken the user out of the group.
+    void this.#stay();
   }
 
   async leave(): Promise<void> {
     const { call, phase } = this.state.get();
     this.#tearDown();
     // A join under way says so itself when it stops.
-    if (call && phase === 'in_call') await works(this.#options.api.post(pathOf(call.id, 'leave')));
+    if (call && phase === 'in_call') await soon(this.#options.api.post(pathOf(call.id, 'leave')));
   }
 
   reset = (): Promise<void> => this.leave();
