@@ -84,7 +84,7 @@ test('a hostile sticker fetches nothing, changes no style, and takes neither the
   for (const [at, [refused, harmless]] of pairs.entries()) {
     const emoji = await arrives(['🍌', '🍉', '🍇', '🍓', '🍒'][at]!, refused!);
     const drawing = await arrives(['🍎', '🍐', '🍊', '🍋', '🥝'][at]!, harmless!);
-    await drawing.locator('svg path').first().waitFor();
+    await drawing.locator('svg g path').first().waitFor();
     await emoji.getByText(/./).waitFor();
   }
 
