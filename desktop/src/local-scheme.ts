@@ -16,12 +16,8 @@ export const SCHEME: CustomScheme = {
 const FIRST_PIECE = 64 * 1024;
 const MAX_PIECE = 512 * 1024;
 
-/** The real path to serve for an address, if there is one. */
-export async function resolveLocal(
-  url: unknown,
-  roots: FileRoots,
-  { win = process.platform === 'win32', now = Date.now() }: { win?: boolean; now?: number } = {},
-): Promise<string | null> {
+/** The path that an address names, if it can be taken at its word. */
+function pathIn(url: unknown, win: boolean): string | null {
   const [, host, path] = (typeof url === 'string' && /^tsr-file:\/\/([^/?#]*)(\/[^?#]*)(?:[?#].*)?$/is.exec(url)) || [];
   if (host?.toLowerCase() !== 'local' || path === undefined) return null;
   const segments: string[] = [];
@@ -36,11 +32,21 @@ export async function resolveLocal(
     if (win && badWindowsSegment(segment, segments.length === 0)) return null;
     segments.push(segment);
   }
-  const absolute = absoluteFrom(segments, sep);
-  const confined = await confineTo(absolute, [roots.opened, roots.telegram]);
-  if (confined !== null || !contentType(absolute).startsWith('video/')) return confined;
-  if (onForeignShare(absolute, pickedPaths())) return null;
-  const real = await realish(absolute).catch(() => null);
+  return absoluteFrom(segments, sep);
+}
+
+/** The real path to serve: a file in the app's own two folders, or a video, wherever it lies, that the user has just picked. */
+export async function resolveLocal(
+  url: unknown,
+  roots: FileRoots,
+  { win = process.platform === 'win32', now = Date.now() }: { win?: boolean; now?: number } = {},
+): Promise<string | null> {
+  const path = pathIn(url, win);
+  if (path === null) return null;
+  const own = await confineTo(path, [roots.opened, roots.telegram]);
+  if (own !== null) return own;
+  if (!contentType(path).startsWith('video/') || onForeignShare(path, pickedPaths())) return null;
+  const real = await realish(path).catch(() => null);
   return real !== null && isPicked(real, now) ? real : null;
 }
 

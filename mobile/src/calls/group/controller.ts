@@ -1,5 +1,6 @@
 import type { ApiClient } from '../../core/api-client';
 import { ApiFailure } from '../../core/api-failure';
+import { oneAfterAnother } from '../../core/in-turn';
 import type { ChatEvent } from '../../core/realtime';
 import { createStore, type Store } from '../../core/store';
 import type { desktopAudio } from '../../desktop/audio';
@@ -91,7 +92,7 @@ export class GroupCallController {
   readonly #takenOver = new WeakSet<GroupCallRoom>();
   /** Raised by each join and each end: what an older one still waits for counts no more. */
   #generation = 0;
-  #joining: Promise<void> = Promise.resolve();
+  readonly #inTurn = oneAfterAnother();
 
   constructor(options: GroupCallControllerOptions) {
     this.#options = options;
@@ -119,9 +120,7 @@ export class GroupCallController {
     const generation = ++this.#generation;
     this.state.set({ ...IDLE_GROUP_CALL, phase: 'joining', conversation, title: this.#options.title(conversation), noise });
     // A join that was given up still has to leave.
-    const joined = this.#joining.then(() => this.#join(conversation, video, running, generation));
-    this.#joining = joined.catch(() => {});
-    await joined;
+    await this.#inTurn(() => this.#join(conversation, video, running, generation));
   }
 
   async #join(conversationId: string, video: boolean, running: boolean, generation: number): Promise<void> {

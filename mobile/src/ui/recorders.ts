@@ -1,8 +1,8 @@
-import { ApiFailure } from '../../core/api-failure';
-import { nativeFiles } from '../../desktop/files';
-import { record, stopTracks, type Recording } from '../../desktop/recorder';
+import { ApiFailure } from '../core/api-failure';
+import { nativeFiles } from '../desktop/files';
+import { record, stopTracks, type Recording } from '../desktop/recorder';
 import { HoldRecorder, type RecordPort } from './hold-recorder';
-import { ROUND_CAMERA, roundRecordOptions, VOICE_MAX_SECS, VOICE_TYPE } from './rules';
+import { ROUND_CAMERA, roundRecordOptions, VOICE_MAX_SECS, VOICE_TYPE } from './recording-rules';
 
 type Send = (uri: string, secs: number) => unknown;
 type OnError = (failure: unknown) => void;

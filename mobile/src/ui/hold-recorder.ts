@@ -1,5 +1,5 @@
-import { createStore, type Store } from '../../core/store';
-import { VOICE_MAX_SECS } from './rules';
+import { createStore, type Store } from '../core/store';
+import { VOICE_MAX_SECS } from './recording-rules';
 
 export interface RecordPort {
   start(): Promise<void>;

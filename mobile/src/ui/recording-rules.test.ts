@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { durationLabel, inlinePlayable, recorderPermission, roundFileName, voiceFileName, type PermissionAnswer } from './rules';
+import { durationLabel, inlinePlayable, recorderPermission, roundFileName, voiceFileName, type PermissionAnswer } from './recording-rules';
 
 test('labels and names', () => {
   expect([65.4, -3, 3725, 59.5, 0.4].map(durationLabel)).toEqual(['1:05', '0:00', '62:05', '1:00', '0:00']);

@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest';
 import { callLine, callRows, callRowText } from '../list/call-rows';
 import { canDelete, canEdit, lastEditable, predecessorId, readByOthers, toRead, visible } from './feed';
-import { entryGroupable, entryId, feedRows, groupCalls, timeline, topDay } from './feed-rows';
+import { feedRows, topDay } from '../../ui/feed-rows';
+import { entryGroupable, entryId, groupCalls, timeline } from './timeline';
 import type { MessageRow } from '../messages/records';
 
 /** Noon on a day in spring, where the test runs. */

@@ -1,16 +1,16 @@
 import { useEffect, useRef, useState } from 'react';
-import { Alert } from '../../desktop/alert';
-import { stopTracks } from '../../desktop/recorder';
-import { windowShown } from '../../desktop/window-shown';
-import { errorText, t } from '../../i18n';
-import { Text, View } from '../../ui/kit';
-import { Button } from '../../ui/screen-kit';
-import { useIsFocused } from '../../ui/stack';
-import { HeaderButton } from '../../ui/stack-header';
-import { MEDIA } from '../../ui/tokens';
-import { useStore } from '../../ui/use-store';
+import { Alert } from '../desktop/alert';
+import { stopTracks } from '../desktop/recorder';
+import { windowShown } from '../desktop/window-shown';
+import { errorText, t } from '../i18n';
+import { Text, View } from './kit';
+import { Button } from './screen-kit';
+import { useIsFocused } from './stack';
+import { HeaderButton } from './stack-header';
+import { MEDIA } from './tokens';
+import { useStore } from './use-store';
 import { roundRecorder } from './recorders';
-import { durationLabel, ROUND_CAMERA } from './rules';
+import { durationLabel, ROUND_CAMERA } from './recording-rules';
 
 const SIDE = 280;
 export const ROUND_SIDE = Number.parseInt(ROUND_CAMERA.videoQuality);

@@ -1,4 +1,4 @@
-import { duration } from '../list/call-rows';
+import { minutes } from '../core/labels';
 
 export const VOICE_MAX_SECS = 300;
 export const ROUND_MAX_SECS = 60;
@@ -10,7 +10,7 @@ export const ROUND_TYPE = 'video/mp4';
 export const VOICE_TYPE = 'audio/mp4';
 
 /** "m:ss", also beyond an hour. */
-export const durationLabel = (seconds: number): string => duration(Math.max(0, Math.round(seconds)));
+export const durationLabel = (seconds: number): string => minutes(Math.max(0, Math.round(seconds)));
 
 const stamp = (date: Date) => date.toISOString().slice(0, 19).replace(/[:T]/g, '-');
 export const voiceFileName = (date: Date): string => `voice-${stamp(date)}.m4a`;
