@@ -50,3 +50,27 @@ test('the info of a chat that is not open leads to its scheduled messages', asyn
   await page.getByRole('complementary').getByText('Scheduled', { exact: true }).click();
   await shows(screenOf(page, 'Scheduled'), 'In good time');
 });
+
+test('what comes to a chat under the settings, or under the info that fills a narrow window, stays unread until then', async () => {
+  await using team = await startTeam();
+  const { app, page, site, olena, marcus } = team;
+  const chat = await marcus.newGroup('Plans', ['olena']);
+  await openChat(page, 'Plans');
+  await write(page, 'Here');
+  await app.resize(420, 800);
+  const read = () => site.state.conversations.get(chat)!.members.get(olena.id)!.read.get('general');
+  const covers: [string, () => Promise<unknown>][] = [
+    ['settings-card', async () => app.menu('Settings', 'Settings')],
+    ['right-panel', () => button(screenOf(page, 'Chat'), 'Chat info').click()],
+  ];
+  for (const [cover, open] of covers) {
+    await open();
+    await page.getByTestId(cover).waitFor();
+    const unseen = await marcus.say(chat, `Under ${cover}`);
+    await bubble(page, `Under ${cover}`).waitFor({ state: 'attached' });
+    await app.caughtUp();
+    expect(read()).not.toBe(unseen);
+    await page.keyboard.press('Escape');
+    await expect.poll(read).toBe(unseen);
+  }
+});

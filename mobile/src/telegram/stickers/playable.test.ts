@@ -42,10 +42,36 @@ test('the player gets an ordinary animation whole, and of any other only what is
   expect(playable(tricks)).toEqual(animation([drawing([group(outline)]), comp('foot')], [{ id: 'foot', layers: [drawing([outline])] }]));
 });
 
+test('nothing in an animation can pass for the length of a list, or for members that were not checked', () => {
+  const source = `{"v":"5","layers":[{"ty":0,"refId":"a","ks":{"p":{"k":{"0":1,"length":300000000}}},"masksProperties":{"length":" "},
+    "__proto__":{"completed":true,"layers":[{"ty":4}]}}],"assets":[{"id":"a","layers":[{"ty":4,"shapes":[{"ty":"sh","ks":{"k":{"v":[],"_length":100000000}}}]}]}]}`;
+  const { layers, assets } = playable(JSON.parse(source)) as { layers: [{ layers?: unknown; completed?: unknown }]; assets: unknown };
+  expect([layers[0].layers, layers[0].completed]).toEqual([undefined, undefined]);
+  expect({ layers, assets }).toEqual({
+    layers: [{ ty: 0, refId: 'a', ks: { p: { k: { 0: 1 } } }, masksProperties: {} }],
+    assets: [{ id: 'a', layers: [{ ty: 4, shapes: [{ ty: 'sh', ks: { k: { v: [] } } }] }] }],
+  });
+});
+
 test('what would keep the page busy is refused, however few bytes it has', () => {
   const tenfold = (level: number) => ({ id: `${level}`, layers: times(10, comp(`${level + 1}`)) });
   const long = drawing([{ ty: 'sh', ks: still('0'.repeat(500_000)) }]);
+  const cutOut = (level: number) => ({
+    id: `${level}`,
+    layers: [comp(`${level + 1}`, { ind: 9 }), ...[1, 2, 3].map((tt) => drawing([outline], { tt, tp: 9 }))],
+  });
+  const points = times(4000, [0, 0]);
+  const path = { ty: 'sh', ks: still({ c: true, v: points, i: points, o: points }) };
   const cases: Record<string, Lottie> = {
+    'layers cut out by compositions of such layers': animation(
+      [comp('0')],
+      [...times(14, 0).map((_, at) => cutOut(at)), { id: '14', layers: [] }],
+    ),
+    'layers cut out by one another': animation(times(200, drawing([], { tt: 1 }))),
+    'a long outline measured again and again': animation([drawing([path, { ty: 'tm' }, { ty: 'tm' }, { ty: 'rd' }])]),
+    'a moving outline measured again and again': animation([
+      drawing([{ ...path, ks: { a: 1, k: [{ s: [path.ks.k] }] } }, { ty: 'tm' }, { ty: 'tm' }, { ty: 'rd' }]),
+    ]),
     'a composition in itself': animation([comp('a')], [{ id: 'a', layers: [comp('a')] }]),
     'compositions in compositions': animation([comp('0')], [0, 1, 2, 3].map(tenfold).concat({ id: '4', layers: [] })),
     'a long drawing again and again': animation(times(10, comp('a')), [{ id: 'a', layers: [long] }]),
@@ -66,4 +92,5 @@ test('what would keep the page busy is refused, however few bytes it has', () =>
   });
   expect(played).toEqual([]);
   expect(() => playable(animation(times(9, drawing(times(1000, outline)))))).not.toThrow();
+  expect(() => playable(animation([drawing([path, { ty: 'tm' }], { ind: 1 }), drawing([outline], { tt: 2, tp: 1 })]))).not.toThrow();
 });

@@ -11,11 +11,18 @@ interface Shape {
   ty?: unknown;
   it?: Shape[];
   pt?: { k?: unknown };
+  ks?: { k: Path | { s: Path[] }[] };
+}
+interface Path {
+  v: unknown[];
+  i: unknown[];
 }
 interface Layer {
   ty?: unknown;
   ind?: unknown;
   parent?: unknown;
+  tt?: unknown;
+  tp?: unknown;
   refId?: unknown;
   shapes?: Shape[];
   masksProperties?: unknown[];
@@ -30,6 +37,10 @@ interface Composition {
 const OUTLINES = new Set<unknown>(['sh', 'el', 'rc', 'sr']);
 /** These draw as much as a number says: repeaters, which Telegram forbids in stickers, zigzags and offset paths. */
 const ENDLESS = new Set<unknown>(['rp', 'zz', 'op']);
+/** These measure every point of the outlines beside them anew for each picture. */
+const MEASURING = new Set<unknown>(['tm', 'rd']);
+/** As the player counts them. */
+const pointsOf = ({ ty, ks }: Shape) => (ty !== 'sh' ? 4 : Array.isArray(ks!.k) ? ks!.k[0]!.s[0]!.i.length : ks!.k.v.length);
 const isBounded = ({ ty, pt }: Shape) => !ENDLESS.has(ty) && (ty !== 'sr' || (typeof pt?.k === 'number' && pt.k <= MOST_POINTS));
 
 /**
@@ -48,14 +59,16 @@ export function playable(source: Lottie): object {
     if (parts > MOST_PARTS) throw new TgsError('too large');
   };
 
-  function checkShapes(shapes: Shape[], paintsAbove: number): Shape[] {
+  function checkShapes(shapes: Shape[], paintsAbove: number, measuresAbove: number): Shape[] {
     const kept = shapes.filter(isBounded);
     // What isn't an outline itself changes or paints every outline beside it, those in groups too.
     const paints = paintsAbove + kept.filter(({ ty }) => !OUTLINES.has(ty) && ty !== 'gr' && ty !== 'tr').length;
     if (paints > MOST_PAINTS) throw new TgsError('too large');
+    const measures = measuresAbove + kept.filter(({ ty }) => MEASURING.has(ty)).length;
     for (const shape of kept) {
       add(OUTLINES.has(shape.ty) ? Math.max(1, paints) : 1);
-      if (shape.ty === 'gr') shape.it = checkShapes(shape.it!, paints);
+      if (measures > 0 && OUTLINES.has(shape.ty)) add(measures * pointsOf(shape));
+      if (shape.ty === 'gr') shape.it = checkShapes(shape.it!, paints, measures);
     }
     return kept;
   }
@@ -72,19 +85,23 @@ export function playable(source: Lottie): object {
           climb(layer.parent);
         }
     };
-    for (const layer of among) {
+    const check = (layer: Layer, at: number): void => {
       add(1 + (layer.masksProperties?.length ?? 0));
       climb(layer.parent);
       // The player would take them in place of the composition's.
       delete layer.layers;
       delete layer.completed;
-      if (layer.ty === 4) layer.shapes = checkShapes(layer.shapes!, 0);
-      if (layer.ty !== 0) continue;
+      if (layer.ty === 4) layer.shapes = checkShapes(layer.shapes!, 0, 0);
+      // What another layer is cut out by is drawn once more for it.
+      const cutter = 'tp' in layer ? among.findIndex(({ ind }) => ind === layer.tp) : at - 1;
+      if (layer.tt && among[cutter]) check(among[cutter], cutter);
+      if (layer.ty !== 0) return;
       const inner = named.get(layer.refId)!;
       text += JSON.stringify(inner).length;
       if (text > MOST_TEXT) throw new TgsError('too large');
       checkLayers(inner, depth + 1);
-    }
+    };
+    among.forEach(check);
   }
 
   checkLayers(layers as Layer[], 0);

@@ -63,9 +63,12 @@ export async function tgsToLottie(packed: Uint8Array<ArrayBuffer>): Promise<Lott
   return value;
 }
 
-/** Scripts, and the ids and classes that drawings would take on in the page. */
+/** The player would take what these say for the length of a list, or for members that no check has seen. */
+const TRICKS = new Set(['length', '_length', '__proto__']);
+
+/** Tricks and scripts, and the ids and classes that drawings would take on in the page. */
 const isForeign = (key: string, member: unknown): boolean =>
-  key === 'x' ? typeof member === 'string' : (key === 'ln' || key === 'cl') && typeof member !== 'boolean';
+  TRICKS.has(key) || (key === 'x' ? typeof member === 'string' : (key === 'ln' || key === 'cl') && typeof member !== 'boolean');
 
 /** A copy without the scripts that an animation may carry. The player writes into what it is given. */
 export function withoutExpressions(value: unknown, depth = 0): unknown {

@@ -12,7 +12,7 @@ import { useWindowSize } from '../window-size';
 import { CallAbove, PaneCall, useCallPhase, useRingsAbove, useWayForCalls } from './call-layer';
 import { handleHotkey } from './hotkey-commands';
 import { listenHotkeys } from './hotkeys';
-import { isPanelInSight, shellLayout, usePanelShown } from './layout';
+import { isPanelInSight, panelFillsPane, shellLayout, usePanelShown } from './layout';
 import { bindNav, nav } from '../nav';
 import { desktopNav, dispatchUnhandled } from './pane';
 import { PanelHost } from './panel';
@@ -23,6 +23,7 @@ import { SettingsHost } from './settings/settings-modal';
 import { isMac } from './shortcuts';
 import { SidebarColumn } from './sidebar/sidebar-column';
 import { Cover, Stack } from '../stack';
+import { useStore } from '../use-store';
 import { coverShown } from '../user-here';
 
 /** Over a narrow pane the panel would hide half of a form, and the chat that it belongs to is covered anyway. */
@@ -77,6 +78,8 @@ export function DesktopShell({ onNavigationReady }: { onNavigationReady: () => v
   const pane = useRef<HTMLDivElement>(null);
   const hasCall = useCallPhase() !== 'idle';
   const ringsAbove = useRingsAbove();
+  const underSettings = useStore(shell, ({ settings }) => settings !== null);
+  const underPanel = useStore(shell, () => isPanelInSight() && panelFillsPane(width));
   useWayForCalls(layout.panelBeside);
   // The pane's own effect has run by then, so there is a stack to navigate.
   useLayoutEffect(() => wireWindow(onNavigationReady), []);
@@ -85,7 +88,7 @@ export function DesktopShell({ onNavigationReady }: { onNavigationReady: () => v
       <SidebarColumn rail={layout.rail} width={layout.sidebar} />
       <View role="main" style={{ flex: 1 }}>
         <View ref={pane} style={{ flex: 1 }}>
-          <Cover value={hasCall}>
+          <Cover value={hasCall || underSettings || underPanel}>
             <Stack
               stack={navigationRef}
               screens={screensOf('pane')}
@@ -96,7 +99,7 @@ export function DesktopShell({ onNavigationReady }: { onNavigationReady: () => v
         </View>
         {!ringsAbove && <PaneCall pane={pane} />}
       </View>
-      <Cover value={ringsAbove}>
+      <Cover value={ringsAbove || underSettings}>
         <PanelHost beside={layout.panelBeside} />
       </Cover>
       <SettingsHost />

@@ -28,6 +28,9 @@ export function isPanelInSight(): boolean {
   return route !== null && (aside === null || shellLayout(innerWidth, true).panelBeside);
 }
 
+/** Whether the panel leaves nothing of the pane to be seen. */
+export const panelFillsPane = (width: number): boolean => width - sidebar.rail <= panel.width;
+
 /** The largest width of a picture or video in a message: what the bubble leaves beside its padding and the avatar. */
 export function mediaMaxWidth(width: number, panelShown: boolean): number {
   const layout = shellLayout(width, panelShown);
