@@ -20,10 +20,12 @@ export interface IgSourceMarkProps {
   variant?: 'text' | 'badge';
   size?: number;
   ring?: string | undefined;
+  /** More than one where there is room: its last words are the warning. */
+  lines?: number;
 }
 
 /** Says that something comes from Instagram, and so isn't encrypted from end to end. */
-export function IgSourceMark({ account = null, variant = 'text', size = 18, ring }: IgSourceMarkProps) {
+export function IgSourceMark({ account = null, variant = 'text', size = 18, ring, lines = 1 }: IgSourceMarkProps) {
   const { muted, onAccent } = useTheme();
   const label = account === null ? t('ig_mark') : t('ig_mark_account', { account });
   if (variant === 'badge')
@@ -33,7 +35,7 @@ export function IgSourceMark({ account = null, variant = 'text', size = 18, ring
       </SourceBadge>
     );
   return (
-    <Text lines={1} style={{ fontSize: 11, fontWeight: 600, color: muted }}>
+    <Text lines={lines} style={{ fontSize: 11, fontWeight: 600, color: muted }}>
       {label}
     </Text>
   );

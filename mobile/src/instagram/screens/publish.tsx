@@ -132,7 +132,7 @@ function Publish({ session, first, navigation }: PublishProps) {
 
   return (
     <Page>
-      <IgSourceMark account={`@${account.username}`} />
+      <IgSourceMark lines={2} account={`@${account.username}`} />
       <View role="group" style={{ flexDirection: 'row', flexWrap: 'wrap', gap: 8 }}>
         {capabilities(account.kind).publish.map((each) => (
           <Button
