@@ -126,6 +126,8 @@ export class App {
   pageErrors: string[] = [];
   /** What the content policy kept a page from doing, in any run. It fails the test, unless the test takes it out. */
   readonly violations: string[] = [];
+  /** Violations that the test brings about itself. */
+  provoked: RegExp | null = null;
 
   /** The workers that the shell has started in this run, by name. */
   readonly services: { name: string; pid: number }[] = [];
@@ -269,7 +271,8 @@ export class App {
     this.page = page;
     page.setDefaultTimeout(PATIENCE_MS);
     page.context().on('console', (message) => {
-      if (message.text().includes('Content Security Policy')) this.violations.push(message.text());
+      const text = message.text();
+      if (text.includes('Content Security Policy') && !this.provoked?.test(text)) this.violations.push(text);
     });
     page.on('pageerror', (error) => this.pageErrors.push(String(error)));
     page.on('console', (message) => {

@@ -54,7 +54,7 @@ test('a group hears and sees each other, wherever its members come from and go t
     // Once she has had her say, her hand goes down.
     await press(page, 'Raise your hand');
     await tile(his.page, 'Olena').getByRole('img', { name: 'Hand raised' }).waitFor();
-    await tile(his.page, 'Olena').and(his.page.locator('[data-speaking]')).waitFor();
+    await tile(his.page, 'Olena').filter({ hasText: 'speaking' }).waitFor();
     await tile(his.page, 'Olena').getByRole('img', { name: 'Hand raised' }).waitFor({ state: 'detached' });
 
     // The socket breaks, and comes back by itself.

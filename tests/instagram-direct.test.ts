@@ -63,7 +63,8 @@ test('a customer is answered in words, pictures and likes, and what she sends is
 });
 
 test('a message whose answer is lost is neither lost nor sent twice, and one that failed can be sent again', async () => {
-  await using shop = await talking();
+  // By this computer's clock, nobody could be answered any more.
+  await using shop = await talking({ time: Date.now() + 8 * 86_400_000 });
   const { page, talk, instagram, app } = shop;
   const { control } = instagram;
   const texts = () => talk().map(({ text }) => text);

@@ -75,13 +75,22 @@ test('each person has accounts of their own, and of those who left nothing stays
   instagram.control.say('lina.k', 'annas.shop', { text: 'Hello Olena', ago: 60 });
   await connect(app, browser, 'annas.shop');
   await app.page.keyboard.press('Escape');
-  await row(app, 'Hello Olena').waitFor();
+  await row(app, 'Hello Olena').click();
+  const { control } = instagram;
+  await expect.poll(() => control.log().some(({ body }) => JSON.stringify(body).includes('mark_seen'))).toBe(true);
+  control.rule({ method: 'POST', path: '/me/messages', hold: 'sending', cut: true });
+  await screenOf(app.page, 'IgThread').getByLabel('Message', { exact: true }).fill('Hello Lina');
+  await app.page.keyboard.press('Enter');
+  await control.held('sending');
 
   await signOut(app);
+  control.release('sending');
   await signIn(app.page, site, 'marcus');
   await openAccounts(app);
   await shows(settingsCard(app), 'Connect a business account');
   expect(await settingsCard(app).getByText('@annas.shop').count()).toBe(0);
+  // What became of Olena's message is not for him.
+  expect(app.boxes.waiting).toEqual([]);
   await app.page.keyboard.press('Escape');
   await signOut(app);
   await signIn(app.page, site);

@@ -14,6 +14,8 @@ test('scheduled messages are changed, sent at once and at their time, and none i
   for (const [at, text] of ['**Good** morning', 'Never mind', 'At once', 'Stubborn'].entries()) {
     await page.getByLabel('Message', { exact: true }).fill(text);
     await choose(page.getByLabel('Send', { exact: true }), 'Schedule…');
+    // So that its name is read out.
+    await page.getByRole('dialog', { name: 'Schedule' }).and(page.locator(':focus')).waitFor();
     await button(page, 'Schedule').click();
     await bar(at + 1).waitFor();
   }
@@ -21,7 +23,8 @@ test('scheduled messages are changed, sent at once and at their time, and none i
 
   // What could not be read is not empty.
   site.control.rule({ path: '/scheduled$', status: 503, times: 0 });
-  await bar(4).click();
+  await page.getByRole('button', { name: 'Scheduled: 4' }).press('Enter');
+  await page.getByTestId('right-panel').locator('h1:focus').waitFor();
   await panel.getByText('The service is not available').waitFor();
   expect(await panel.getByText('Nothing is scheduled here.').count()).toBe(0);
   site.control.clearRules();

@@ -167,6 +167,7 @@ test('nothing leaves the app without a question, and nobody else gets in', async
   expect([app.boxes.waiting, app.links.waiting, site.visits, app.desk.windows.length]).toEqual([[], [], [], 1]);
 
   // The strict policy binds the page and its workers.
+  app.provoked = /elsewhere\.example\/stolen/;
   const reach = async () =>
     fetch('https://elsewhere.example/stolen').then(
       () => 'reached',

@@ -64,9 +64,10 @@ test('team calls and Telegram calls stand in one list, and a Telegram call is an
   expect(await colour(0)).not.toBe(await colour(1));
 
   // Said to be off, and yet it tells where such calls are made.
-  await button(rows.nth(2), 'Call back').click({ force: true });
+  const back = button(page.getByTestId('calls'), 'Call back');
+  await back.nth(2).click({ force: true });
   (await app.boxes.next()).answer('OK');
-  await button(rows.nth(0), 'Call back').click();
+  await back.first().click();
   await shows(page.getByTestId('call'), 'Calling…');
   await press(page, 'End the call');
   await press(page, 'Back to the chats');

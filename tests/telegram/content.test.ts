@@ -104,8 +104,13 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   await post.getByRole('table').first().waitFor();
   await post.getByRole('heading', { name: 'Before you go' }).waitFor();
 
+  // What its tick and its edge tell is also read out.
+  const answer = (quiz: Locator, text: string, told: string) =>
+    quiz.getByRole('button', { name: text }).and(page.locator(`[aria-description="${told}"]`));
+  await answer(await upTo(page, 'How many stiles'), 'Eleven', 'right answer').waitFor();
   const poll = await upTo(page, 'Which way round the tarn?');
   await poll.getByRole('button', { name: 'Against it' }).click();
+  await answer(poll, 'Against it', 'your answer').waitFor();
   await poll.getByRole('button', { name: 'Retract vote' }).click();
   await poll.getByRole('button', { name: 'Retract vote' }).waitFor({ state: 'detached' });
 

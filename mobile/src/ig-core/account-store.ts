@@ -70,13 +70,15 @@ export class IgAccountStore {
     this.#in(thread).settle(localId, sent);
   }
 
-  /** What could not be sent. A new connection brings a new store, and these are nowhere else. */
-  failedMessages(): IgDirectMessage[] {
-    return [...this.#messages.values()].flatMap(({ all }) => all.get().filter(({ failed }) => failed));
+  /** What was not sent, or not yet. A new connection brings a new store, and these are nowhere else. */
+  unsentMessages(): IgDirectMessage[] {
+    const all = [...this.#messages.values()].flatMap((messages) => messages.all.get());
+    return all.filter(({ failed, pending }) => failed || pending);
   }
 
-  keepFailed(messages: readonly IgDirectMessage[]): void {
-    for (const message of messages) this.#in(message.threadId).put(message);
+  /** Whoever still sends one of them can't tell this store how that ends: until Instagram shows it, it counts as failed. */
+  keepUnsent(messages: readonly IgDirectMessage[]): void {
+    for (const message of messages) this.#in(message.threadId).put({ ...message, pending: false, failed: true });
   }
 
   patchMessage(thread: string, id: string, change: (message: IgDirectMessage) => Partial<IgDirectMessage>): void {

@@ -165,12 +165,18 @@ test('a session that was replaced or removed writes nothing more', async () => {
   const accounts = start();
   await accounts.start(7);
   const { store } = await accounts.add(7, 'business', profile('1'), 'first');
-  for (const id of ['sent', 'refused']) store.addPending('t', ownMessage('t', { kind: 'text', text: id }, { id, from: '1', at: 1 }));
+  for (const id of ['sent', 'refused', 'on its way'])
+    store.addPending('t', ownMessage('t', { kind: 'text', text: id }, { id, from: '1', at: 1 }));
   store.settlePending('t', 'sent', store.messages('t').get()[1]!);
   store.settlePending('t', 'refused', null);
   const next = await accounts.reconnect(7, profile('1', 'renamed'), 'second');
   // What Instagram never got is kept nowhere else.
-  expect(next!.store.messages('t').get()).toMatchObject([{ text: 'refused', failed: true }]);
+  const failed = { failed: true, pending: false };
+  const kept = next!.store.messages('t').get();
+  expect(kept.toSorted((one, other) => other.text.localeCompare(one.text))).toMatchObject([
+    { text: 'refused', ...failed },
+    { text: 'on its way', ...failed },
+  ]);
   const [old, present] = opened;
   await old!.storage.saveCredential('renewed too late');
   await old!.storage.seen.set('{}');

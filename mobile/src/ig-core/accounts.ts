@@ -272,10 +272,10 @@ export class IgAccounts {
   }
 
   #reopen(account: IgAccount, credential: string): IgSession {
-    const failed = this.get(account.key)?.store.failedMessages() ?? [];
+    const unsent = this.get(account.key)?.store.unsentMessages() ?? [];
     this.#close(account.key);
     const session = this.#open(account, credential);
-    session.store.keepFailed(failed);
+    session.store.keepUnsent(unsent);
     this.#publish();
     return session;
   }

@@ -182,3 +182,25 @@ test('each message of this device is accounted for by one of Instagram’s, by I
   control.revoke('annas.shop');
   expect([await text('e', 'Hm'), shop.session.store.state.get()]).toEqual([{ ok: false, key: 'ig_reconnect' }, 'reconnect']);
 });
+
+test('a photo that passed for sent, as another of that moment did arrive, can be sent again', async () => {
+  await using shop = await talking(60);
+  const { control, site, load, photo, shown, there } = shop;
+  await load();
+  site.control.moveClock(5);
+  const post = { method: 'POST', path: '/me/messages' } as const;
+  control.rule({ ...post, hold: 'first', cut: true });
+  const first = photo('first');
+  await control.held('first');
+  site.control.moveClock(5);
+  control.rule({ ...post, hold: 'second' });
+  const second = photo('second');
+  await control.held('second');
+  // Only the second one's answer will tell whose photo is there.
+  control.release('first');
+  await first;
+  control.release('second');
+  await second;
+  expect(shown().slice(2)).toEqual(['first failed', 'photo']);
+  expect([await photo('first'), there().slice(2), shown().slice(2)]).toEqual([{ ok: true }, ['second', 'first'], ['photo', 'photo']]);
+});

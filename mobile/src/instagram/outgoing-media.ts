@@ -1,7 +1,7 @@
 import { ApiFailure } from '../core/api-failure';
 import { readBlob } from '../desktop/files';
 import { chooseFiles } from '../desktop/files-chooser';
-import type { IgOutgoing } from '../ig-core';
+import type { IgOutgoing, Sending } from '../ig-core';
 
 /** The largest video that a direct message takes. */
 export const DIRECT_VIDEO_MAX = 25 * 1024 * 1024;
@@ -34,6 +34,15 @@ export async function toJpeg(picture: Blob): Promise<Jpeg> {
 
 /** The same when the same file is chosen again. */
 export const nameOf = ({ name, size, lastModified }: File): string => [name, size, lastModified].join('/');
+
+/**
+ * A file that failed can only be chosen again. It may have arrived, so that is its next try, under the id that it has in the thread.
+ * Null when no message whose id ends with this has failed.
+ */
+export const nextTry = ({ session, thread }: Sending, ending: string): string | null => {
+  const messages = session.store.messages(thread.id).get();
+  return messages.find(({ id, failed }) => failed && id.endsWith(ending))?.id ?? null;
+};
 
 /** One photo or video of the user's choice; null when none was chosen. */
 export async function pickOutgoingMedia(): Promise<{ name: string; media: IgOutgoing } | null> {

@@ -81,7 +81,7 @@ export function ChatPicker({ title, onPick, onClose, onlyAccount, can }: ChatPic
           </Text>
           <HeaderButton icon="x" label={t('cancel')} onPress={onClose} />
         </View>
-        <SearchBox label={t('tg_picker_search')} value={search} onChange={setSearch} />
+        <SearchBox label={t('tg_picker_search')} value={search} onChange={setSearch} autoFocus />
         <PickRows
           key={wanted}
           items={rows}

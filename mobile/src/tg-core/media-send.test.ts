@@ -90,13 +90,13 @@ test('a file stays until its message is sent or gone', async () => {
   expect([released, uploadingPaths()]).toEqual([['/a'], ['/b', '/c']]);
   outcome(2, 102, true);
   outcome(3, 103, false);
-  expect(released).toEqual(['/a', '/c']);
-  // The second try is message 4.
-  await uploads.resend(CHAT, [102]);
+  expect(released).toEqual(['/a']);
+  // The second try is message 4, and a double press makes no third.
+  await Promise.all([uploads.resend(CHAT, [102]), uploads.resend(CHAT, [102])]);
   remove(102);
-  expect(released).toEqual(['/a', '/c']);
-  remove(4);
-  expect([released, uploadingPaths()]).toEqual([['/a', '/c', '/b'], []]);
+  expect(released).toEqual(['/a']);
+  remove(4, 103);
+  expect([released, uploadingPaths()]).toEqual([['/a', '/b', '/c'], []]);
 });
 
 test('files of a library that was lost stay while it may go on, and no longer', async () => {

@@ -1,4 +1,3 @@
-import { plainText } from './content';
 import { richFormatted } from './rich-text';
 import type * as td from './td';
 
@@ -67,12 +66,15 @@ const MEDIA = {
 } as const;
 export type BlockMedia = (typeof MEDIA)[keyof typeof MEDIA];
 
+/** Puts a text into one line. */
+export type Words = (text: td.formattedText) => string;
+
 /** The first text and the first kind of media: what stands for a long post in one line. */
-export function richPreview(blocks: readonly td.PageBlock[]): { text: string; media: BlockMedia | null } {
+export function richPreview(blocks: readonly td.PageBlock[], words: Words): { text: string; media: BlockMedia | null } {
   let text = '';
   let media: BlockMedia | null = null;
   for (const block of walkBlocks(blocks)) {
-    text ||= plainText(richFormatted(blockText(block)));
+    text ||= words(richFormatted(blockText(block)));
     media ??= (MEDIA as Partial<Record<string, BlockMedia>>)[block['@type']] ?? null;
     if (text && media) break;
   }

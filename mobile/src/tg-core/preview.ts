@@ -1,7 +1,7 @@
 import { uprightName } from '../crypto';
 import { t } from '../i18n';
 import { plainText } from './content';
-import { richPreview, type BlockMedia } from './page-blocks';
+import { richPreview, type BlockMedia, type Words } from './page-blocks';
 import { serviceLine, serviceText, type SenderNames, type TgServiceLine } from './service-line';
 import type * as td from './td';
 
@@ -45,27 +45,29 @@ export interface PreviewOptions {
   /** Whether several people write there. */
   group: boolean;
   senderName: SenderNames;
+  /** Absent, a text is taken as it stands. */
+  words?: Words;
 }
 
 const joined = (parts: readonly string[], between: string): string => parts.filter(Boolean).join(between);
 
-function summary(content: td.MessageContent): [kind: PreviewKind, text: string] {
+function summary(content: td.MessageContent, words: Words): [kind: PreviewKind, text: string] {
   switch (content['@type']) {
     case 'messageText':
-      return ['text', plainText(content.text)];
+      return ['text', words(content.text)];
     case 'messageAnimatedEmoji':
     case 'messageDice':
       return ['text', content.emoji];
     case 'messagePhoto':
-      return ['photo', plainText(content.caption)];
+      return ['photo', words(content.caption)];
     case 'messageVideo':
-      return ['video', plainText(content.caption)];
+      return ['video', words(content.caption)];
     case 'messageAnimation':
-      return ['gif', plainText(content.caption)];
+      return ['gif', words(content.caption)];
     case 'messageSticker':
       return ['sticker', content.sticker.emoji];
     case 'messageVoiceNote':
-      return ['voice', plainText(content.caption)];
+      return ['voice', words(content.caption)];
     case 'messageVideoNote':
       return ['round', ''];
     case 'messageAudio': {
@@ -73,9 +75,9 @@ function summary(content: td.MessageContent): [kind: PreviewKind, text: string] 
       return ['audio', joined([performer, title], ' – ') || uprightName(file_name)];
     }
     case 'messageDocument':
-      return ['file', plainText(content.caption) || uprightName(content.document.file_name)];
+      return ['file', words(content.caption) || uprightName(content.document.file_name)];
     case 'messagePoll':
-      return ['poll', plainText(content.poll.question)];
+      return ['poll', words(content.poll.question)];
     case 'messageLocation':
       return ['location', ''];
     case 'messageVenue':
@@ -98,15 +100,15 @@ function summary(content: td.MessageContent): [kind: PreviewKind, text: string] 
     case 'messageExpiredVoiceNote':
       return ['expired', ''];
     case 'messageRichMessage': {
-      const { text, media } = richPreview(content.message.blocks);
+      const { text, media } = richPreview(content.message.blocks, words);
       return [text ? 'text' : (media ?? 'rich'), text];
     }
     case 'messagePaidMedia':
-      return ['paid', plainText(content.caption)];
+      return ['paid', words(content.caption)];
     case 'messageLiveLocation':
       return ['live_location', ''];
     case 'messageChecklist':
-      return ['checklist', plainText(content.list.title)];
+      return ['checklist', words(content.list.title)];
     case 'messageGiveaway':
       return ['giveaway', ''];
     case 'messageGiveawayWinners':
@@ -123,12 +125,15 @@ function summary(content: td.MessageContent): [kind: PreviewKind, text: string] 
 /** What stands for a message in lists, search results and notices. */
 export function messagePreview(message: td.message, options: PreviewOptions): TgPreview;
 export function messagePreview(message: td.message | null | undefined, options: PreviewOptions): TgPreview | null;
-export function messagePreview(message: td.message | null | undefined, { group, senderName }: PreviewOptions): TgPreview | null {
+export function messagePreview(
+  message: td.message | null | undefined,
+  { group, senderName, words = plainText }: PreviewOptions,
+): TgPreview | null {
   if (!message) return null;
   const { content, is_outgoing: outgoing, sender_id } = message;
   const service = serviceLine(message, senderName);
   if (service) return { kind: 'service', text: '', sender: null, outgoing, service };
-  const [kind, text] = summary(content);
+  const [kind, text] = summary(content, words);
   return { kind, text: text ?? '', sender: group && !outgoing ? senderName(sender_id) : null, outgoing };
 }
 

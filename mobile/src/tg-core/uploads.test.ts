@@ -35,6 +35,7 @@ function message(id: number, file: string, state: td.MessageSendingState): td.me
 }
 const pending = make('messageSendingStatePending');
 const failed = make('messageSendingStateFailed', { can_retry: true });
+const givenUp = make('messageSendingStateFailed', { can_retry: false });
 
 /** The library after a start: what it goes on with, and what it once couldn't send. */
 function restarted(
@@ -77,7 +78,7 @@ test('after a restart a copy stays for as long as its message can be sent, and n
   ];
   for (const name of names) disk.add(copy(name));
   const { tell } = restarted([news(message(5, names[0]!, pending))], {
-    1: [message(4, names[1]!, failed), message(3, names[2]!, failed)],
+    1: [message(4, names[1]!, failed), message(3, names[2]!, givenUp)],
     2: 'Chat not found',
     3: 'Something else',
   });

@@ -71,6 +71,8 @@ export class Uploads {
   readonly #release: (path: string) => void;
   /** The mark of the file that each message needs. */
   readonly #needed = new Map<string, string>();
+  /** Failed messages that are being tried again. */
+  readonly #again = new Set<string>();
   /** Stories on their way. */
   readonly #stories = new Set<number>();
   readonly #stops: readonly (() => void)[];
@@ -102,9 +104,11 @@ export class Uploads {
     }
   }
 
-  /** Tries failed messages again. */
+  /** Tries failed messages again. A second press meanwhile does nothing. */
   async resend(chat_id: number, message_ids: readonly number[]): Promise<void> {
     const keys = message_ids.map((id) => keyOf(chat_id, id));
+    if (keys.some((key) => this.#again.has(key))) return;
+    keys.forEach((key) => this.#again.add(key));
     const marks = keys.map((key) => this.#needed.get(key));
     // Each gets a new message with the same file: the end of the old one must not take it away.
     for (const key of keys) this.#needed.delete(key);
@@ -115,6 +119,8 @@ export class Uploads {
       // They stand there as before.
       for (const [at, mark] of marks.entries()) if (mark !== undefined) this.#needed.set(keys[at]!, mark);
       throw failure;
+    } finally {
+      keys.forEach((key) => this.#again.delete(key));
     }
   }
 
@@ -139,9 +145,9 @@ export class Uploads {
     }
   }
 
-  /** Notes what an own message needs that is on its way, or may be sent again. */
-  #claim({ chat_id, id, sending_state: state, content }: td.message): void {
-    if (!state || (state['@type'] === 'messageSendingStateFailed' && !state.can_retry)) return;
+  /** Notes what an own message needs that is on its way, or that failed: it is still played and saved from there. */
+  #claim({ chat_id, id, sending_state, content }: td.message): void {
+    if (!sending_state) return;
     for (const path of pathsIn(content)) {
       const mark = markOf(path);
       // One of an earlier run.

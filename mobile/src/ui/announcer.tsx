@@ -1,6 +1,9 @@
 import { useState } from 'react';
 import { UNSEEN } from './unseen';
 
+/** Whoever wants to hear more reads on in the feed. */
+const MAX_SPOKEN = 300;
+
 export interface Announced {
   /** Tells one message from the next. */
   key: string | number;
@@ -18,7 +21,7 @@ export function Announcer({ latest }: { latest: Announced | null }) {
   const isNew = latest !== null && first !== null && latest.key > first.key;
   return (
     <div role="status" style={UNSEEN}>
-      {isNew && latest.text}
+      {isNew && latest.text.slice(0, MAX_SPOKEN)}
     </div>
   );
 }

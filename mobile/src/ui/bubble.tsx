@@ -41,7 +41,9 @@ export function Bubble({ mine, position, avatar, label, card = false, highlighte
   const look: CSSProperties = card
     ? { padding: 12, border: `1px solid ${accentLine}`, borderRadius: 13, backgroundColor: accentTint }
     : {
-        padding: '8px 10px 6px',
+        padding: '7px 9px 5px',
+        // Contrast themes take the fill away and show this edge.
+        border: '1px solid transparent',
         borderRadius: RADIUS.bubble,
         backgroundColor: mine ? bubbleOut : bubbleIn,
         boxShadow: `0 1px 2px ${shadow}`,

@@ -12,7 +12,7 @@ export interface HeaderStatus {
 
 export interface ChatHeaderBarProps {
   avatar: ReactNode;
-  /** A text is cut to one line. */
+  /** A text becomes a heading, cut to one line. */
   title: ReactNode;
   /** Where the chat comes from; stands after the title. */
   source?: ReactNode;
@@ -43,6 +43,7 @@ export function ChatHeaderBar({ avatar, title, source, status, onTitlePress, act
       {onBack && <HeaderButton icon="chevron-left" label={t('back')} onPress={onBack} />}
       <Pressable
         disabled={!onTitlePress}
+        {...(!onTitlePress && { role: 'group', 'aria-disabled': undefined })}
         onPress={onTitlePress}
         style={({ focused }) => ({
           ...focusRing(focused, accent),
@@ -57,7 +58,12 @@ export function ChatHeaderBar({ avatar, title, source, status, onTitlePress, act
         <View style={{ flex: 1, gap: 1 }}>
           <View style={{ flexDirection: 'row', alignItems: 'baseline', gap: 7 }}>
             {typeof title === 'string' ? (
-              <Text lines={1} style={{ fontSize: TYPE.header, fontWeight: 700, lineHeight: '20px', color: text }}>
+              <Text
+                role="heading"
+                aria-level={1}
+                lines={1}
+                style={{ fontSize: TYPE.header, fontWeight: 700, lineHeight: '20px', color: text }}
+              >
                 {title}
               </Text>
             ) : (

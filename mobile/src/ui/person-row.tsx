@@ -13,17 +13,32 @@ export interface PersonRowProps {
   /** Given, pressing chooses the person or not. */
   chosen?: boolean | undefined;
   trailing?: ReactNode;
+  /** What is read out after the name; a text under the title is by itself. */
+  description?: string | undefined;
   titleColor?: string | undefined;
   titleTestID?: string | undefined;
 }
 
 /** A person in a list. */
-export function PersonRow({ avatar, title, sub, onPress, disabled = false, chosen, trailing, titleColor, titleTestID }: PersonRowProps) {
+export function PersonRow({
+  avatar,
+  title,
+  sub,
+  onPress,
+  disabled = false,
+  chosen,
+  trailing,
+  titleColor,
+  titleTestID,
+  ...rest
+}: PersonRowProps) {
+  const { description = typeof sub === 'string' ? sub : undefined } = rest;
   const { text, muted, line, hover, accent } = useTheme();
   const idle = disabled || !onPress;
   return (
     <Pressable
       aria-label={title}
+      aria-description={description}
       aria-pressed={chosen}
       disabled={idle}
       onPress={onPress}

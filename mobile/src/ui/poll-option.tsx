@@ -9,16 +9,19 @@ export interface PollOptionProps {
   percent: number | null;
   chosen: boolean;
   ticked: boolean;
+  /** Says what its edge and tick mean, where that isn't only the own choice. */
+  description?: string | undefined;
   disabled: boolean;
   onPress: () => void;
 }
 
 /** One answer of a poll, with its share of the votes behind it. */
-export function PollOption({ label, percent, chosen, ticked, disabled, onPress }: PollOptionProps) {
+export function PollOption({ label, percent, chosen, ticked, description, disabled, onPress }: PollOptionProps) {
   const { text, muted, accent, border } = useTheme();
   return (
     <Pressable
       aria-pressed={chosen}
+      aria-description={description}
       disabled={disabled}
       onPress={onPress}
       style={({ focused }) => ({

@@ -24,6 +24,8 @@ export const CallControl = ({ label, icon, onPress, danger = false, active = fal
       justifyContent: 'center',
       width: size,
       height: size,
+      // Contrast themes take the fill away and show this edge.
+      border: '1px solid transparent',
       borderRadius: '50%',
       backgroundColor: danger ? MEDIA.hangUp : active ? MEDIA.controlOn : MEDIA.control,
       filter: hovered ? 'brightness(1.12)' : undefined,

@@ -95,13 +95,16 @@ export function CallScreen({ unlock, locked = false }: CallScreenProps) {
           color: MEDIA.text,
         }}
       >
-        {!picture && <Peer {...call.peer} />}
-        <Text
-          aria-live={phase === 'connected' ? 'off' : 'polite'}
-          style={{ fontSize: 14, color: MEDIA.textSecondary, fontVariantNumeric: 'tabular-nums' }}
-        >
-          {statusOf(state, now)}
-        </Text>
+        {/* A polite line that comes with the card isn't read out, and who rings is part of the news. */}
+        <View role={phase === 'incoming' ? 'alert' : undefined} style={{ alignItems: 'center', gap: 14, maxWidth: '100%' }}>
+          {!picture && <Peer {...call.peer} />}
+          <Text
+            aria-live={phase === 'incoming' ? undefined : phase === 'connected' ? 'off' : 'polite'}
+            style={{ fontSize: 14, color: MEDIA.textSecondary, fontVariantNumeric: 'tabular-nums' }}
+          >
+            {statusOf(state, now)}
+          </Text>
+        </View>
         {emoji.length > 0 && (
           <Text title={t('call_emoji_hint')} style={{ fontSize: 28, lineHeight: '36px' }}>
             {emoji.join(' ')}

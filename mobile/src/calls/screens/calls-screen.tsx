@@ -23,6 +23,8 @@ import { tellOfPhone } from './telegram/call-buttons';
 import { callView, type CallHistoryRow, type CallRowView, type CallTitles } from '../history/rows';
 
 const ROW = 64;
+/** The side of the button that calls back. */
+const BACK = 44;
 
 const titles: CallTitles = {
   ours(chatId) {
@@ -112,53 +114,57 @@ function CallRow({ row }: { row: CallHistoryRow }) {
   const colour = view.missed ? danger : muted;
   const isVideo = row.source === 'tsn' && row.call.kind === 'video';
   const isHint = view.callBack === 'telegram-desktop';
+  const line = withUnits(view.line);
   return (
-    <PersonRow
-      title={view.title}
-      titleColor={view.missed ? danger : text}
-      onPress={view.callBack ? () => open(row) : undefined}
-      avatar={
-        <Avatar
-          photo={null}
-          name={view.title}
-          seed={row.source === 'tsn' ? row.call.chat_id : `${row.call.account}:${row.call.chatId}`}
-          size={44}
-          mark={row.source === 'tsn' ? <OursMark size={18} /> : <SourceMark variant="badge" size={18} />}
-        />
-      }
-      sub={
-        <View style={{ flexDirection: 'row', alignItems: 'center', gap: 5 }}>
-          <Icon name={view.icon} size={14} color={colour} />
-          {/* In Ukrainian the time would fall off the end of a single line. */}
-          <Text lines={2} style={{ fontSize: TYPE.small, lineHeight: '15px', color: muted }}>
-            {withUnits(view.line)}
-          </Text>
-        </View>
-      }
-      trailing={
-        view.callBack && (
-          // The row beneath opens the chat.
-          <span onClick={(event) => event.stopPropagation()}>
-            <Pressable
-              aria-label={t('calls_call_back')}
-              aria-disabled={isHint || undefined}
-              title={isHint ? t('tg_desktop_calls_hint') : t('calls_call_back')}
-              onPress={() => callBack(row, view)}
-              style={({ focused }) => ({
-                ...focusRing(focused, accent),
-                alignItems: 'center',
-                justifyContent: 'center',
-                width: 44,
-                height: 44,
-                borderRadius: 10,
-                opacity: isHint ? 0.45 : 1,
-              })}
-            >
-              <Icon name={isVideo ? 'video' : 'phone'} color={accentText} />
-            </Pressable>
-          </span>
-        )
-      }
-    />
+    <View>
+      <PersonRow
+        title={view.title}
+        description={line}
+        titleColor={view.missed ? danger : text}
+        onPress={view.callBack ? () => open(row) : undefined}
+        avatar={
+          <Avatar
+            photo={null}
+            name={view.title}
+            seed={row.source === 'tsn' ? row.call.chat_id : `${row.call.account}:${row.call.chatId}`}
+            size={44}
+            mark={row.source === 'tsn' ? <OursMark size={18} /> : <SourceMark variant="badge" size={18} />}
+          />
+        }
+        sub={
+          <View style={{ flexDirection: 'row', alignItems: 'center', gap: 5 }}>
+            <Icon name={view.icon} size={14} color={colour} />
+            {/* In Ukrainian the time would fall off the end of a single line. */}
+            <Text lines={2} style={{ fontSize: TYPE.small, lineHeight: '15px', color: muted }}>
+              {line}
+            </Text>
+          </View>
+        }
+        trailing={view.callBack && <View style={{ flex: 'none', width: BACK }} />}
+      />
+      {/* Over the row, not in it: a button holds no other. */}
+      {view.callBack && (
+        <Pressable
+          aria-label={t('calls_call_back')}
+          aria-disabled={isHint || undefined}
+          title={isHint ? t('tg_desktop_calls_hint') : t('calls_call_back')}
+          onPress={() => callBack(row, view)}
+          style={({ focused }) => ({
+            ...focusRing(focused, accent),
+            position: 'absolute',
+            right: 12,
+            top: (ROW - BACK) / 2,
+            alignItems: 'center',
+            justifyContent: 'center',
+            width: BACK,
+            height: BACK,
+            borderRadius: 10,
+            opacity: isHint ? 0.45 : 1,
+          })}
+        >
+          <Icon name={isVideo ? 'video' : 'phone'} color={accentText} />
+        </Pressable>
+      )}
+    </View>
   );
 }

@@ -24,6 +24,8 @@ const Switch = ({ label, icon, selected, danger = false, onPress }: SwitchProps)
       justifyContent: 'center',
       width: 56,
       height: 56,
+      // Contrast themes take the fill away and show this edge.
+      border: '1px solid transparent',
       borderRadius: '50%',
       backgroundColor: danger ? MEDIA.danger : selected ? MEDIA.speaking : MEDIA.surface,
       outline: focused ? `2px solid ${MEDIA.text}` : 'none',

@@ -4,9 +4,6 @@ import type { BubbleContext } from '../messages/message-actions';
 import { messageText } from './message-text';
 import { nameOf } from './reply-line';
 
-/** Whoever wants to hear more reads on in the feed. */
-const MAX_SPOKEN = 300;
-
 /** Reads out what others write while the feed is open. */
 export const Spoken = ({ feed, context }: { feed: MessageFeed; context: BubbleContext | null }) => (
   <Announcer latest={latestOf(feed, context)} />
@@ -19,6 +16,6 @@ export function latestOf({ messages, more }: MessageFeed, context: BubbleContext
   const message = messages.findLast(({ sender_id }) => sender_id !== context.me);
   if (!message) return { key: '', text: '' };
   const { id, sender_id: sender, deleted } = message;
-  const text = messageText(message).slice(0, MAX_SPOKEN);
+  const text = messageText(message);
   return { key: id, text: deleted ? '' : sender === null ? text : `${nameOf(context, sender)}: ${text}` };
 }

@@ -33,7 +33,7 @@ it('hands a draft over once, and decrypts its file only when asked', async () =>
   const ids = [putDraft(picture), putDraft(draftOf(conversation, row('text', text))!)];
   expect([ids, ['d2', 'd2', 'd1'].map(takeDraft)]).toEqual([
     ['d1', 'd2'],
-    [{ text: 'Hello', file: null }, null, picture],
+    [{ name: 'm', text: 'Hello', file: null }, null, picture],
   ]);
 });
 

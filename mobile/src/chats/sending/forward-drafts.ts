@@ -24,6 +24,8 @@ export const toInstagram = (row: Outgoing): ForwardVerdict => outward(row, ['tex
 
 /** What a team message hands to another source. */
 export interface ForwardDraft {
+  /** The same when the same message is shared again. */
+  name: string;
   /** The message's text, or its file's caption. */
   text: string | null;
   /** `open` decrypts the file and yields the address of the copy, which a `CopyGuard` is to hold. */
@@ -32,11 +34,11 @@ export interface ForwardDraft {
 
 /** Null for what no other source carries. */
 export function draftOf(conversation: Pick<Conversation, 'openAttachment'>, row: MessageRow): ForwardDraft | null {
-  const { payload } = row;
+  const { payload, id: name } = row;
   if (!payload || payload.t === 'poll') return null;
-  if (payload.t === 'text') return { text: payload.text, file: null };
+  if (payload.t === 'text') return { name, text: payload.text, file: null };
   const file = { open: () => conversation.openAttachment(row), name: payload.name, mime: payload.type, image: payload.t === 'image' };
-  return { text: payload.caption || null, file };
+  return { name, text: payload.caption || null, file };
 }
 
 const drafts = new Map<string, ForwardDraft>();

@@ -13,6 +13,7 @@ export const en = {
   tg_story_react: 'React',
   tg_story_delete: 'Delete the story',
   tg_story_yours: 'Your story',
+  tg_story_unseen: 'new story',
   tg_story_expired: 'This story is no longer available.',
 } as const;
 
@@ -29,5 +30,6 @@ export const uk: Translation<typeof en> = {
   tg_story_react: 'Додати реакцію',
   tg_story_delete: 'Видалити історію',
   tg_story_yours: 'Ваша історія',
+  tg_story_unseen: 'нова історія',
   tg_story_expired: 'Ця історія вже недоступна.',
 };

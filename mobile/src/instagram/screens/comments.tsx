@@ -1,7 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { services } from '../../core/services';
 import { formatTime } from '../../core/labels';
-import { Alert } from '../../desktop/alert';
 import { t, type TextKey } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import {
@@ -27,6 +26,7 @@ import { useMoment } from '../../ui/use-moment';
 import { useStore } from '../../ui/use-store';
 import { useIgSession } from '../hooks';
 import { IgAvatar, IgSourceMark } from '../marks';
+import { sayIn } from '../say';
 
 interface CommentsParams {
   account: string;
@@ -34,7 +34,8 @@ interface CommentsParams {
   media?: string;
 }
 
-const sayWhy = (error: unknown) => Alert.alert('', t(error instanceof IgRateLimitError ? 'ig_error_rate_limited' : 'ig_error_generic'));
+const sayWhy = (session: IgSession, error: unknown) =>
+  sayIn(session, t(error instanceof IgRateLimitError ? 'ig_error_rate_limited' : 'ig_error_generic'));
 
 export function IgCommentsScreen({ route, navigation }: ScreenProps<CommentsParams>) {
   useLocale();
@@ -85,7 +86,7 @@ function Posts({ session, navigation }: { session: IgSession; navigation: Naviga
     try {
       store.applyMedia(await backend.ownMedia(cursor), cursor === null ? 'latest' : 'older');
     } catch (error) {
-      sayWhy(error);
+      sayWhy(session, error);
     } finally {
       loading.current = false;
       setBusy(false);
@@ -169,7 +170,7 @@ function Comments({ session, mediaId }: { session: IgSession; mediaId: string })
   const [answer, setAnswer] = useState<Answer | null>(null);
   const focused = useIsFocused();
 
-  const reload = () => reloadComments(session, mediaId).catch(sayWhy);
+  const reload = () => reloadComments(session, mediaId).catch((error) => sayWhy(session, error));
   useEffect(() => void reload().finally(() => setLoaded(true)), [session, mediaId]);
   useEffect(() => {
     if (!focused) return;
@@ -180,7 +181,7 @@ function Comments({ session, mediaId }: { session: IgSession; mediaId: string })
   }, [focused, session, mediaId]);
 
   const choose = (comment: IgComment, action: CommentAction) => {
-    const run = () => void runCommentAction(session, comment, action).catch(sayWhy);
+    const run = () => void runCommentAction(session, comment, action).catch((error) => sayWhy(session, error));
     if (action === 'reply' || action === 'reply_privately') setAnswer({ comment, action });
     else if (action === 'delete')
       confirm({ title: t('ig_comments_delete'), message: t('ig_comments_delete_confirm'), action: t('ig_comments_delete') }, run);
@@ -189,7 +190,7 @@ function Comments({ session, mediaId }: { session: IgSession; mediaId: string })
   const openMenu = (comment: IgComment) =>
     setMenu({
       title: `@${comment.from.username}`,
-      items: commentActions(session, comment, Date.now()).map((action) => ({
+      items: commentActions(session, comment, session.backend.now()).map((action) => ({
         title: t(LABELS[action]),
         danger: action === 'delete',
         onPress: () => choose(comment, action),
@@ -291,7 +292,7 @@ function ReplyBar({ session, answer: { comment, action }, onClose, onSent }: Rep
       onSent();
     } catch (error) {
       setBusy(false);
-      sayWhy(error);
+      sayWhy(session, error);
     }
   };
   return (

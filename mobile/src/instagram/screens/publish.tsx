@@ -24,7 +24,7 @@ import { Button, ErrorLine, Field, Hint, Screen } from '../../ui/screen-kit';
 import type { Navigation, ScreenProps } from '../../ui/stack';
 import { Switch } from '../../ui/switch';
 import { useTheme } from '../../ui/theme';
-import { useIgSession } from '../hooks';
+import { useIgSession, useInstagram } from '../hooks';
 import { IgSourceMark } from '../marks';
 import { pickedMedia } from '../picked-media';
 
@@ -65,6 +65,7 @@ interface PublishProps {
 
 function Publish({ session, first, navigation }: PublishProps) {
   const { account, backend, store } = session;
+  const { accounts } = useInstagram();
   const { text } = useTheme();
   const [kind, setKind] = useState(first);
   const [items, setItems] = useState<readonly IgPickedMedia[]>([]);
@@ -113,8 +114,11 @@ function Publish({ session, first, navigation }: PublishProps) {
       await backend.publish(request, (step) => setProgress(progressText(step)));
     } catch (failure) {
       if (failure instanceof IgAuthError) store.state.set('reconnect');
-      // Whoever went on with something else would never learn of it.
-      if (!here.current) return Alert.alert(t('ig_publish_title'), failureText(failure));
+      if (!here.current) {
+        // Whoever went on with something else would never learn of it. After a sign-out it is nobody's business.
+        if (accounts.get(account.key)) Alert.alert(t('ig_publish_title'), failureText(failure));
+        return;
+      }
       setProgress(null);
       setError(failureText(failure));
       setBusy(null);
@@ -129,7 +133,7 @@ function Publish({ session, first, navigation }: PublishProps) {
   return (
     <Page>
       <IgSourceMark account={`@${account.username}`} />
-      <View role="radiogroup" style={{ flexDirection: 'row', flexWrap: 'wrap', gap: 8 }}>
+      <View role="group" style={{ flexDirection: 'row', flexWrap: 'wrap', gap: 8 }}>
         {capabilities(account.kind).publish.map((each) => (
           <Button
             key={each}

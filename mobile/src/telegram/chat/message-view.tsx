@@ -20,9 +20,6 @@ import { sayFailure } from './open-chat';
 import { Reactions } from './reaction-row';
 import { SelfDestruct } from './self-destruct';
 
-/** Whoever wants to hear more reads on inside. */
-const MAX_READ = 1000;
-
 /** What the user can do with a message; the same object until one of them changes. */
 export interface MessageCommands {
   menu: ((message: td.message) => void) | undefined;
@@ -107,7 +104,7 @@ function Drawn({ account, messages, position = ALONE, ...rest }: MessageViewProp
       mine={mine}
       position={position}
       avatar={foreign ? <Avatar photo={null} name={name || '?'} seed={senderKey(message.sender_id)} size={30} /> : undefined}
-      label={`${mine ? t('preview_you') : name}, ${time}, ${lineOf(account, message).slice(0, MAX_READ)}`}
+      label={`${mine ? t('preview_you') : name}, ${time}, ${lineOf(account, message)}`}
       highlighted={rest.highlighted}
       busy={state === 'pending'}
       onMenu={commands.menu && (() => commands.menu!(messages.find(({ id }) => id === pointed.current?.id) ?? message))}

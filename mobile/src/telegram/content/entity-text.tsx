@@ -66,9 +66,19 @@ export function TextRuns({ text, onLink, style, account, colors, heading }: Enti
       return <CustomEmoji key={at} account={account} id={link.id} fallback={run.text} />;
     const target = link ? safeTarget(link) : null;
     if (link && target && target.kind !== 'text') {
-      const press = LEADS_NOWHERE.includes(link.kind) ? {} : pressable('link', () => openTarget(link, target, onLink));
+      const color = colors.accentText;
+      if (LEADS_NOWHERE.includes(link.kind)) {
+        return (
+          <span key={at} dir="auto" style={{ ...look, color }}>
+            {uprightName(shown)}
+          </span>
+        );
+      }
+      // Not by its colour alone.
+      const underlined = styleOf({ ...run, styles: [...styles, 'underline'] }, colors);
+      const press = pressable('link', () => openTarget(link, target, onLink));
       return (
-        <span key={at} dir="auto" {...press} style={{ ...look, color: colors.accentText, cursor: 'role' in press ? 'pointer' : undefined }}>
+        <span key={at} dir="auto" {...press} style={{ ...underlined, color, cursor: 'pointer' }}>
           {uprightName(shown)}
         </span>
       );

@@ -92,6 +92,8 @@ export function VoicePlayer({ account, message, voice }: VoicePlayerProps) {
         {levels.map((level, at) => (
           <div
             key={at}
+            className="level"
+            data-played={at / LEVELS <= sound.played || undefined}
             style={{
               flex: 'none',
               width: 3,

@@ -4,6 +4,7 @@ import { CallScreen } from '../../calls/screens';
 import { services } from '../../core/services';
 import { clearWindow, useEscapeLayer, windowLayers } from '../escape-layers';
 import { FocusLayer } from '../focus-layer';
+import { TEXT_FIELD } from '../pointer';
 import { SIZE } from '../tokens';
 import { useStore } from '../use-store';
 import { closeSettings, putPanelAside, shell } from './shell-store';
@@ -58,14 +59,19 @@ export function PaneCall({ pane }: { pane: RefObject<HTMLElement | null> }) {
   );
 }
 
-/** Whoever is writing in the pane loses no word to a button: the keyboard waits beside the card's controls. */
+/**
+ * The keyboard waits beside the card's controls: from the list of chats they are far away, and whoever is writing in the pane
+ * loses no word to a button. Who writes elsewhere goes on.
+ */
 function RestingPane({ pane }: { pane: RefObject<HTMLElement | null> }) {
   const here = useRef<HTMLSpanElement>(null);
   useLayoutEffect(() => {
     const covered = pane.current!;
-    const hadKeyboard = covered.contains(document.activeElement);
+    const focused = document.activeElement;
+    // Of a mini app nothing but its frame is seen.
+    const writesElsewhere = !covered.contains(focused) && focused?.matches(`${TEXT_FIELD}, iframe`);
     covered.toggleAttribute('inert', true);
-    if (hadKeyboard) here.current!.parentElement!.focus({ preventScroll: true });
+    if (!writesElsewhere) here.current!.parentElement!.focus({ preventScroll: true });
     return () => {
       covered.toggleAttribute('inert', false);
     };

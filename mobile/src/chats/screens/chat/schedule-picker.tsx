@@ -39,6 +39,7 @@ export function SchedulePicker({ initial, onPick, onCancel }: SchedulePickerProp
       <div role="button" aria-label={t('cancel')} onClick={onCancel} style={{ position: 'absolute', inset: 0, backgroundColor: scrim }} />
       <View
         role="dialog"
+        tabIndex={-1}
         aria-modal
         aria-label={t('schedule_confirm')}
         ref={sheet}
@@ -49,6 +50,7 @@ export function SchedulePicker({ initial, onPick, onCancel }: SchedulePickerProp
           borderRadius: `${RADIUS.sheet}px ${RADIUS.sheet}px 0 0`,
           backgroundColor: panel,
           boxShadow: `0 -6px 20px ${shadow}`,
+          outline: 'none',
         }}
       >
         <DateTimeInput

@@ -11,7 +11,7 @@ import type { Navigation, ScreenProps } from '../../../ui/stack';
 import { useMoment } from '../../../ui/use-moment';
 import { useSteadyOrder } from '../../../ui/use-values';
 import { useIgAccounts, useIgThreads, useInstagram } from '../../hooks';
-import { toJpeg } from '../../outgoing-media';
+import { nextTry, toJpeg } from '../../outgoing-media';
 import { IgThreadRowView } from '../../thread-row';
 
 /** Shares a team message with somebody on Instagram, after a warning. */
@@ -81,7 +81,11 @@ class Sharing {
     const key = keyOf(to.thread);
     const now = Date.now();
     const parts =
-      this.#threads.get(key) ?? this.#content.map((outgoing): Part => ({ outgoing, localId: `fwd-${now}-${outgoing.kind}`, sent: false }));
+      this.#threads.get(key) ??
+      this.#content.map((outgoing): Part => {
+        const part = `${outgoing.kind}-${this.#draft.name}`;
+        return { outgoing, localId: nextTry(to, part) ?? `fwd-${now}-${part}`, sent: false };
+      });
     this.#threads.set(key, parts);
     for (const part of parts) {
       if (part.sent) continue;
@@ -105,7 +109,7 @@ function Share({ draft, navigation }: { draft: ForwardDraft; navigation: Navigat
   useMoment(() => Math.floor(Date.now() / 60_000));
   const isClosed = (thread: IgDirectThread) => {
     const session = accounts.get(thread.account);
-    return !session || !canAnswer(session, thread, Date.now());
+    return !session || !canAnswer(session, thread, session.backend.now());
   };
 
   const share = async ({ account, id }: IgDirectThread): Promise<ChatTarget | null> => {

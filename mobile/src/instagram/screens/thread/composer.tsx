@@ -11,7 +11,7 @@ import { RADIUS, TYPE } from '../../../ui/tokens';
 import { useMoment } from '../../../ui/use-moment';
 import { useStore } from '../../../ui/use-store';
 import { draftOf, written } from '../../drafts';
-import { pickOutgoingMedia } from '../../outgoing-media';
+import { nextTry, pickOutgoingMedia } from '../../outgoing-media';
 
 export interface IgComposerProps extends Sending {
   onSent: () => void;
@@ -27,7 +27,7 @@ export function IgComposer({ session, sync, thread, onSent, onError }: IgCompose
   const { muted, accent, accentFill, onAccent } = useTheme();
   const draft = draftOf(thread);
   const { text, selection, replyTo } = useStore(draft, (value) => value);
-  const open = useMoment(() => canAnswer(session, thread, Date.now()));
+  const open = useMoment(() => canAnswer(session, thread, session.backend.now()));
   const field = useRef<HTMLTextAreaElement>(null);
   const clearReply = () => draft.set((old) => ({ ...old, replyTo: null }));
   useEscapeLayer(replyTo !== null, clearReply);
@@ -43,7 +43,7 @@ export function IgComposer({ session, sync, thread, onSent, onError }: IgCompose
   };
   const sendText = () => {
     const trimmed = text.trim();
-    if (trimmed === '' || !canAnswer(session, thread, Date.now())) return;
+    if (trimmed === '' || !canAnswer(session, thread, session.backend.now())) return;
     draft.set(written(''));
     void send({ kind: 'text', text: trimmed, ...(replyTo && { replyTo: replyTo.id }) });
   };
@@ -52,10 +52,7 @@ export function IgComposer({ session, sync, thread, onSent, onError }: IgCompose
       const picked = await pickOutgoingMedia();
       if (!picked) return;
       const file = `-${picked.name}`;
-      // A file that failed can only be chosen again. It may have arrived, so this is its next try.
-      const messages = session.store.messages(thread.id).get();
-      const before = messages.find(({ id, failed }) => failed && id.endsWith(file));
-      await send(picked.media, before?.id ?? newId(file));
+      await send(picked.media, nextTry({ session, sync, thread }, file) ?? newId(file));
     } catch {
       onError(t('ig_error_generic'));
     }

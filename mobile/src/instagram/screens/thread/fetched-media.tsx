@@ -34,16 +34,19 @@ function useFetched(url: string, type: string) {
   return { state, load };
 }
 
-/** What shows a file or a link ahead. The preview of a story is its page, which is no picture. */
-export const Preview = ({ url, style }: { url: string; style: CSSProperties }) => (
-  <img
-    src={url}
-    alt=""
-    draggable={false}
-    onError={({ currentTarget }) => (currentTarget.hidden = true)}
-    style={{ objectFit: 'cover', ...style }}
-  />
-);
+const PAGE = /^https:\/\/(www\.)?instagram\.com\//;
+
+/** What shows a file or a link ahead. The preview of a story may be its page, which is no picture. */
+export const Preview = ({ url, style }: { url: string; style: CSSProperties }) =>
+  !PAGE.test(url) && (
+    <img
+      src={url}
+      alt=""
+      draggable={false}
+      onError={({ currentTarget }) => (currentTarget.hidden = true)}
+      style={{ objectFit: 'cover', ...style }}
+    />
+  );
 
 const Failed = () => <Text style={{ fontSize: 12, color: useTheme().danger }}>{t('ig_error_generic')}</Text>;
 

@@ -9,11 +9,11 @@ export function IgWindowNotice({ session, thread }: { session: IgSession; thread
   useLocale();
   const { line, danger, muted, panel2 } = useTheme();
   const text = useMoment(() => {
-    const notice = windowNotice(session, thread, Date.now());
+    const notice = windowNotice(session, thread, session.backend.now());
     if (!notice) return null;
     return notice.key === 'ig_window_hours' ? t(notice.key, { hours: notice.hours }) : t(notice.key);
   });
-  const closed = useMoment(() => /closed/.test(windowNotice(session, thread, Date.now())?.key ?? ''));
+  const closed = useMoment(() => /closed/.test(windowNotice(session, thread, session.backend.now())?.key ?? ''));
   if (text === null) return null;
   return (
     <div

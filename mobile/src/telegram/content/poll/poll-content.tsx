@@ -46,6 +46,11 @@ export function PollContent({ account: { client }, message, content: { poll } }:
           percent={results ? option.vote_percentage : null}
           chosen={option.is_chosen || (canVote && picks.includes(at))}
           ticked={correct.includes(at)}
+          description={
+            [voted && option.is_chosen && t('tg_poll_own_answer'), correct.includes(at) && t('tg_poll_right_answer')]
+              .filter(Boolean)
+              .join(', ') || undefined
+          }
           disabled={!canVote}
           onPress={() => press(at)}
         />

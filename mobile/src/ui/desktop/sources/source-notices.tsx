@@ -120,6 +120,7 @@ function Stories({ account }: { account: TgAccount }) {
             key={chatId}
             label={label}
             caption={label}
+            description={unread ? t('tg_story_unseen') : undefined}
             ring={unread ? accent : border}
             onPress={() => nav.navigate('TgStories', { account: account.key, chat: chatId })}
           >
@@ -142,16 +143,19 @@ export const firstLetters = (text: string): string =>
 interface StoryCircleProps {
   label: string;
   caption?: string;
+  /** What its ring tells, as it is read out. */
+  description?: string | undefined;
   ring: string;
   onPress: () => void;
   children: React.ReactNode;
 }
 
-function StoryCircle({ label, caption, ring, onPress, children }: StoryCircleProps) {
+function StoryCircle({ label, caption, description, ring, onPress, children }: StoryCircleProps) {
   const { text, muted, accent } = useTheme();
   return (
     <Pressable
       aria-label={label}
+      aria-description={description}
       onPress={onPress}
       style={({ focused }) => ({ ...focusRing(focused, accent), flex: 'none', width: 64, alignItems: 'center', gap: 4, borderRadius: 8 })}
     >
