@@ -66,7 +66,7 @@ export default {
       [{ name: 'electron', importNames: ['ipcMain'], message: 'Only bridge-host registers channels: add an operation to `BridgeDeps`.' }],
     ),
     // The pill is a window of its own with one channel of its own.
-    doors(['desktop/src/bridge-host.ts', 'desktop/src/pill.ts'], [shellKnowsNoPage]),
+    doors(['desktop/src/bridge/bridge-host.ts', 'desktop/src/window/pill.ts'], [shellKnowsNoPage]),
     // The page's floors, from the top down.
     doors(['mobile/src/app/**'], [page, insides]),
     doors(['mobile/src/ui/desktop/**'], [page, insides, app]),

@@ -11,15 +11,15 @@ const shell = (name, external, source = name) => ({
 
 // The pill's page has no module loader: its script is a plain one.
 const pillPage = {
-  input: { 'pill-page': at('desktop/src/pill-page.ts') },
+  input: { 'pill-page': at('desktop/src/window/pill-page.ts') },
   output: { dir: at('desktop/shell'), format: 'iife', entryFileNames: '[name].js' },
 };
 
 // A sandboxed bridge script can load nothing but `electron`: each becomes one file.
 export const shellBuilds = [
   shell('main', ['electron']),
-  shell('preload', ['electron']),
-  shell('pill-preload', ['electron']),
+  shell('preload', ['electron'], 'bridge/preload'),
+  shell('pill-preload', ['electron'], 'window/pill-preload'),
   // The binding has parts that a bundle can't hold.
   shell('tdlib-worker', ['tdl'], 'tdlib/program'),
   pillPage,

@@ -7,9 +7,9 @@ import type { AlbumRef } from '../mobile/src/chats/messages/payload';
 import { attach, choose, decrypted, drag, drop, onDisk, openPlans, startChat, userPath } from './attachments/desk';
 import { claiming, MAX_BYTES, photo, turned } from './attachments/samples';
 import { nextFrom, press, sees, unlock } from './person';
+import { step } from './step';
+import { feed, field } from './team';
 
-const field = (page: Page) => page.getByLabel('Message', { exact: true });
-const feed = (page: Page) => page.getByTestId('feed');
 const photos = (page: Page) => feed(page).getByRole('button', { name: 'Photo', exact: true });
 const boxOf = async (element: Locator) => (await element.boundingBox())!;
 const entries = (page: Page) => page.getByRole('menuitem').allTextContents();
@@ -109,6 +109,7 @@ test('an upright photo stays upright; what only claims to be a picture is a file
   expect(await sides(page.getByRole('img', { name: 'upright.jpg' }))).toEqual([480, 720]);
   await page.keyboard.press('Escape');
 
+  step('what only claims to be a picture');
   const odd = {
     'text.png': 'Not a picture at all',
     'absurd.jpg': claiming(photo('harbour'), 65_000, 65_000),
@@ -121,6 +122,7 @@ test('an upright photo stays upright; what only claims to be a picture is a file
     await feed(page).getByRole('button', { name }).waitFor();
   }
 
+  step('a clear picture gets a white ground');
   const clear = await page.evaluate(() => document.createElement('canvas').toDataURL().split(',')[1]!);
   await drop(page, [onDisk(app, 'clear.png', Buffer.from(clear, 'base64'))]);
   await marcus.hear();
@@ -136,7 +138,7 @@ test('an upright photo stays upright; what only claims to be a picture is a file
     });
   expect(corner).toEqual([255, 255, 255, 255]);
 
-  // What another client may send.
+  step('what another client may send');
   const picture = { type: 'image/jpeg', image: true };
   await marcus.file(chat, photo('harbour'), { ...picture, name: 'spy.jpg', thumb: { thumb: 'https://example.com/spy.jpg', w: 9, h: 9 } });
   await feed(page).getByRole('button', { name: 'spy.jpg' }).waitFor();
@@ -236,6 +238,7 @@ test('files that take their time keep their order and one caption, and go on thr
     await site.control.held(hold);
   };
 
+  step('their order, and one caption');
   await field(page).fill('Once');
   await dropHeld('first', ['a.txt']);
   await dropNamed('b.txt');
@@ -246,7 +249,7 @@ test('files that take their time keep their order and one caption, and go on thr
     ['b.txt', undefined],
   ]);
 
-  // One that fails after its chat was left says so, and waits there.
+  step('one that fails after its chat was left says so, and waits there');
   await dropHeld('second', ['c.txt'], { status: 503 });
   await page.keyboard.press('Escape');
   await feed(page).waitFor({ state: 'detached' });
@@ -257,6 +260,7 @@ test('files that take their time keep their order and one caption, and go on thr
   await page.getByRole('group', { name: 'c.txt' }).getByRole('button', { name: 'Try again' }).click();
   await feed(page).getByText('c.txt').waitFor();
 
+  step('a lock');
   await dropHeld('third', ['d.txt', 'e.txt']);
   await field(page).fill('Half a thought');
   app.lockScreen();

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { startApp } from './app';
 import { openDevices, patient, watchDevices } from './call-media';
 import { press, signIn, unlock } from './person';
+import { step } from './step';
 import { openChat, shows, startTeam } from './team';
 
 test('whatever becomes of the session, a call can be ended or is over', async () => {
@@ -52,6 +53,7 @@ test('whatever becomes of the session, a call can be ended or is over', async ()
   };
 
   for (const call of [direct, group]) {
+    step(call === direct ? 'a call of two' : 'a group call');
     if (call === group) {
       await openChat(his.page, 'Works');
       await press(his.page, 'Start a group call');
@@ -63,6 +65,7 @@ test('whatever becomes of the session, a call can be ended or is over', async ()
       await call.isOver();
     };
 
+    step('the app locks');
     await call.begin();
     expect(await openDevices(app.page)).toEqual(['audio']);
     app.lockScreen();
@@ -71,6 +74,7 @@ test('whatever becomes of the session, a call can be ended or is over', async ()
     await isOver();
     await unlock(app.page);
 
+    step('the password expires');
     await call.begin();
     site.control.changeUser('olena', { password_expired: true });
     // The next request learns of it.
@@ -81,17 +85,19 @@ test('whatever becomes of the session, a call can be ended or is over', async ()
     await reload();
     await unlock(app.page);
 
+    step('the page loads anew');
     await call.begin();
     await reload();
     await isOver();
     await unlock(app.page);
 
+    step('she signs out');
     await call.begin();
     await signOut();
     await isOver();
     await signIn(app.page, site);
 
-    // The site ends her login, and somebody else takes her seat.
+    step('the site ends her login, and somebody else takes her seat');
     await call.begin();
     site.control.changeUser('olena', { end_sessions: true });
     await app.page.getByLabel('Email or login').waitFor();
@@ -101,6 +107,7 @@ test('whatever becomes of the session, a call can be ended or is over', async ()
     await signOut();
     await signIn(app.page, site);
 
+    step('the app quits');
     await call.begin();
     await app.quit();
     await call.isOver();

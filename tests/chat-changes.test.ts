@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { step } from './step';
 import { bubble, button, choose, menuItem, openChat, screenOf, shows, startTeam, write } from './team';
 
 test('what a colleague writes, changes and reads shows as it happens', async () => {
@@ -11,6 +12,7 @@ test('what a colleague writes, changes and reads shows as it happens', async () 
   await write(page, 'Shall we meet at the old tower?');
   const question = (await marcus.hear()).id;
 
+  step('who has read it');
   const own = screenOf(page, 'Chat').locator('[data-key]', { hasText: 'Shall we meet at' });
   const tick = own.getByRole('img', { name: 'Read' });
   await choose(bubble(page, 'Shall we meet at the old tower?'), 'Read by');
@@ -23,6 +25,7 @@ test('what a colleague writes, changes and reads shows as it happens', async () 
   await shows(screenOf(page, 'Readers'), 'Marcus');
   await back();
 
+  step('an answer is changed, and keeps its history');
   const answer = await marcus.say(chat, 'At six', { replyTo: question, quote: 'old tower' });
   await expect.poll(() => row(answer).textContent()).toContain('Youold towerAt six');
   await expect.poll(() => screenOf(page, 'Chat').getByRole('status').allTextContents()).toContain('Marcus: At six');
@@ -33,7 +36,7 @@ test('what a colleague writes, changes and reads shows as it happens', async () 
   await expect.poll(() => screenOf(page, 'EditHistory').textContent()).toMatch(/At eight, @olena.+At seven.+At six$/);
   await back();
 
-  // What a spoiler hides is nowhere in the page, and a link in it opens only once it can be read.
+  step('what a spoiler hides is nowhere in the page, and a link in it opens only once it can be read');
   const riddle = await marcus.say(chat, 'It was ||the butler||, see ||https://example.com/end||');
   await shows(page.getByTestId('chat-list'), 'Marcus: It was •••, see •••');
   const hidden = row(riddle).getByLabel('Hidden text: tap to show');
@@ -52,10 +55,12 @@ test('what a colleague writes, changes and reads shows as it happens', async () 
   expect(await turned.textContent()).toBe('https://example.com/gpj.exe');
   expect(await turned.evaluate((link) => getComputedStyle(link).unicodeBidi)).toBe('isolate');
 
+  step('the answer is deleted');
   await marcus.delete(chat, answer);
   await shows(row(answer), 'Message deleted');
   expect(await row(answer).textContent()).not.toMatch(/eight|tower|edited/);
 
+  step('a poll');
   const poll = await marcus.poll(chat, 'Tea or coffee?', ['Tea', 'Coffee']);
   await marcus.vote(chat, poll, [1]);
   await shows(row(poll), 'Votes: 1');
@@ -63,6 +68,7 @@ test('what a colleague writes, changes and reads shows as it happens', async () 
   await marcus.closePoll(chat, poll);
   await expect.poll(() => row(poll).textContent()).toContain('Tea0%Coffee100%Poll closed');
 
+  step('a reaction');
   await own.getByText('Shall we').hover();
   await button(page, 'React').click();
   await button(page, '🦊').click();

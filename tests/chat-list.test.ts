@@ -6,6 +6,7 @@ import { addUser, type State } from '../standins/site/state';
 import { startApp, type AppOptions } from './app';
 import { buildWithAccounts } from './chat-list/build';
 import { press, sees, signIn, unlock } from './person';
+import { step } from './step';
 
 const PASSWORD = demoLogins.find(({ login }) => login === 'marcus')!.password;
 const MARCUS = 1;
@@ -47,6 +48,7 @@ test('a team chat is found, filtered, pinned and archived', async () => {
   const all = await shown(page);
   expect(all.slice(0, 4)).toEqual(['Tessarine', 'Studio', 'Олена Ткаченко', 'Mill House']);
 
+  step('the search and the filters');
   await page.keyboard.press('Control+K');
   await page.getByLabel('Search chats').and(page.locator(':focus')).waitFor();
   await page.keyboard.type('ОЛЕНА');
@@ -63,14 +65,14 @@ test('a team chat is found, filtered, pinned and archived', async () => {
   await expect.poll(async () => (await shown(page)).includes('Mill House')).toBe(false);
   expect(await row(page, 'Thursday football').count()).toBe(1);
 
-  // Another source in between forgets the folder, and the keys follow the list at once.
+  step('another source in between forgets the folder, and the keys follow the list at once');
   for (const key of ['Control+1', 'Control+2', 'Alt+ArrowDown']) await page.keyboard.press(key);
   await expect.poll(() => row(page, 'Studio').getAttribute('aria-current')).toBe('true');
   // It takes the keyboard when it comes.
   await page.getByLabel('Message', { exact: true }).waitFor();
   await press(page, 'After work');
 
-  // By keys alone: the menu stands at its row, and the keyboard comes back there.
+  step('by keys alone: the menu stands at its row, and the keyboard comes back there');
   const football = row(page, 'Thursday football');
   await football.focus();
   await page.keyboard.press('Shift+F10');
@@ -86,6 +88,7 @@ test('a team chat is found, filtered, pinned and archived', async () => {
   await choose(page, 'Archive');
   await row(page, 'Thursday football').waitFor({ state: 'detached' });
 
+  step('the site refuses');
   site.control.rule({ path: '/settings$', status: 500 });
   await row(page, 'Обід').click({ button: 'right' });
   await choose(page, 'Archive');

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import { newKeyRecord } from '../standins/site/demo/seal';
 import { inside, PASSWORD, press, sees, unlock } from './person';
-import { arrived, bubble, openChat, screenOf, shows, startTeam, write } from './team';
+import { step } from './step';
+import { arrived, bubble, field, openChat, screenOf, shows, startTeam, write } from './team';
 
 type Team = Awaited<ReturnType<typeof startTeam>>;
 
 const NO_NETWORK = 'No connection to the server. Check your network and try again.';
 
-const field = ({ app }: Team) => screenOf(app.page, 'Chat').getByLabel('Message', { exact: true });
 /** The texts of a chat as Marcus has them. */
 const heard = async ({ marcus }: Team, chat: string) =>
   (await marcus.read(chat)).flatMap(({ payload }) => (payload?.t === 'text' ? payload.text : []));
@@ -46,7 +46,7 @@ test('a chat key that changes between two messages goes unnoticed, and nothing i
     site.control.log().filter(({ user, method, path }) => user === olena.id && method === 'POST' && path.endsWith('/messages'));
   await expect.poll(() => posts().map(({ status }) => status)).toEqual([409, 200]);
   expect(await heard(team, chat)).toEqual(['At six', 'A slip', 'Under the second key', 'Under the third key']);
-  expect([await field(team).inputValue(), await page.getByText('Something went wrong').count()]).toEqual(['', 0]);
+  expect([await field(page).inputValue(), await page.getByText('Something went wrong').count()]).toEqual(['', 0]);
 
   await marcus.edit(
     (await marcus.read(chat)).find(({ id }) => id === edited)!,
@@ -60,11 +60,16 @@ test('a chat key that changes between two messages goes unnoticed, and nothing i
   await shows(page, 'Members: 2');
 
   // What she was reading and writing stays, but nobody writes where they are no longer a member.
-  await field(team).fill('Goodbye then');
+  site.control.rule({ user: olena.id, method: 'POST', path: '/messages$', status: 503, hold: 'unsent' });
+  await write(page, 'Who has my keys?');
+  await site.control.held('unsent');
+  await field(page).fill('Goodbye then');
+  site.control.release('unsent');
+  await page.getByRole('group', { name: 'Who has my keys?' }).waitFor();
   await marcus.removeMembers(chat, ['olena']);
   await shows(screenOf(page, 'Chat'), 'This chat or message no longer exists.');
-  await shows(screenOf(page, 'Chat'), 'Goodbye then');
-  expect([await field(team).count(), await bubble(page, 'At seven').count()]).toEqual([0, 1]);
+  await shows(screenOf(page, 'Chat'), 'Who has my keys? Goodbye then');
+  expect([await field(page).count(), await bubble(page, 'At seven').count()]).toEqual([0, 1]);
   expect(app.pageErrors).toEqual([]);
 });
 
@@ -77,9 +82,9 @@ test('a text is sent once or comes back, whatever happens on its way', async () 
   const chat = await marcus.newGroup('Plans', ['olena']);
   await marcus.say(chat, 'Hello');
   const sending = { user: olena.id, method: 'POST', path: '/messages$' } as const;
-  const back = (text: string) => expect.poll(() => field(team).inputValue()).toBe(text);
+  const back = (text: string) => expect.poll(() => field(page).inputValue()).toBe(text);
 
-  // A chat that didn't open tries again by itself.
+  step("a chat that didn't open tries again by itself");
   rule({ user: olena.id, path: `/${chat}$`, cut: true, times: 0 });
   await openChat(page, 'Plans');
   await shows(page, NO_NETWORK);
@@ -87,13 +92,13 @@ test('a text is sent once or comes back, whatever happens on its way', async () 
   await bubble(page, 'Hello').waitFor();
   expect(await page.getByText(NO_NETWORK).count()).toBe(0);
 
-  // Only the look at it fails.
+  step('only the look at it fails');
   rule({ user: olena.id, method: 'GET', path: '/messages', status: 503, times: 2 });
   await write(page, 'One');
   await arrived(bubble(page, 'One'));
-  expect(await field(team).inputValue()).toBe('');
+  expect(await field(page).inputValue()).toBe('');
 
-  // It fails when another text has its place.
+  step('it fails when another text has its place');
   rule({ ...sending, cut: true, hold: 'two' });
   await write(page, 'Two');
   await held('two');
@@ -108,7 +113,7 @@ test('a text is sent once or comes back, whatever happens on its way', async () 
   await page.keyboard.press('Backspace');
   await back('Two');
 
-  // It fails behind the lock screen.
+  step('it fails behind the lock screen');
   rule({ ...sending, cut: true, hold: 'locked' });
   await page.keyboard.press('Enter');
   await held('locked');
@@ -121,7 +126,7 @@ test('a text is sent once or comes back, whatever happens on its way', async () 
   await openChat(page, 'Plans');
   await page.getByRole('group', { name: 'Two' }).getByRole('button', { name: 'Try again' }).waitFor();
 
-  // The power goes before the answer comes.
+  step('the power goes before the answer comes');
   rule({ ...sending, hold: 'killed' });
   await press(page, 'Try again');
   await held('killed');

@@ -1,24 +1,17 @@
-import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { Colleague } from '../standins/site/colleague';
 import { type RunningSite, startSite } from '../standins/site/server';
 import { addUser, emptyState } from '../standins/site/state';
 import { startApp } from './app';
 import { inside, PASSWORD, press, sees, signIn, unlock } from './person';
-import { arrived } from './team';
+import { step } from './step';
+import { arrived, feed, field, write } from './team';
 
 async function siteWith(...names: string[]): Promise<RunningSite & AsyncDisposable> {
   const state = emptyState();
   for (const name of names) addUser(state, { login: name.toLowerCase(), name, password: PASSWORD });
   const site = await startSite({ state });
   return Object.assign(site, { [Symbol.asyncDispose]: () => site.close() });
-}
-
-const field = (page: Page) => page.getByLabel('Message', { exact: true });
-const feed = (page: Page) => page.getByTestId('feed');
-async function write(page: Page, text: string): Promise<void> {
-  await field(page).fill(text);
-  await page.keyboard.press('Enter');
 }
 
 test('two people write to each other, and nobody between them can read it', async () => {
@@ -100,6 +93,7 @@ test('a conversation with everything in it, seen by both', async () => {
     await page.getByRole('menuitem', { name: entry, exact: true }).click();
   };
 
+  step('an answer with a mention');
   await page.getByTestId('chat-list').getByText('Plans').click();
   await bubble('meet').hover();
   await press(page, 'Reply');
@@ -111,7 +105,7 @@ test('a conversation with everything in it, seen by both', async () => {
   expect(await marcus.hear()).toMatchObject({ reply_to: question, payload: { text: 'At the @marcus tower' } });
   expect(await field(page).inputValue()).toBe('');
 
-  // The newest own message opens for a change in an empty field.
+  step('the newest own message opens for a change in an empty field');
   await arrived(feed(page).getByText('tower'));
   await page.keyboard.press('ArrowUp');
   await sees(page, 'Editing');
@@ -121,6 +115,7 @@ test('a conversation with everything in it, seen by both', async () => {
   await feed(page).getByText('edited').waitFor();
   expect(await last()).toMatchObject({ payload: { text: '**At the @marcus tower**', history: [{ text: 'At the @marcus tower' }] } });
 
+  step('a link with its preview');
   await page.keyboard.type('See https://example.com/');
   await sees(page, 'Example Domain');
   await page.keyboard.press('Alt+Enter');
@@ -130,6 +125,7 @@ test('a conversation with everything in it, seen by both', async () => {
   // Its coming moves the others from under the pointer.
   await arrived(feed(page).getByText('tonight'));
 
+  step('reactions');
   await choose('meet', '👍');
   const thumb = feed(page).getByRole('button', { name: '👍 1' });
   await thumb.focus();
@@ -141,13 +137,14 @@ test('a conversation with everything in it, seen by both', async () => {
   await marcus.react(chat, question, '👍');
   await feed(page).getByText('👍 2').waitFor();
 
+  step('typing, and a poll');
   await marcus.typing(chat);
   await sees(page, 'typing…');
   const poll = await marcus.poll(chat, 'When?', ['At six', 'At seven']);
   await bubble('At seven').click();
   await expect.poll(last).toMatchObject({ id: poll, poll: { counts: { 1: 1 } } });
 
-  // What the site refuses comes back to the field, in its place.
+  step('what the site refuses comes back to the field; then without sound, later, and deleted');
   site.control.rule({ method: 'POST', path: '/messages$', status: 503 });
   await write(page, 'Bring a coat');
   await expect.poll(() => field(page).inputValue()).toBe('Bring a coat');
@@ -164,12 +161,13 @@ test('a conversation with everything in it, seen by both', async () => {
   (await app.boxes.next()).answer('Delete for everyone');
   await expect.poll(last).toMatchObject({ deleted: true });
 
+  step('search');
   await page.keyboard.press('Control+f');
   await page.keyboard.type('tower');
   await sees(page, '1 of 1');
   await page.keyboard.press('Escape');
 
-  // Nobody has read what came to a hidden window.
+  step('nobody has read what came to a hidden window');
   const readByOlena = () => [...site.state.conversations.get(chat)!.members.values()].at(-1)!.read.get('general');
   const told = await page.evaluateHandle(() => {
     const last = { shown: true };

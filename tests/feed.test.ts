@@ -1,4 +1,3 @@
-import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { MessagePayload } from '../mobile/src/crypto';
 import { Colleague } from '../standins/site/colleague';
@@ -8,6 +7,8 @@ import { addUser, emptyState, type State } from '../standins/site/state';
 import { SITE, startApp } from './app';
 import { feed, growsInPlace, rows, scrollTo } from './feed/rows';
 import { PASSWORD, signIn } from './person';
+import { step } from './step';
+import { openChat } from './team';
 
 async function running(state: State): Promise<RunningSite & AsyncDisposable> {
   const site = await startSite({ state, publicOrigin: `https://${SITE}` });
@@ -28,8 +29,6 @@ async function plans(site: RunningSite) {
   const marcus = await colleague(site, 'marcus');
   return { marcus, chat: await marcus.newGroup('Plans', ['olena']) };
 }
-
-const openChat = (page: Page, title: string) => page.getByTestId('chat-list').getByText(title, { exact: true }).click();
 
 test('a chat of 10,000 messages opens at its newest, and the reader never loses the place', async () => {
   await using site = await running(await demoState());
@@ -139,6 +138,7 @@ test('what another client gets wrong costs one message and no time', async () =>
   await signIn(page, site, 'olena');
   await openChat(page, 'Plans');
 
+  step('payloads that are wrong');
   const file = { t: 'file', name: 'plan.pdf', type: 'application/pdf', size: 2048, key: '' };
   const picture = { ...file, t: 'image', thumb: 'data:image/jpeg;base64,AAAA', w: 1, h: 1e12 };
   /** The site takes no such row, so one is changed before the app gets to see it. */
@@ -171,6 +171,7 @@ test('what another client gets wrong costs one message and no time', async () =>
     expect((await row.boundingBox())!.height).toBeLessThan(1050);
   }
 
+  step('texts that are too long');
   const long = '**a '.repeat(16_000);
   const first = await marcus.say(chat, long);
   await expect.poll(() => feed(page).locator(`[data-key="${first}"]`).textContent()).toContain(long);
@@ -188,6 +189,7 @@ test('what another client gets wrong costs one message and no time', async () =>
   });
   expect(drawn).toEqual({ lines: 9001, inside: true, selected: lines.replaceAll('_', '') });
 
+  step('a history that is too long');
   const history = [{ text: 'No date', at: 1e300 }, ...Array.from({ length: 3000 }, () => ({ text: 'Before', at: 1 }))];
   const edited = await marcus.say(chat, 'Soon edited');
   await marcus.line.sealed(chat, { t: 'text', text: 'Edited', history }, ({ epoch }, sealed) =>

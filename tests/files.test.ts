@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdir, open, readdir, readFile, symlink, truncate, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import type { DesktopBridge } from '../desktop/src/bridge';
+import type { DesktopBridge } from '../desktop/src/bridge/bridge';
 import { startApp } from './app';
 import { quiet } from './quiet';
 

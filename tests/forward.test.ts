@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { step } from './step';
 import { bubble, button, choose, menuItem, openChat, screenOf, shows, startTeam } from './team';
 
 test('texts, files and polls are forwarded under the key of their new chat; a secret is not', async () => {
@@ -39,6 +40,7 @@ test('texts, files and polls are forwarded under the key of their new chat; a se
       })
       .toBe(true);
 
+  step('a text, once the site takes it');
   await list.getByText('Chat 1').waitFor();
   // The list goes by whole seconds.
   site.control.moveClock(1);
@@ -66,11 +68,12 @@ test('texts, files and polls are forwarded under the key of their new chat; a se
   await shows(screenOf(page, 'Chat'), 'Forwarded from Marcus');
   expect(await marcus.hear()).toMatchObject({ conversation_id: target, payload: { text: 'The roof is done', fwd: 'Marcus' } });
 
+  step('a file and a poll');
   expect(await marcus.open(await forward('bill.bin'))).toEqual(bytes);
   expect(await forward('Pay it?')).toMatchObject({ kind: 'poll', payload: { options: ['Yes', 'No'] }, poll: { voters: 0 } });
   expect(await marcus.read(target)).toHaveLength(4);
 
-  // The chat for one's own notes is made when it is first chosen.
+  step("the chat for one's own notes is made when it is first chosen");
   await start('The roof is done');
   await button(screen, 'Saved messages').click();
   await shows(screenOf(page, 'Chat').getByTestId('chat-header'), 'Saved messages');
@@ -79,6 +82,7 @@ test('texts, files and polls are forwarded under the key of their new chat; a se
   await start('The roof is done');
   await expect.poll(targets).toEqual(['Board', 'Saved messages', 'Works']);
 
+  step('a secret');
   await page.keyboard.press('Escape');
   await screenOf(page, 'Chat').getByTestId('feed').getByText('Protected message').first().click({ button: 'right' });
   await menuItem(page, 'Reply').waitFor();

@@ -5,6 +5,7 @@ import { startSite } from '../standins/site/server';
 import { SITE, startApp, type AppOptions } from './app';
 import { buildWith, exportsOf } from './build-with';
 import { press, sees, signIn, siteWithOlena } from './person';
+import { step } from './step';
 
 let main: string;
 beforeAll(async () => {
@@ -51,6 +52,7 @@ test('each width gives every region its place', async () => {
   await chat(page, 'Ann');
   await press(page, 'Info');
   await page.mouse.move(700, 20);
+  step('the widths');
   const widths: [number, object][] = [
     [380, { sidebar: [0, 72], pane: [72, 308], panel: [72, 308], overlay: null }],
     [899, { sidebar: [0, 72], pane: [72, 827], panel: [539, 360], overlay: null }],
@@ -67,7 +69,7 @@ test('each width gives every region its place', async () => {
   await press(page, 'Close the panel');
   expect((await places(page)).pane).toEqual([320, 1280]);
 
-  // Over the pane it slides in, unless the system asks for less motion.
+  step('over the pane it slides in, unless the system asks for less motion');
   await app.resize(1000, 700);
   for (const [reducedMotion, duration] of [
     ['reduce', []],
@@ -86,6 +88,7 @@ test('each width gives every region its place', async () => {
   }
   await app.resize(1600, 700);
 
+  step('the settings');
   app.menu('Settings', 'Settings');
   const card = page.getByTestId('settings-card');
   await card.waitFor();
@@ -188,7 +191,7 @@ test('menus work by keys, and the keyboard comes back to the composer', async ()
   await page.keyboard.type(' word');
   expect(await page.getByLabel('Message', { exact: true }).inputValue()).toBe('half a word');
 
-  // A menu opened from a menu leads back to the same place.
+  step('a menu opened from a menu leads back to the same place');
   const message = page.getByText('A message');
   await message.click({ button: 'right' });
   const at = (await message.boundingBox())!;
@@ -200,14 +203,14 @@ test('menus work by keys, and the keyboard comes back to the composer', async ()
   await sees(page, 'Second');
   expect(await focused(page)).toBe('Message');
 
-  // And so does a screen opened from a menu.
+  step('and so does a screen opened from a menu');
   await message.click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Its topics' }).click();
   await expect.poll(() => focused(page)).toBe('Topics');
   await page.keyboard.press('Escape');
   await expect.poll(() => focused(page)).toBe('Message');
 
-  // The settings put an open menu away and take the keyboard.
+  step('the settings put an open menu away and take the keyboard');
   await message.click({ button: 'right' });
   await menu.waitFor();
   app.menu('Settings', 'Settings');
@@ -216,7 +219,7 @@ test('menus work by keys, and the keyboard comes back to the composer', async ()
   await page.keyboard.press('Escape');
   await expect.poll(() => focused(page)).toBe('Message');
 
-  // Opened by a key, a menu stands at its button and leads back there.
+  step('opened by a key, a menu stands at its button and leads back there');
   await page.getByRole('button', { name: 'More', exact: true }).focus();
   await page.keyboard.press('Enter');
   const button = (await page.getByText('More', { exact: true }).boundingBox())!;

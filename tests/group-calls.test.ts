@@ -7,6 +7,7 @@ import { expect, test } from 'vitest';
 import { startApp } from './app';
 import { CONNECTING, errorsOf, getsSound, hears, holdDevices, MICROPHONE, moves, openDevices, patient, watchDevices } from './call-media';
 import { press, signIn, unlock } from './person';
+import { step } from './step';
 import { button, openChat, shows, startTeam } from './team';
 
 const room = (page: Page) => page.getByTestId('group-call');
@@ -40,6 +41,7 @@ test('a group hears and sees each other, wherever its members come from and go t
   expect(await loaded()).toBe(true);
   const members = () => [...site.state.group_calls.values()].map((call) => [...call.members.keys()]);
   {
+    step('a second member joins');
     await using his = await startApp({ site, ...WINDOW, microphone: MICROPHONE });
     await signIn(patient(his.page), site, 'marcus');
     await openChat(his.page, 'Works');
@@ -51,13 +53,13 @@ test('a group hears and sees each other, wherever its members come from and go t
     await press(his.page, 'Turn off the microphone');
     await tile(page, 'Marcus').getByRole('img', { name: 'muted' }).waitFor();
 
-    // Once she has had her say, her hand goes down.
+    step('once she has had her say, her hand goes down');
     await press(page, 'Raise your hand');
     await tile(his.page, 'Olena').getByRole('img', { name: 'Hand raised' }).waitFor();
     await tile(his.page, 'Olena').filter({ hasText: 'speaking' }).waitFor();
     await tile(his.page, 'Olena').getByRole('img', { name: 'Hand raised' }).waitFor({ state: 'detached' });
 
-    // The socket breaks, and comes back by itself.
+    step('the socket breaks, and comes back by itself');
     const member = site.rooms!.get([...site.state.group_calls.keys()][0]!)!.get(`u${marcus.id}`)!;
     member.cut();
     await expect.poll(() => member.isConnected, CONNECTING).toBe(true);
@@ -68,7 +70,7 @@ test('a group hears and sees each other, wherever its members come from and go t
     await getsSound(page);
     await press(page.getByTestId('group-call-bar'), 'Back to the call');
 
-    // Behind the lock screen she is still in the call, and needs no password to fall silent.
+    step('behind the lock screen she is still in the call, and needs no password to fall silent');
     app.lockScreen();
     await button(page, 'Unlock').waitFor();
     await press(page, 'Turn off the microphone');
@@ -76,7 +78,7 @@ test('a group hears and sees each other, wherever its members come from and go t
     await unlock(page);
     await shows(room(page), 'Olena (You)');
 
-    // He goes on at another computer: the first one steps back, and he is still a member.
+    step('he goes on at another computer: the first one steps back, and he is still a member');
     await using second = await startApp({ site, ...WINDOW });
     await signIn(patient(second.page), site, 'marcus');
     await openChat(second.page, 'Works');

@@ -3,6 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { TopicsAnswer } from '../standins/site/wire';
+import { step } from './step';
 import { arrived, bubble, button, choose, menuItem, openChat, screenOf, shows, startTeam, write } from './team';
 
 test('a forum: topics are made, written in, changed and deleted by either', async () => {
@@ -14,6 +15,7 @@ test('a forum: topics are made, written in, changed and deleted by either', asyn
   const list = screenOf(page, 'Topics');
   const row = (title: string) => list.getByRole('button').filter({ hasText: title });
 
+  step('a topic is made and written in');
   await openChat(page, 'Works');
   await button(page, 'Chat info').click();
   await page.getByRole('switch', { name: 'Topics' }).click();
@@ -29,13 +31,14 @@ test('a forum: topics are made, written in, changed and deleted by either', asyn
   expect(roof).toMatchObject({ title: 'Roof', icon: '💡' });
   await expect.poll(() => marcus.read(chat, `topic=${roof.id}`)).toMatchObject([{ payload: { text: 'It leaks' } }]);
 
-  // A pin belongs to its topic.
+  step('a pin belongs to its topic');
   await choose(bubble(page, 'It leaks'), 'Pin');
   await shows(page.getByTestId('pinned-bar'), 'It leaks');
   expect((await marcus.line.detail(chat)).pinned_message).toBeNull();
   await button(page, 'Unpin').click();
   await page.getByTestId('pinned-bar').waitFor({ state: 'detached' });
 
+  step('the list tells of mentions, and topics are changed from it');
   await openChat(page, 'Works');
   const { id: cellar } = await marcus.line.post<{ id: string }>(base, { title: 'Cellar', icon: '📌' });
   await marcus.say(chat, 'Look, @olena', { topic: cellar });
@@ -55,7 +58,7 @@ test('a forum: topics are made, written in, changed and deleted by either', asyn
   await page.keyboard.press('Enter');
   await expect.poll(hisTopics).toMatchObject([{ title: 'Attic', icon: '💡', closed: true, pinned_order: 1, muted_until: null }, {}]);
 
-  // The topic takes its chat along, and what stands over that.
+  step('a deleted topic takes its chat along, and what stands over that');
   await row('Cellar').click();
   await choose(screenOf(page, 'Chat').getByTestId('feed').getByText('Look,'), 'Forward');
   await shows(page, 'Forward to');
@@ -67,13 +70,13 @@ test('a forum: topics are made, written in, changed and deleted by either', asyn
   (await app.boxes.next()).answer('Delete the topic');
   await expect.poll(hisTopics).toEqual([]);
 
-  // What no event has told is read when the user comes back to the window.
+  step('what no event has told is read when the user comes back to the window');
   team.site.control.realtime({ mute: true });
   await marcus.line.post(base, { title: 'Garden', icon: '📌' });
   await page.evaluate(() => dispatchEvent(new Event('focus')));
   await row('Garden').waitFor();
 
-  // And when the line is back, which also takes back the complaint about it.
+  step('and when the line is back, which also takes back the complaint about it');
   team.site.control.rule({ method: 'GET', path: '/topics$', cut: true, times: 0 });
   await page.evaluate(() => dispatchEvent(new Event('focus')));
   await list.getByText('No connection').waitFor();
@@ -130,6 +133,7 @@ test("a chat's info: the safety code, what was sent, and the settings", async ()
   for (let at = 0; at < 3; at++) await marcus.photo(chat, 'harbour');
   for (const host of ['a', 'b', 'c', 'b']) await marcus.say(chat, `See https://${host}.example/x`);
 
+  step('the safety code');
   await openChat(page, 'Marcus');
   site.control.rule({ path: 'kind=image', status: 503 });
   await button(page, 'Chat info').click();
@@ -140,6 +144,7 @@ test("a chat's info: the safety code, what was sent, and the settings", async ()
   await info.getByText('The service is not available').waitFor();
   expect(await shared.getByText('Nothing here yet.').count()).toBe(0);
 
+  step('pictures, files and links');
   await button(shared, 'Media').click();
   await button(shared, 'Show more').click();
   await expect.poll(() => shared.locator('img').count()).toBe(3);
@@ -164,6 +169,7 @@ test("a chat's info: the safety code, what was sent, and the settings", async ()
   expect(JSON.stringify(question)).toContain('a.example');
   question.answer('Cancel');
 
+  step('the settings');
   await info.getByText('Auto-delete').click();
   await menuItem(page, '1 d').click();
   await shows(info, '1 d');
@@ -181,6 +187,7 @@ test("a chat's info: the safety code, what was sent, and the settings", async ()
   await button(info, 'Unarchive').click();
   await page.getByTestId('chat-list').getByText('Marcus').waitFor();
 
+  step('the chat is hidden');
   await button(info, 'Hide the chat').click();
   (await app.boxes.next()).answer('Hide the chat');
   await page.getByTestId('right-panel').waitFor({ state: 'detached' });

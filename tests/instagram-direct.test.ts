@@ -1,21 +1,11 @@
 import { readFileSync } from 'node:fs';
-import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { photograph } from '../standins/site/demo/scenes';
 import type { App, AppOptions } from './app';
 import { connect, startShop } from './shop';
-import { button, choose, screenOf, shows } from './team';
+import { bubble, button, choose, feed, screenOf, shows, write } from './team';
 
 const row = ({ page }: App, text: string) => page.getByTestId('chat-list').getByText(text, { exact: true });
-const feed = (page: Page) => screenOf(page, 'IgThread').getByTestId('feed');
-const bubble = (page: Page, text: string) => feed(page).getByText(text, { exact: true }).last();
-const field = (page: Page) => screenOf(page, 'IgThread').getByLabel('Message', { exact: true });
-
-async function write(page: Page, text: string): Promise<void> {
-  await field(page).fill(text);
-  await page.keyboard.press('Enter');
-}
-
 /** Connected, with Lina's question open. */
 async function talking(options: AppOptions = {}) {
   const shop = await startShop(options);

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import type { DesktopBridge } from '../desktop/src/bridge';
+import type { DesktopBridge } from '../desktop/src/bridge/bridge';
 import { type App, startApp } from './app';
 import { quiet } from './quiet';
 

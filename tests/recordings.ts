@@ -6,6 +6,7 @@ import { addUser } from '../standins/site/state';
 import { startApp, type App, type AppOptions } from './app';
 import { filesIn } from './files-in';
 import { PASSWORD, signIn, siteWithOlena } from './person';
+import { field, openChat } from './team';
 
 /** Olena at the window, with the chat "Plans" open that Marcus has made. Everything ends with the test. */
 export async function olenaInPlans(options: AppOptions = {}) {
@@ -27,12 +28,10 @@ export async function olenaInPlans(options: AppOptions = {}) {
   onTestFinished(() => marcus.close());
   const chat = await marcus.newGroup('Plans', ['olena']);
   await openChat(page, 'Plans');
-  await page.getByLabel('Message', { exact: true }).waitFor();
+  await field(page).waitFor();
   const requests = (method: string) => site.control.log().filter((entry) => entry.method === method && entry.path.includes('/files'));
   return { site, app, page, marcus, chat, uploads: () => requests('POST').length, downloads: () => requests('GET').length };
 }
-
-export const openChat = (page: Page, name: string): Promise<void> => page.getByTestId('chat-list').getByText(name).first().click();
 
 /** The decrypted files of this kind that lie on the disk. */
 export const decrypted = (app: App, ending: string): string[] => filesIn(app.profile).filter((name) => name.endsWith(ending));

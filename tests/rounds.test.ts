@@ -4,7 +4,8 @@ import { expect, test } from 'vitest';
 import { ROUND_FILE } from '../standins/site/demo/contents';
 import { openRoute, withAnyRoute } from './any-route';
 import { press, sees } from './person';
-import { decrypted, devicesOn, loudness, olenaInPlans, openChat, watchDevices } from './recordings';
+import { decrypted, devicesOn, loudness, olenaInPlans, watchDevices } from './recordings';
+import { openChat } from './team';
 
 const ROUND = { name: 'round.mp4', type: 'video/mp4', image: false, secs: 4, round: true };
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { step } from './step';
 import { bubble, button, choose, openChat, screenOf, startTeam } from './team';
 
 test('scheduled messages are changed, sent at once and at their time, and none is lost', async () => {
@@ -21,7 +22,7 @@ test('scheduled messages are changed, sent at once and at their time, and none i
   }
   expect(await marcus.read(chat)).toEqual([]);
 
-  // What could not be read is not empty.
+  step('what could not be read is not empty; then one is deleted, one changed, one sent');
   site.control.rule({ path: '/scheduled$', status: 503, times: 0 });
   await page.getByRole('button', { name: 'Scheduled: 4' }).press('Enter');
   await page.getByTestId('right-panel').locator('h1:focus').waitFor();
@@ -40,7 +41,7 @@ test('scheduled messages are changed, sent at once and at their time, and none i
   expect(await marcus.hear()).toMatchObject({ payload: { text: 'At once' } });
   await page.getByTestId('right-panel').waitFor({ state: 'detached' });
 
-  // What can't be withdrawn stays there; withdrawn and then refused, it comes back to the field.
+  step("what can't be withdrawn stays there; withdrawn and then refused, it comes back to the field");
   await bar(2).click();
   site.control.rule({ method: 'POST', path: '/delete$', status: 503 });
   await button(card('Stubborn'), 'Send now').click();
@@ -55,6 +56,7 @@ test('scheduled messages are changed, sent at once and at their time, and none i
   expect(await marcus.hear()).toMatchObject({ payload: { text: 'Stubborn' } });
   await bar(1).waitFor();
 
+  step('the time comes');
   site.control.moveClock(onSite()[0]!.send_at - Math.floor(Date.now() / 1000) + 1);
   await expect.poll(async () => (await marcus.read(chat)).at(-1)).toMatchObject({ payload: { text: 'Good evening' } });
   await bubble(page, 'Good evening').waitFor();

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { DesktopBridge } from '../desktop/src/bridge';
+import type { DesktopBridge } from '../desktop/src/bridge/bridge';
 import { startApp } from './app';
 import { inside, press, recoveryCodes, sees, signIn, siteWithOlena, typeCode, typePassword, unlock } from './person';
 

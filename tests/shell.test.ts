@@ -1,9 +1,10 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
-import type { DesktopBridge, Locale } from '../desktop/src/bridge';
+import type { DesktopBridge, Locale } from '../desktop/src/bridge/bridge';
 import { startApp } from './app';
 import type { AppOptions } from './app';
+import { step } from './step';
 
 // What the page's scripts see; used only inside `evaluate`.
 declare const tessarine: DesktopBridge;
@@ -166,7 +167,7 @@ test('nothing leaves the app without a question, and nobody else gets in', async
   expect(await app.links.next()).toEqual({ url: 'https://elsewhere.example/there' });
   expect([app.boxes.waiting, app.links.waiting, site.visits, app.desk.windows.length]).toEqual([[], [], [], 1]);
 
-  // The strict policy binds the page and its workers.
+  step('the strict policy binds the page and its workers');
   app.provoked = /elsewhere\.example\/stolen/;
   const reach = async () =>
     fetch('https://elsewhere.example/stolen').then(
@@ -191,7 +192,7 @@ test('nothing leaves the app without a question, and nobody else gets in', async
     );
   expect(await page.evaluate(evaluated)).toBe('EvalError');
 
-  // A mini app's frame has no bridge, nor has the floating panel.
+  step("a mini app's frame has no bridge, nor has the floating panel");
   await page.evaluate(async () => {
     const frame = Object.assign(document.createElement('iframe'), { src: 'https://elsewhere.example/mini' });
     await new Promise((done) => document.body.appendChild(frame).addEventListener('load', done));

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { totpCode, totpStep } from '../standins/site/totp';
 import { startApp } from './app';
 import { inside, PASSWORD, press, recoveryCodes, sees, signIn, siteWithOlena, typeCode, typePassword, unlock } from './person';
+import { step } from './step';
 
 test('a new colleague signs in, keeps her codes, and comes back with one touch', async () => {
   await using site = await siteWithOlena();
@@ -14,7 +15,7 @@ test('a new colleague signs in, keeps her codes, and comes back with one touch',
     site.control.changeUser('olena', { end_sessions: true });
   };
 
-  // A token that went stale on the way is no business of hers.
+  step('the first sign-in; a token that went stale on the way is no business of hers');
   site.control.rule({ path: '/api/auth/login', status: 419, body: { error: 'csrf' } });
   await typePassword(page);
   await sees(page, 'Set up two-step sign-in');
@@ -28,6 +29,7 @@ test('a new colleague signs in, keeps her codes, and comes back with one touch',
   const record = [...site.state.users.values()][0]!.key!;
   expect([record.key_opslimit, record.key_memlimit]).toEqual([3, 256 * 1024 * 1024]);
 
+  step('one touch after a lock');
   app.lockScreen();
   await press(page, 'Unlock with Touch ID');
   (await app.fingerprints.next()).answer(false);
@@ -37,12 +39,14 @@ test('a new colleague signs in, keeps her codes, and comes back with one touch',
   prompt.answer(true);
   await inside(page);
 
+  step('one touch after a long break');
   await endSession();
   await sees(page, 'You were signed out after a long break.');
   await press(page, 'Sign in as Olena with Touch ID');
   (await app.fingerprints.next()).answer(true);
   await inside(page);
 
+  step('the computer is no longer trusted');
   await endSession();
   site.control.rule({ path: '/api/auth/device', status: 401, body: { error: 'invalid_token' } });
   await press(page, 'Sign in as Olena with Touch ID');

@@ -1,9 +1,7 @@
-import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { OpenedMessage } from '../standins/site/colleague-line';
-import { arrived, bubble, choose, openChat, screenOf, shows, startTeam } from './team';
+import { arrived, bubble, choose, field, openChat, screenOf, shows, startTeam } from './team';
 
-const field = (page: Page) => screenOf(page, 'Chat').getByLabel('Message', { exact: true });
 const textsOf = (messages: readonly OpenedMessage[]) => messages.flatMap(({ payload }) => (payload?.t === 'text' ? payload.text : []));
 
 test('whoever opens a chat or a thread writes at once, however slow the line is', async () => {

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
-import type { DesktopBridge } from '../desktop/src/bridge';
+import type { DesktopBridge } from '../desktop/src/bridge/bridge';
 import { SITE, startApp } from './app';
 
 declare const tessarine: DesktopBridge;

@@ -53,8 +53,11 @@ export async function startTeam(options: AppOptions = {}, locale: Locale = 'en')
 export const screenOf = (page: Page, route: string): Locator => page.locator(`[data-route=${route}]:visible`);
 export const button = (within: Page | Locator, name: string): Locator => within.getByRole('button', { name, exact: true });
 export const shows = (within: Page | Locator, text: string): Promise<void> => within.getByText(text, { exact: true }).first().waitFor();
-export const bubble = (page: Page, text: string): Locator =>
-  screenOf(page, 'Chat').getByTestId('feed').getByText(text, { exact: true }).last();
+/** The chat in the pane, of whichever messenger: what stands beside it has messages and fields of its own. */
+const openedChat = (page: Page): Locator => page.locator(':is([data-route=Chat], [data-route=TgChat], [data-route=IgThread]):visible');
+export const feed = (page: Page): Locator => openedChat(page).getByTestId('feed');
+export const bubble = (page: Page, text: string): Locator => feed(page).getByText(text, { exact: true }).last();
+export const field = (page: Page): Locator => openedChat(page).getByLabel('Message', { exact: true });
 export const menuItem = (page: Page, name: string): Locator => page.getByRole('menu').getByText(name, { exact: true });
 export const openChat = (page: Page, title: string): Promise<void> =>
   page.getByTestId('chat-list').getByText(title, { exact: true }).click();
@@ -73,6 +76,6 @@ export async function choose(target: Locator, entry: string): Promise<void> {
 }
 
 export async function write(page: Page, text: string): Promise<void> {
-  await screenOf(page, 'Chat').getByLabel('Message', { exact: true }).fill(text);
+  await field(page).fill(text);
   await page.keyboard.press('Enter');
 }

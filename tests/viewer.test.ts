@@ -8,6 +8,7 @@ import { attach, decrypted, onDisk, openPlans, startChat, userPath } from './att
 import { MAX_BYTES, photo, video } from './attachments/samples';
 import { press, sees, unlock } from './person';
 import { olenaInPlans } from './recordings';
+import { step } from './step';
 
 const tile = (page: Page, at: number) => page.getByTestId('feed').getByRole('button', { name: 'Photo', exact: true }).nth(at);
 const title = (page: Page, name: string) => page.getByRole('heading', { name, exact: true }).waitFor();
@@ -38,6 +39,7 @@ test('the viewer steps through an album, decrypts what it shows and leaves nothi
   await shows(page, '50% b#2.jpg');
   expect(decrypted(app)).toEqual(['50% b#2.jpg']);
 
+  step('a film');
   await page.keyboard.press('ArrowRight');
   await title(page, '3 of 4');
   const player = page.locator('video');
@@ -55,7 +57,7 @@ test('the viewer steps through an album, decrypts what it shows and leaves nothi
   (await app.saveDialogs.next()).answer(userPath(app, 'saved.mp4'));
   await expect.poll(() => film.equals(readFileSync(userPath(app, 'saved.mp4')))).toBe(true);
 
-  // A failure stays on its page, and coming back tries again.
+  step('a failure stays on its page, and coming back tries again');
   site.control.rule({ method: 'GET', path: '/files/', status: 503 });
   await press(page, 'Next');
   await sees(page, 'The service is not available right now. Try again in a moment.');
@@ -69,6 +71,7 @@ test('the viewer steps through an album, decrypts what it shows and leaves nothi
   await app.resize(1000, 700);
   await shows(page, 'd.jpg');
 
+  step('the way back, and out');
   for (const position of ['3 of 4', '2 of 4']) {
     await page.keyboard.press('ArrowLeft');
     await title(page, position);

@@ -4,7 +4,9 @@ import { expect, test } from 'vitest';
 import { t } from '../mobile/src/i18n';
 import { startApp } from './app';
 import { inside, press, sees, signIn, unlock } from './person';
-import { decrypted, devicesOn, likeness, loudness, olenaInPlans, openChat, watchDevices } from './recordings';
+import { decrypted, devicesOn, likeness, loudness, olenaInPlans, watchDevices } from './recordings';
+import { step } from './step';
+import { openChat } from './team';
 
 const SPEECH = 'tests/fixtures/speech.wav';
 const HOLD = 'Hold to record a voice message';
@@ -97,11 +99,13 @@ test('a recording ends unsent by a slide, by Escape, with the window and with a 
     },
   };
   for (const [name, cancel] of Object.entries(cancels)) {
+    step(name);
     await cancel(await hold(page));
     await page.mouse.up();
     await expect.poll(() => devicesOn(page), { message: name }).toEqual([]);
   }
 
+  step('a slide there and back sends it');
   const slide = await hold(page);
   await slide(200);
   await slide(80);
@@ -109,6 +113,7 @@ test('a recording ends unsent by a slide, by Escape, with the window and with a 
   await marcus.hear();
   expect(uploads()).toBe(1);
 
+  step('five minutes send it');
   await page.getByLabel(HOLD).focus();
   await page.keyboard.down(' ');
   await recorded(page, 1);

@@ -7,7 +7,7 @@ import { downloadPage } from './download-page.js';
 import { shellModule } from './shell-config.js';
 import { keyPath, privateKey, publicKeyOf } from './update-key.js';
 
-const { readList } = await shellModule('update-lib');
+const { readList } = await shellModule('updates/update-lib');
 
 const GUIDE = 'desktop/RELEASING.md';
 const SYSTEMS = { 'latest.yml': 'Windows', 'latest-mac.yml': 'macOS' };

@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { readList } from '../src/update-lib';
+import { readList } from '../src/updates/update-lib';
 import { publish } from './publish.js';
 import { publicKeyOf } from './update-key.js';
 

@@ -1,4 +1,4 @@
-import type { Locale } from './bridge';
+import type { Locale } from './bridge/bridge';
 import { STRINGS } from './strings';
 
 export { STRINGS };

@@ -1,8 +1,8 @@
 // The shell's rules as pure functions: nothing here uses the desktop runtime.
-import type { TitleBarTheme } from './bridge';
+import type { TitleBarTheme } from './bridge/bridge';
 import { APP_ORIGIN, APP_SCHEME, PROTOCOL, TITLE_BAR_HEIGHT } from './config';
 
-export { badgePng } from './badge';
+export { badgePng } from './window/badge';
 
 /** Only addresses of these schemes are handed to the system. */
 export const EXTERNAL_SCHEMES: readonly string[] = ['https:', 'http:', 'mailto:', 'tel:'];

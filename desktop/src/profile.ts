@@ -1,9 +1,9 @@
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { app } from 'electron';
-import type { FileRoots } from './bridge';
+import type { FileRoots } from './bridge/bridge';
 import { APP_ID, KEYCHAIN_NAME, PRODUCT_NAME, TDLIB_DIR } from './config';
-import { roots } from './local-files';
+import { roots } from './files/local-files';
 
 /** Names the application and chooses its profile folder. Must run before the runtime is ready. */
 export function settleProfile(): void {

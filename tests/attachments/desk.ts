@@ -8,10 +8,11 @@ import { addUser, emptyState } from '../../standins/site/state';
 import { type App, type AppOptions, startApp } from '../app';
 import { filesIn } from '../files-in';
 import { PASSWORD, press, signIn } from '../person';
+import { field, openChat } from '../team';
 
 export async function openPlans(page: Page): Promise<void> {
-  await page.getByTestId('chat-list').getByText('Plans').click();
-  await page.getByLabel('Message', { exact: true }).waitFor();
+  await openChat(page, 'Plans');
+  await field(page).waitFor();
 }
 
 export async function startChat(options: AppOptions = {}) {

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { rolldown } from 'rolldown';
-import type { DesktopBridge } from '../../desktop/src/bridge';
+import type { DesktopBridge } from '../../desktop/src/bridge/bridge';
 import { encryptFile, FILE_SECRET_CONTENT_TYPE, type releaseStream } from '../../mobile/src/crypto';
 import { SITE } from '../app';
 import { type BarePage, barePage } from '../attachments/bare-page';

@@ -1,4 +1,4 @@
-import type { DesktopBridge } from '../../desktop/src/bridge';
+import type { DesktopBridge } from '../../desktop/src/bridge/bridge';
 import { newMessage, threadWith, type Account, type InstagramState } from '../../standins/instagram/state';
 import type { App } from '../app';
 import { barePage } from '../attachments/bare-page';

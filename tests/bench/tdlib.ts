@@ -3,7 +3,7 @@ import { cp, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { rolldown } from 'rolldown';
-import type { DesktopBridge } from '../../desktop/src/bridge';
+import type { DesktopBridge } from '../../desktop/src/bridge/bridge';
 import { refusal } from '../../desktop/src/tdlib/guard';
 import { createPathGuard } from '../../desktop/src/tdlib/path-guard';
 import type { App } from '../app';

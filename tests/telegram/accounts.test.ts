@@ -2,7 +2,7 @@ import { existsSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
-import type { DesktopBridge } from '../../desktop/src/bridge';
+import type { DesktopBridge } from '../../desktop/src/bridge/bridge';
 import { addUser } from '../../standins/site/state';
 import { type App, type AppOptions, startApp } from '../app';
 import { inside, PASSWORD, press, sees, signIn, siteWithOlena, unlock } from '../person';

@@ -4,14 +4,13 @@ import type { td } from '../../mobile/src/tg-core';
 import { startTeaShop, TEA_HOST } from '../../standins/telegram/tea-shop/server';
 import { type App, type AppOptions, startApp } from '../app';
 import { press, signIn, siteWithOlena } from '../person';
-import { connect, drive, startWithMarcus, withTelegram } from './simulated';
+import { step } from '../step';
+import { field, openChat } from '../team';
+import { bubble, connect, drive, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-bots')));
 
-const open = (page: Page, title: string) => page.getByTestId('chat-list').getByText(title, { exact: true }).click();
-const bubble = (page: Page, text: string) => page.getByTestId('feed').getByRole('article').filter({ hasText: text });
-const field = (page: Page) => page.getByLabel('Message', { exact: true });
 const panel = (page: Page) => page.getByTestId('bot-panel');
 const key = (page: Page, name: string) => panel(page).getByRole('button', { name, exact: true });
 
@@ -24,7 +23,7 @@ async function requests<Name extends td.Request['@type']>(app: App, name: Name) 
 async function withTeaBot(app: App): Promise<void> {
   await connect(app);
   await drive(app, '/say Tea Round The kettle is on.');
-  await open(app.page, 'Tea Round');
+  await openChat(app.page, 'Tea Round');
   await bubble(app.page, 'The kettle is on.').waitFor();
 }
 
@@ -60,9 +59,9 @@ test("a bot's keyboard and commands write to it; a keyboard for one use goes for
   await bubble(page, 'A good size.').waitFor();
   expect(await keys()).toEqual(['Tea shop']);
   await expect.poll(() => requests(app, 'deleteChatReplyMarkup')).toHaveLength(1);
-  await open(page, 'Mira Reed');
+  await openChat(page, 'Mira Reed');
   await bubble(page, 'the good butter').first().waitFor();
-  await open(page, 'Tea Round');
+  await openChat(page, 'Tea Round');
   await bubble(page, 'A good size.').waitFor();
   await expect.poll(keys).toEqual(['Tea shop']);
   await field(page).fill('/start');
@@ -75,7 +74,7 @@ test("a bot's keyboard and commands write to it; a keyboard for one use goes for
 test('an inline bot is asked once for quick keys, and its results go where one writes', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
-  await open(page, 'Mira Reed');
+  await openChat(page, 'Mira Reed');
   await bubble(page, 'the good butter').first().waitFor();
   await field(page).fill('@tearound_bot');
   await drive(app, '/log');
@@ -116,6 +115,7 @@ test('each button under a message does what it is for', async () => {
   const { page } = app;
   await signIn(page, site);
   await withTeaBot(app);
+  step('buttons that ask first');
   const tray = bubble(page, 'All my buttons, on one tray:').last().locator('..');
   const notHere = 'This button works in Telegram’s own app.';
   const answers: [button: string, said: string][] = [
@@ -136,7 +136,7 @@ test('each button under a message does what it is for', async () => {
   expect(app.desk.clipboard).toBe('One bag, four minutes, no talking');
   expect(await tray.getByRole('button', { name: 'Sold out' }).getAttribute('aria-disabled')).toBe('true');
 
-  // Under a message, in the bot's keyboard, in its menu.
+  step("a mini app under a message, in the bot's keyboard, in its menu");
   for (const button of ['Order', 'Open the tea shop', 'Tea shop']) {
     await press(page, button);
     const miniApp = page.getByTestId('right-panel').frameLocator('iframe');
@@ -146,6 +146,7 @@ test('each button under a message does what it is for', async () => {
     await bubble(page, 'The shop says:').last().waitFor();
   }
 
+  step("the keys that need Telegram's own app");
   await field(page).fill('/keys');
   await page.keyboard.press('Enter');
   for (const name of ['Share my number', 'Share where I am', 'Ask everybody', 'Choose a friend', 'Choose a chat', 'Make a bot']) {
@@ -155,6 +156,7 @@ test('each button under a message does what it is for', async () => {
     box.answer(box.buttons[0]!);
   }
 
+  step('an inline question');
   await press(page, 'Offer a biscuit');
   await expect.poll(() => field(page).inputValue()).toBe('@tearound_bot biscuit');
   await page.keyboard.type(' tin');
@@ -168,7 +170,7 @@ test('each button under a message does what it is for', async () => {
 test('a picture in a long post opens at its place, and the buttons of the post work', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
-  await open(page, 'Leeds in pictures');
+  await openChat(page, 'Leeds in pictures');
   const post = bubble(page, 'Before you go');
   const copy = post.getByRole('button', { name: 'Copy the place' });
   // A row that is only near the screen may go again.

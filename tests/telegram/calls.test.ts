@@ -3,6 +3,7 @@ import { openRoute } from '../any-route';
 import { startApp } from '../app';
 import { buildWith, exportsOf } from '../build-with';
 import { press, sees, signIn, siteWithOlena } from '../person';
+import { step } from '../step';
 import { button, openChat, shows, startTeam } from '../team';
 import { drive, withTelegram } from './simulated';
 
@@ -24,7 +25,7 @@ test('team calls and Telegram calls stand in one list, and a Telegram call is an
   }
   await sees(page, 'Marcus Reed');
 
-  // Settings are open: the banner lies above them, and they go on below it.
+  step('the settings are open: the banner lies above them, and they go on below it');
   await drive(app, '/call');
   const banner = page.getByTestId('telegram-call');
   await shows(banner, 'Telegram call from Mira Reed');
@@ -38,6 +39,7 @@ test('team calls and Telegram calls stand in one list, and a Telegram call is an
   await drive(app, '/call answered');
   await page.keyboard.press('Escape');
 
+  step('two team calls that come to nothing');
   await marcus.phone.call(chat);
   await press(page, 'Decline');
   await page.getByTestId('call').waitFor({ state: 'detached' });
@@ -46,6 +48,7 @@ test('team calls and Telegram calls stand in one list, and a Telegram call is an
   await expect.poll(() => site.state.past_calls.length).toBe(4);
   await page.getByTestId('call').waitFor({ state: 'detached' });
 
+  step('the list');
   await press(page, 'Calls');
   const rows = page.getByTestId('calls').getByRole('button').filter({ hasText: ' · ' });
   await expect.poll(async () => (await rows.allTextContents()).length).toBeGreaterThan(4);
@@ -63,7 +66,7 @@ test('team calls and Telegram calls stand in one list, and a Telegram call is an
       .evaluate((title) => getComputedStyle(title).color);
   expect(await colour(0)).not.toBe(await colour(1));
 
-  // Said to be off, and yet it tells where such calls are made.
+  step('said to be off, and yet it tells where such calls are made');
   const back = button(page.getByTestId('calls'), 'Call back');
   await back.nth(2).click({ force: true });
   (await app.boxes.next()).answer('OK');

@@ -6,20 +6,12 @@ import type { td } from '../../mobile/src/tg-core';
 import type { AppOptions } from '../app';
 import { filesIn } from '../files-in';
 import { inside, press, sees, unlock } from '../person';
-import { arrived, choose } from '../team';
-import { drive, onTheirWay, startWithMarcus, withTelegram } from './simulated';
+import { step } from '../step';
+import { arrived, choose, field, openChat, write } from '../team';
+import { bubble, drive, onTheirWay, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-chat')));
-
-const open = (page: Page, title: string) => page.getByTestId('chat-list').getByText(title, { exact: true }).click();
-const bubble = (page: Page, text: string) => page.getByTestId('feed').getByRole('article').filter({ hasText: text });
-const field = (page: Page) => page.getByLabel('Message', { exact: true });
-
-async function write(page: Page, text: string): Promise<void> {
-  await field(page).fill(text);
-  await page.keyboard.press('Enter');
-}
 
 /** Drops so many photos and a document on the messages. */
 const drop = (page: Page, photos: number) =>
@@ -36,11 +28,12 @@ const drop = (page: Page, photos: number) =>
 test('a chat is read, answered, corrected and cleared', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
-  await open(page, 'Mira Reed');
+  await openChat(page, 'Mira Reed');
   await bubble(page, 'the good butter').first().waitFor();
   // Mira's photo, and not only the few pixels that come with the chat.
   await page.getByTestId('chat-header').locator('img[src^="tsr-file:"]').waitFor();
 
+  step('a text is read and corrected');
   await write(page, 'On my way **now**');
   const sent = bubble(page, 'On my way now');
   await arrived(sent);
@@ -52,6 +45,7 @@ test('a chat is read, answered, corrected and cleared', async () => {
   await write(page, 'On my way now, with butter');
   await sees(page, 'edited');
 
+  step('an answer, pinned and deleted');
   await drive(app, '/say Mira Which butter?');
   await choose(bubble(page, 'Which butter?'), 'Reply');
   await write(page, 'The good one');
@@ -77,12 +71,12 @@ test('a chat is read, answered, corrected and cleared', async () => {
 
   // Left in the middle of a word.
   await field(page).fill('Half a wo');
-  await open(page, 'Reeds and roots');
+  await openChat(page, 'Reeds and roots');
   await bubble(page, 'On Sunday, Mum!').waitFor();
   expect(await field(page).inputValue()).toBe('');
   const log = await drive(app, '/log');
   expect(log).toMatch(/setChatDraftMessage[^}]*"draft_message".*Half a wo/);
-  await open(page, 'Mira Reed');
+  await openChat(page, 'Mira Reed');
   await expect.poll(() => field(page).inputValue()).toBe('Half a wo');
   expect(app.pageErrors).toEqual([]);
 });
@@ -90,7 +84,7 @@ test('a chat is read, answered, corrected and cleared', async () => {
 test('dropped files answer what is being answered, and leave the words alone; their copies go once they are sent, not before', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
-  await open(page, 'Mira Reed');
+  await openChat(page, 'Mira Reed');
   await bubble(page, 'the good butter').first().waitFor();
   await choose(bubble(page, 'the good butter').first(), 'Reply');
   await page.keyboard.type('Half a sen');
@@ -110,7 +104,7 @@ test('dropped files answer what is being answered, and leave the words alone; th
   await unlock(page);
   await inside(page);
   await page.getByRole('tab', { name: /Marcus Reed/ }).click();
-  await open(page, 'Mira Reed');
+  await openChat(page, 'Mira Reed');
   await expect.poll(() => drive(app, '/release')).toBe('1 went on.');
   await bubble(page, 'plan.pdf').waitFor();
   await expect.poll(() => field(page).inputValue()).toBe('Half a sentence');
@@ -126,7 +120,7 @@ test('dropped files answer what is being answered, and leave the words alone; th
 test('a voice message goes as Opus in Ogg with one channel; what is refused waits', async () => {
   await using started = await startWithMarcus({ ...telegram, microphone: 'tests/fixtures/speech.wav' });
   const { app, page } = started;
-  await open(page, 'Mira Reed');
+  await openChat(page, 'Mira Reed');
   await press(page, 'Record a voice message (tap)');
   await page.getByText(/^Recording… [1-9]/).waitFor();
   await page.keyboard.type('x');
@@ -160,7 +154,7 @@ test('a voice message goes as Opus in Ogg with one channel; what is refused wait
 test('a long chat goes far back and on to its end without a hole', async () => {
   await using started = await startWithMarcus(telegram);
   const { page } = started;
-  await open(page, 'Hill walkers');
+  await openChat(page, 'Hill walkers');
   await bubble(page, 'Engineer').first().waitFor();
   await page.getByTestId('pinned-bar').click();
   const pinned = bubble(page, 'Saturday: Ilkley Moor').first();
@@ -208,7 +202,7 @@ test('a long chat goes far back and on to its end without a hole', async () => {
 test('a sticker from a set found by name, a GIF, a poll and a scheduled text reach Telegram', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
-  await open(page, 'Mira Reed');
+  await openChat(page, 'Mira Reed');
   await bubble(page, 'the good butter').first().waitFor();
   await drive(app, '/log');
   const panel = page.getByRole('dialog', { name: 'Stickers' });
@@ -233,7 +227,7 @@ test('a sticker from a set found by name, a GIF, a poll and a scheduled text rea
   await page.getByRole('menuitem', { name: 'File' }).waitFor();
   expect(await page.getByRole('menuitem', { name: 'Poll' }).count()).toBe(0);
   await page.keyboard.press('Escape');
-  await open(page, 'Hill walkers');
+  await openChat(page, 'Hill walkers');
   await press(page, 'Attach');
   await page.getByRole('menuitem', { name: 'Poll' }).click();
   await page.getByLabel('Question').fill('Milk first?');

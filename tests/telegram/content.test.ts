@@ -3,13 +3,12 @@ import type { Locator, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import type { App, AppOptions } from '../app';
 import { press, sees } from '../person';
-import { drive, startWithMarcus, withTelegram } from './simulated';
+import { step } from '../step';
+import { feed, openChat } from '../team';
+import { bubble, drive, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-content')));
-
-const feed = (page: Page) => page.getByTestId('feed');
-const bubble = (page: Page, text: string) => feed(page).getByRole('article').filter({ hasText: text });
 
 /** Scrolls towards the older messages until this is there, or a message that says it. */
 async function upTo(page: Page, wanted: string | Locator) {
@@ -48,8 +47,9 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   const { app, page } = started;
   const warnings: string[] = [];
   page.on('console', (message) => message.text().startsWith('[tg message') && warnings.push(message.text()));
-  await page.getByTestId('chat-list').getByText('One of everything', { exact: true }).click();
+  await openChat(page, 'One of everything');
 
+  step('a voice message');
   const voice = await upTo(page, '0:24');
   const pause = voice.getByRole('button', { name: 'Pause', exact: true });
   // Before it is here, the press only fetches it.
@@ -60,7 +60,7 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   await expect.poll(play, { interval: 500 }).toBe(1);
   await pause.click();
 
-  // It moves without a sound until somebody asks for it.
+  step('a round video moves without a sound until somebody asks for it');
   const round = feed(page).getByRole('button', { name: 'Video message', exact: true });
   const film = () => round.locator('video').evaluate((video: HTMLVideoElement) => [video.paused, video.muted]);
   await round.scrollIntoViewIfNeeded();
@@ -73,12 +73,14 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   expect(await film()).toEqual([false, false]);
   app.window.restore();
 
+  step('a film');
   await (await upTo(page, 'Up to the cairn')).getByRole('button', { name: 'Video', exact: true }).click();
   // The shell lets no page fill the screen: a button for it would do nothing.
   const plays = () => page.locator('video[controlslist~="nofullscreen"]').evaluate((video: HTMLVideoElement) => video.readyState > 1);
   await expect.poll(plays).toBe(true);
   await press(page, 'Back');
 
+  step("what the app can't show, and links");
   const unsupported = await upTo(page, 'messageUnsupported');
   await unsupported.getByRole('link').click();
   (await app.boxes.next()).answer('Cancel');
@@ -91,6 +93,7 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   expect(question.message).toBe('Open weekends.example?');
   question.answer('Cancel');
 
+  step('stickers');
   const sticker = (emoji: string) => feed(page).getByRole('article', { name: 'Sticker' }).getByRole('button', { name: emoji });
   // Scrolled past, one that is still on its way would never be drawn.
   for (const [emoji, drawing] of Object.entries({ '🐦': 'img', '🫖': 'video', '🥾': 'svg' })) {
@@ -99,11 +102,13 @@ test('every kind of content is shown; pictures, films and sounds come and play',
     if (drawing !== 'img') await restsWhenHidden(app, drawn);
   }
 
+  step('a long post');
   const post = await upTo(page, 'Along the canal');
   await post.getByRole('button', { name: 'Show the whole message' }).click();
   await post.getByRole('table').first().waitFor();
   await post.getByRole('heading', { name: 'Before you go' }).waitFor();
 
+  step('a quiz and a poll');
   // What its tick and its edge tell is also read out.
   const answer = (quiz: Locator, text: string, told: string) =>
     quiz.getByRole('button', { name: text }).and(page.locator(`[aria-description="${told}"]`));
@@ -114,12 +119,14 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   await poll.getByRole('button', { name: 'Retract vote' }).click();
   await poll.getByRole('button', { name: 'Retract vote' }).waitFor({ state: 'detached' });
 
+  step('a file');
   const file = await upTo(page, 'Quarter in one page.pdf');
   await file.getByText('Open', { exact: false }).click();
   const saved = `${app.profile}/saved.pdf`;
   (await app.saveDialogs.next()).answer(saved);
   await expect.poll(() => readFileSync(saved).subarray(0, 4).toString()).toBe('%PDF');
 
+  step('a call and an animation');
   await upTo(page, 'Telegram call · 12:34');
   await restsWhenHidden(app, (await upTo(page, 'Hello from the windowsill')).locator('video'));
   expect(warnings).toEqual([]);
@@ -132,7 +139,7 @@ const SECRET = -1_999_999_999_999;
 test('what is to be seen once waits for a press and goes; a large file comes when it is asked for', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
-  await page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).click();
+  await openChat(page, 'Mira Reed');
 
   await drive(app, '/file Mira 20');
   const file = bubble(page, 'Scans.zip').last();

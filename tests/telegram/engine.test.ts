@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
-import type { DesktopBridge } from '../../desktop/src/bridge';
+import type { DesktopBridge } from '../../desktop/src/bridge/bridge';
 import { findLibrary } from '../../desktop/src/tdlib/library';
 import { startApp } from '../app';
 import { buildWith, exportsOf } from '../build-with';

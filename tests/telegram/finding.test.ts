@@ -2,13 +2,12 @@ import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import type { AppOptions } from '../app';
 import { press, sees } from '../person';
-import { drive, startWithMarcus, withTelegram } from './simulated';
+import { openChat } from '../team';
+import { bubble, drive, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-finding')));
 
-const open = (page: Page, title: string) => page.getByTestId('chat-list').getByText(title, { exact: true }).first().click();
-const bubble = (page: Page, text: string) => page.getByTestId('feed').getByRole('article').filter({ hasText: text });
 const panel = (page: Page) => page.getByTestId('right-panel');
 const found = (page: Page, text: string) => page.getByTestId('tg-found').getByRole('button').filter({ hasText: text });
 
@@ -18,7 +17,7 @@ test('a forum is followed, and messages are found in a topic, a secret chat and 
 
   // However few topics a page holds, the list is filled.
   await drive(app, '/pages 4');
-  await open(page, 'Allotments');
+  await openChat(page, 'Allotments');
   const topic = (name: string) => page.getByTestId('topics').getByRole('button', { name });
   await topic('General').waitFor();
   await page.getByTestId('topics').getByRole('button').nth(12).waitFor();
@@ -78,7 +77,7 @@ test('a forum is followed, and messages are found in a topic, a secret chat and 
 test('a download is stopped and goes on; the cache is cleared without losing a message', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
-  await open(page, 'Mira Reed');
+  await openChat(page, 'Mira Reed');
   await drive(app, '/photo Mira Look, the hills');
   await bubble(page, 'Look, the hills').locator('img[src^="tsr-file:"]').waitFor();
   // So large that it is still on its way whatever the computer does.

@@ -8,6 +8,7 @@ import type { td } from '../../mobile/src/tg-core';
 import type { App, AppOptions } from '../app';
 import { MAX_BYTES } from '../attachments/samples';
 import { filesIn } from '../files-in';
+import { step } from '../step';
 import { button, choose, screenOf, shows, startTeam } from '../team';
 import { connect, drive, withTelegram } from './simulated';
 
@@ -38,6 +39,7 @@ test('a text, a photo, a voice note and a large file go from Telegram into a tea
   const user = desk.olena.id;
   const newest = telegramChat.getByTestId('feed').locator('[data-key]').last();
   for (const command of ['/say Mira Bring *both* keys\nplease', '/photo Mira The new gate', '/voice Mira', '/file Mira 25']) {
+    step(command);
     await openFrom(page, /Marcus Reed/, 'Mira Reed');
     await telegramChat.waitFor();
     const before = await newest.getAttribute('data-key');
@@ -66,7 +68,7 @@ test('a text, a photo, a voice note and a large file go from Telegram into a tea
     MAX_BYTES,
   ]);
 
-  // What fails with the library itself is told on the screen, which stays.
+  step('what fails with the library itself is told on the screen, which stays');
   await openFrom(page, /Marcus Reed/, 'Mira Reed');
   const before = await newest.getAttribute('data-key');
   await drive(app, '/file Mira 25');
@@ -93,6 +95,7 @@ test('a text, a picture and a large file go from a team chat to Telegram, once e
   await marcus.say(group, `Minutes${'.'.repeat(4100)}`);
   await drive(app, '/log');
   for (const shown of ['Minutes', 'The gate is', 'As it was', 'plans.bin']) {
+    step(shown);
     await openFrom(page, /^Tessarine/, 'Works');
     const chat = screenOf(page, 'Chat');
     await choose(rowOf(chat, shown), 'Share to Telegram');

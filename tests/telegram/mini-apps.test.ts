@@ -7,12 +7,13 @@ import { beforeAll, expect, test } from 'vitest';
 import { TEA_HOST, startTeaShop } from '../../standins/telegram/tea-shop/server';
 import type { App, AppOptions } from '../app';
 import { press } from '../person';
+import { step } from '../step';
+import { openChat } from '../team';
 import { drive, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-mini-apps')));
 
-const openChat = (page: Page, title: string) => page.getByTestId('chat-list').getByText(title, { exact: true }).click();
 const panel = (page: Page) => page.getByTestId('right-panel');
 const frame = (page: Page) => panel(page).frameLocator('iframe');
 
@@ -35,19 +36,21 @@ test('a mini app takes the theme, asks, opens a page, sends its data to the bot 
   await page.emulateMedia({ colorScheme: 'dark' });
   await expect.poll(background).toBe('rgb(24, 28, 31)');
 
+  step('it asks');
   await press(miniApp.locator('body'), 'What is in the house blend?');
   const question = await app.boxes.next();
   expect(question).toMatchObject({ message: 'The house blend', detail: 'Two leaves, one secret.', buttons: ['Tell me more', 'Close'] });
   question.answer('Tell me more');
   await miniApp.getByText('The secret is patience.').waitFor();
 
-  // By keyboard, the way out and back in again.
+  step('by keyboard, the way out and back in again');
   const focused = () => page.evaluate(() => document.activeElement?.textContent || document.activeElement?.tagName);
   for (let times = 0; times < 2; times++) await page.keyboard.press('Escape');
   await expect.poll(focused).toBe('Close');
   await page.keyboard.press('Shift+Tab');
   await expect.poll(focused).toBe('IFRAME');
 
+  step('it opens a page');
   await press(miniApp.locator('body'), 'Where you are');
   const leaving = await app.boxes.next();
   expect(leaving).toMatchObject({ message: 'Open tea.example?', detail: 'https://tea.example/map' });
@@ -55,6 +58,7 @@ test('a mini app takes the theme, asks, opens a page, sends its data to the bot 
   (await app.boxes.next()).answer('Open');
   expect(await app.links.next()).toEqual({ url: 'https://tea.example/map' });
 
+  step('it sends its data');
   await drive(app, '/log');
   await miniApp.getByRole('button', { name: 'Breakfast blend +' }).click();
   await press(page, 'Order one cup');

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import type { DesktopBridge } from '../../desktop/src/bridge';
+import type { DesktopBridge } from '../../desktop/src/bridge/bridge';
 import type { td } from '../../mobile/src/tg-core';
 import { openRoute, withAnyRoute } from '../any-route';
 import { startApp } from '../app';

@@ -3,7 +3,7 @@ import { beforeAll, expect, test } from 'vitest';
 import { secretChatId } from '../../standins/telegram/demo/chats';
 import type { App, AppOptions } from '../app';
 import { press, sees, unlock } from '../person';
-import { drive, startWithMarcus, withTelegram } from './simulated';
+import { bubble, drive, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-secret')));
@@ -14,7 +14,6 @@ const openSheet = (page: Page) =>
     .getByTestId('chat-header')
     .getByRole('button', { name: /^Self-destruct timer/ })
     .click();
-const bubble = (page: Page, text: string) => page.getByTestId('feed').getByRole('article').filter({ hasText: text });
 /** The first chat that the demo doesn't have. */
 const NEW = secretChatId(4);
 

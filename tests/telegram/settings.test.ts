@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { type App, type AppOptions, startApp } from '../app';
 import { press, sees, signIn, siteWithOlena } from '../person';
+import { step } from '../step';
 import { connect, drive, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
@@ -28,6 +29,7 @@ test('the account has the profile, the rules and the password that the user give
   await connect(app);
   await openSettings(app);
 
+  step('the profile');
   await press(page, 'Profile');
   await expect.poll(() => field('Bio').inputValue()).toBe('Old beams by day, wet boots by weekend.');
   await field('Last name').fill('Reid');
@@ -51,6 +53,7 @@ test('the account has the profile, the rules and the password that the user give
   expect(await field('Username').inputValue()).toBe('');
   await press(page, 'Back');
 
+  step('who may see what');
   await drive(app, '/fail getAccountTtl');
   await press(page, 'Privacy and security');
   await sees(page, 'Could not load this section.');
@@ -64,6 +67,7 @@ test('the account has the profile, the rules and the password that the user give
   await sees(page, 'Telegram did not answer. Try again.');
   await chosen(page, 'Calls', 'My contacts').waitFor();
 
+  step('the password, and who is blocked');
   await field('New password').fill('secret');
   await field('Hint').fill('the usual');
   await page.keyboard.press('Enter');
@@ -75,6 +79,7 @@ test('the account has the profile, the rules and the password that the user give
   await press(page, 'Unblock');
   await page.getByRole('heading', { name: 'Blocked' }).waitFor({ state: 'detached' });
 
+  step('all of it is kept, and the library ends');
   await press(page, 'Back');
   await press(page, 'Privacy and security');
   await chosen(page, 'Phone number', 'Nobody').waitFor();

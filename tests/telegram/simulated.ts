@@ -2,6 +2,7 @@
 import { cpSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import net from 'node:net';
 import path from 'node:path';
+import type { Locator, Page } from 'playwright-core';
 import { placeOf } from '../../standins/telegram/place';
 import { type App, type AppOptions, startApp } from '../app';
 import { filesIn } from '../files-in';
@@ -35,6 +36,9 @@ export function drive(app: App, command: string): Promise<string> {
     socket.write(`${JSON.stringify(command)}\n`);
   });
 }
+
+/** The messages with this text, with all that their bubbles hold. */
+export const bubble = (page: Page, text: string): Locator => page.getByTestId('feed').getByRole('article').filter({ hasText: text });
 
 /** The names of the files that the app keeps while they are on their way to Telegram. */
 export function onTheirWay(app: App): string[] {

@@ -3,6 +3,7 @@ import { beforeAll, expect, test } from 'vitest';
 import { photograph } from '../../standins/site/demo/scenes';
 import type { App, AppOptions } from '../app';
 import { unlock } from '../person';
+import { step } from '../step';
 import { button, screenOf, shows } from '../team';
 import { drive, onTheirWay, startWithMarcus, withTelegram } from './simulated';
 
@@ -35,12 +36,14 @@ test('stories are watched one after the other, and count as open only while they
   app.window.restore();
   await expect.poll(steps).toBe('open 1, close 1, open 1');
 
+  step('a heart');
   const heart = button(viewer(page), '❤️');
   await heart.click();
   await expect.poll(() => heart.getAttribute('aria-pressed')).toBe('true');
   await heart.click();
   await expect.poll(() => heart.getAttribute('aria-pressed')).toBe('false');
 
+  step('to the next one and back');
   await page.keyboard.press('ArrowRight');
   await shows(viewer(page), 'Loaf number three has ears');
   await page.keyboard.press('ArrowLeft');
@@ -51,7 +54,7 @@ test('stories are watched one after the other, and count as open only while they
   await viewer(page).waitFor({ state: 'detached' });
   await expect.poll(steps).toBe('open 1, close 1, open 1, close 1, open 2, close 2, open 1, close 1, open 2, close 2');
 
-  // A film runs by itself, and stands still while it is held or after Space.
+  step('a film runs by itself, and stands still while it is held or after Space');
   await button(page, 'Gwen Hartley').click();
   await button(viewer(page), 'Next').click();
   const film = viewer(page).locator('video');
@@ -97,6 +100,7 @@ test('a story is posted, shown to others and deleted; its copy stays through a l
     await button(screen, 'Post').click();
   };
 
+  step('a lock while it is posted');
   await drive(app, '/hold postStory');
   await write('Up there');
   await expect.poll(() => drive(app, '/log')).toContain('createPrivateChat');
@@ -108,6 +112,7 @@ test('a story is posted, shown to others and deleted; its copy stays through a l
   await unlock(page);
   await page.getByRole('tab', { name: /Marcus Reed/ }).click();
 
+  step('who sees it, and its end');
   await button(page, 'Your story').click();
   await shows(viewer(page), 'It fits. It was never meant to.');
   await button(viewer(page), 'Next').click();
@@ -119,11 +124,12 @@ test('a story is posted, shown to others and deleted; its copy stays through a l
   (await app.boxes.next()).answer('Delete the story');
   await viewer(page).waitFor({ state: 'detached' });
 
+  step('Telegram refuses one');
   await write('Down again (fail)');
   expect(await app.boxes.next()).toMatchObject({ message: 'Post a story' });
   await expect.poll(copies).toEqual([]);
 
-  // The library ends in the middle of a post: the words are still there for another try.
+  step('the library ends in the middle of a post: the words are still there for another try');
   await drive(app, '/hold postStory');
   await write('Up once more');
   await drive(app, '/crash').catch(() => {});

@@ -28,7 +28,7 @@ export interface Releases {
 }
 
 const CONFIG = 'desktop/src/config.ts';
-const MAC_TOOLS = 'desktop/src/mac-tools.ts';
+const MAC_TOOLS = 'desktop/src/updates/mac-tools.ts';
 
 /** The app's own modules, but for the public key and the paths of macOS' tools. */
 async function buildShell(root: string, texts: Readonly<Record<string, string>>): Promise<void> {

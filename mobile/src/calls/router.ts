@@ -1,3 +1,4 @@
+import { listen } from '../core/listeners';
 import type { SystemCallListener } from '../desktop/system-calls';
 
 /** Why a call ended that was not hung up here. */
@@ -39,9 +40,9 @@ export function shareSystemEvents(system: SystemCalls): SystemCalls {
   return {
     ...system,
     on(listener) {
-      listeners.add(listener);
+      const stop = listen(listeners, listener);
       if (!hearing) hear();
-      return () => void listeners.delete(listener);
+      return stop;
     },
   };
 }

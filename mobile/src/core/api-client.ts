@@ -1,5 +1,6 @@
 import { breathe } from '../crypto/sodium';
 import { ApiFailure, type JsonRecord } from './api-failure';
+import { listen, tell } from './listeners';
 
 export interface RealtimeSettings {
   key: string;
@@ -182,8 +183,7 @@ export class ApiClient {
 
   /** Hears when the site has ended the session or demands a new password. */
   onSignedOut(listener: (reason: SignedOutReason) => void): () => void {
-    this.#signedOut.add(listener);
-    return () => void this.#signedOut.delete(listener);
+    return listen(this.#signedOut, listener);
   }
 
   async #send<T>(
@@ -250,7 +250,7 @@ export class ApiClient {
   #tell(reason: SignedOutReason, token: string | null): void {
     // Each login has a token of its own: an answer that was still on its way at the next login speaks of the one before.
     if (token !== this.#csrf) return;
-    for (const listener of this.#signedOut) listener(reason);
+    tell(this.#signedOut, reason);
   }
 
   #request(): RequestObject {

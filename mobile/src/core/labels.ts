@@ -62,6 +62,9 @@ export function lastSeen(seconds: number, now = new Date()): string {
   return isYesterday(seconds, now) ? t('shell_seen_yesterday', { time }) : t('shell_seen_date', { date: longDate(seconds, now), time });
 }
 
+/** "7:05"; "62:05" beyond an hour */
+export const minutes = (seconds: number): string => `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, '0')}`;
+
 const MIB = 1024 * 1024;
 
 /** "12 KB" or "1.5 MB" */

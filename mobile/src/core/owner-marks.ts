@@ -1,5 +1,6 @@
 // Who else has used this computer, and whose data the site wants gone from it.
 import { AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY, getItemAsync, setItemAsync } from '../desktop/sealed-store';
+import { type InTurn, inTurnOf } from './in-turn';
 
 /** A small store whose reads fail when they can't be answered: null means that there is nothing. */
 export interface MarkStore {
@@ -50,24 +51,19 @@ function parseMarks(text: string | null): Marks {
   return new Map(Object.entries(raw).flatMap(([id, mark]) => (/^\d+$/.test(id) && typeof mark === 'string' ? [[Number(id), mark]] : [])));
 }
 
-const lastWrite = new WeakMap<MarkStore, Promise<unknown>>();
+const lines = new WeakMap<MarkStore, InTurn>();
 
 /** Each change reads and writes all marks, so it waits for the one before. Without a read nothing is written. */
 function change(store: MarkStore, edit: (marks: Marks) => void): Promise<void> {
-  const turn = (lastWrite.get(store) ?? Promise.resolve()).then(async () => {
+  return inTurnOf(lines, store, async () => {
     const marks = parseMarks(await store.get(KEY));
     edit(marks);
     await store.set(KEY, JSON.stringify(Object.fromEntries(marks)));
   });
-  lastWrite.set(
-    store,
-    turn.catch(() => {}),
-  );
-  return turn;
 }
 
 export async function ownerMarks(store: MarkStore): Promise<readonly OwnerMark[]> {
-  await lastWrite.get(store);
+  await inTurnOf(lines, store, () => {});
   return Array.from(parseMarks(await store.get(KEY)), ([id, mark]) => ({ id, mark }));
 }
 

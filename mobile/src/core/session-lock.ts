@@ -9,6 +9,7 @@ import {
   type UnlockedKey,
 } from '../crypto';
 import { KEY_IDLE_MS } from './limits';
+import { listen } from './listeners';
 import { initialState, type SessionState, type SessionUser } from './session-state';
 import { createStore, type Store } from './store';
 
@@ -16,11 +17,6 @@ import { createStore, type Store } from './store';
 export interface Beginning {
   locks: number;
   ends: number;
-}
-
-function added<Hook>(hooks: Set<Hook>, hook: Hook): () => void {
-  hooks.add(hook);
-  return () => void hooks.delete(hook);
 }
 
 /** Runs every hook: one that fails must keep neither the others nor the next phase from happening. */
@@ -63,22 +59,22 @@ export class SessionLock {
 
   /** Hears that the key is gone: whatever it opened has to go too. */
   onLock(hook: () => void): () => void {
-    return added(this.#lockHooks, hook);
+    return listen(this.#lockHooks, hook);
   }
 
   /** Hears the end of the signed-in state, while the state still shows it. */
   onReset(hook: () => void): () => void {
-    return added(this.#resetHooks, hook);
+    return listen(this.#resetHooks, hook);
   }
 
   /** Is waited for before the site hears of the user's own sign-out. */
   onBeforeSignOut(hook: () => Promise<unknown>): () => void {
-    return added(this.#signOutHooks, hook);
+    return listen(this.#signOutHooks, hook);
   }
 
   /** Hears each new sign-in, with this device's mark for the user. */
   onSignedIn(hook: (user: SessionUser, mark: string | null) => void): () => void {
-    return added(this.#signedInHooks, hook);
+    return listen(this.#signedInHooks, hook);
   }
 
   /** The user did something: the key stays for another while. */

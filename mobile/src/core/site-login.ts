@@ -1,5 +1,6 @@
 import type { ApiClient } from './api-client';
 import { ApiFailure } from './api-failure';
+import { oneAfterAnother } from './in-turn';
 
 /** Remembers, also over a restart, that the site has not heard of a sign-out yet. */
 export interface LogoutMark {
@@ -38,17 +39,11 @@ export function savedLogoutMark(): LogoutMark {
 export class SiteLogin {
   readonly #api: ApiClient;
   readonly #mark: LogoutMark;
-  #last: Promise<unknown> = Promise.resolve();
+  readonly inTurn = oneAfterAnother();
 
   constructor(api: ApiClient, mark: LogoutMark) {
     this.#api = api;
     this.#mark = mark;
-  }
-
-  inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const run = this.#last.then(work);
-    this.#last = run.catch(() => {});
-    return run;
   }
 
   /** Sends the logout that the site still has to hear. Call it in turn. */

@@ -1,3 +1,5 @@
+import { listen } from './listeners';
+
 /** One value that code can read, replace and watch. */
 export interface Store<T> {
   get(): T;
@@ -18,10 +20,7 @@ function holder<T>(initial: T, walk: (listeners: Set<() => void>) => Iterable<()
       value = made;
       for (const listener of walk(listeners)) listener();
     },
-    subscribe(listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    subscribe: (listener) => listen(listeners, listener),
   };
 }
 

@@ -1,6 +1,6 @@
-import type { DesktopBridge } from '../../../desktop/src/bridge';
+import type { DesktopBridge } from '../../../desktop/src/bridge/bridge';
 
-export type * from '../../../desktop/src/bridge';
+export type * from '../../../desktop/src/bridge/bridge';
 
 /** The shell's object, read anew at every call; nothing of the page runs outside the shell's window. */
 export function bridge(): DesktopBridge {

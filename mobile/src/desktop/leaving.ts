@@ -1,3 +1,5 @@
+import { listen } from '../core/listeners';
+
 /** Hears a word of the shell, which arrives as a window message of the page's own origin. */
 function heard(word: string): (listener: () => void) => () => void {
   const listeners = new Set<() => void>();
@@ -5,10 +7,7 @@ function heard(word: string): (listener: () => void) => () => void {
     if (origin === location.origin && data?.tessarine === word) for (const listener of listeners) listener();
   };
   if (typeof window !== 'undefined') window.addEventListener('message', hear);
-  return (listener) => {
-    listeners.add(listener);
-    return () => void listeners.delete(listener);
-  };
+  return (listener) => listen(listeners, listener);
 }
 
 /** Tells when the app is about to end. What the page posts at once still goes out. */

@@ -1,3 +1,4 @@
+import { oneAfterAnother } from '../core/in-turn';
 import { bridge } from './bridge';
 
 export interface NoticeRequest {
@@ -44,13 +45,8 @@ export function setNotificationHandler(next: NotificationHandler | null): void {
   handler = next;
 }
 
-let last: Promise<unknown> = Promise.resolve();
 /** Showing a notice takes a moment: what takes it away again must not overtake it. */
-function inTurn<T>(task: () => T | Promise<T>): Promise<T> {
-  const turn = last.then(task);
-  last = turn.catch(() => {});
-  return turn;
-}
+const inTurn = oneAfterAnother();
 
 export const scheduleNotificationAsync = (request: NoticeRequest): Promise<string> => inTurn(() => show(request));
 

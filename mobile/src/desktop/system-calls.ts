@@ -1,3 +1,4 @@
+import { listen } from '../core/listeners';
 import { t } from '../i18n';
 import { bridge, type DesktopBridge } from './bridge';
 
@@ -42,7 +43,7 @@ export function desktopSystemCalls({ notifications, ui }: Pick<DesktopBridge, 'n
     display(): void {},
     toForeground: (): void => ui.focus(),
     on(listener: SystemCallListener): () => void {
-      listeners.add(listener);
+      const stop = listen(listeners, listener);
       if (!hearing) {
         hearing = true;
         ui.onPill((action) => {
@@ -54,7 +55,7 @@ export function desktopSystemCalls({ notifications, ui }: Pick<DesktopBridge, 'n
           }
         });
       }
-      return () => void listeners.delete(listener);
+      return stop;
     },
   };
 }

@@ -1,3 +1,5 @@
+import { oneAfterAnother } from '../core/in-turn';
+import { listen, type Listeners, tell } from '../core/listeners';
 import { createObservable, type Observable } from '../core/store';
 import type { IgBackend, IgBackendFactory } from './backend';
 import { IgAccountStore } from './account-store';
@@ -70,15 +72,6 @@ function parseOwners(text: string | null): number[] {
 /** The keys of all accounts that a text names, in whatever state it is. */
 const keysIn = (text: string | null): string[] => [...(text ?? '').matchAll(/"key"\s*:\s*"([a-z0-9]{2,32})"/gi)].map(([, key]) => key!);
 
-type Listeners<T> = Set<(value: T) => void>;
-function listen<T>(listeners: Listeners<T>, listener: (value: T) => void): () => void {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-}
-function tell<T>(listeners: Listeners<T>, value: T): void {
-  for (const listener of listeners) listener(value);
-}
-
 /** What an open session still may write to the device. */
 interface Gate {
   shut: boolean;
@@ -103,7 +96,7 @@ export class IgAccounts {
   #owner: number | null = null;
   /** Null until the owner's list could be read. */
   #stored: readonly IgAccount[] | null = null;
-  #last: Promise<unknown> = Promise.resolve();
+  readonly #inTurn = oneAfterAnother();
 
   constructor(deps: IgAccountsDeps) {
     this.#deps = deps;
@@ -122,7 +115,7 @@ export class IgAccounts {
 
   /** Opens a user's accounts. Called again, it opens those that could not be read before. */
   start(user: number): Promise<void> {
-    return this.#serial(async () => {
+    return this.#inTurn(async () => {
       if (this.#owner !== user) this.#end();
       this.#owner = user;
       await this.#load();
@@ -130,12 +123,12 @@ export class IgAccounts {
   }
 
   stop(): Promise<void> {
-    return this.#serial(async () => this.#end());
+    return this.#inTurn(async () => this.#end());
   }
 
   /** `owner` is who began the connection: it is never kept for anybody else. */
   add(owner: number, kind: IgAccountKind, profile: IgProfile, credential: string): Promise<IgSession> {
-    return this.#serial(async () => {
+    return this.#inTurn(async () => {
       const stored = await this.#listOf(owner);
       if (stored.some(({ igId }) => igId === profile.igId)) throw new IgDuplicateAccountError();
       if (stored.length >= MAX_IG_ACCOUNTS) throw new IgAccountLimitError();
@@ -159,7 +152,7 @@ export class IgAccounts {
 
   /** Gives a business account that is kept already a new sign-in; null when there is none with this id. */
   reconnect(owner: number, profile: IgProfile, credential: string): Promise<IgSession | null> {
-    return this.#serial(async () => {
+    return this.#inTurn(async () => {
       const stored = await this.#listOf(owner);
       const old = stored.find(({ igId, kind }) => igId === profile.igId && kind === 'business');
       if (!old) return null;
@@ -176,7 +169,7 @@ export class IgAccounts {
 
   /** Takes an account off this device. */
   remove(key: string): Promise<void> {
-    return this.#serial(async () => {
+    return this.#inTurn(async () => {
       if (this.#owner === null) return;
       const stored = await this.#listOf(this.#owner);
       const account = stored.find((other) => other.key === key);
@@ -208,7 +201,7 @@ export class IgAccounts {
 
   /** Deletes everything that another user has left here. */
   wipeOwner(user: number): Promise<void> {
-    return this.#serial(async () => {
+    return this.#inTurn(async () => {
       if (user === this.#owner) return;
       const { plain } = this.#deps;
       const owners = parseOwners(await plain.get(IG_OWNERS_KEY));
@@ -218,12 +211,6 @@ export class IgAccounts {
       for (const list of lists) await plain.remove(list);
       if (owners.includes(user)) await plain.set(IG_OWNERS_KEY, JSON.stringify(owners.filter((other) => other !== user)));
     });
-  }
-
-  #serial<T>(step: () => Promise<T>): Promise<T> {
-    const turn = this.#last.then(step);
-    this.#last = turn.catch(() => {});
-    return turn;
   }
 
   /** The stored accounts, for a change that `owner` wants. */

@@ -5,8 +5,6 @@ import { useStore } from '../ui/use-store';
 import { useSteady, useValues } from '../ui/use-values';
 import type { IgServices } from './services';
 
-export { useMaybe as useIgValue } from '../telegram';
-
 const itself = <T>(value: T) => value;
 
 export const useInstagram = (): IgServices => services().instagram;

@@ -1,3 +1,4 @@
+import { listen } from '../core/listeners';
 import type { InstagramTarget } from '../core/notice-routing';
 import type { Services } from '../core/services';
 import type { Store } from '../core/store';
@@ -14,8 +15,7 @@ const listeners = new Set<NewThreadsListener>();
 
 /** Hears of threads in which the other side has written. */
 export function onNewThreads(listener: NewThreadsListener): () => void {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
+  return listen(listeners, listener);
 }
 
 export function emitNewThreads(session: IgSession, threads: readonly IgDirectThread[]): void {

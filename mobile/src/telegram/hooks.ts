@@ -1,16 +1,9 @@
 import { useEffect, useMemo, useState } from 'react';
 import { services } from '../core/services';
-import { createStore, type Store } from '../core/store';
 import { TdClosedError, type TgAccount, type TgAccountView, type TgChatRow, type TgList } from '../tg-core';
-import { useStore } from '../ui/use-store';
+import { useMaybe } from '../ui/use-store';
 import { useSteady, useValues } from '../ui/use-values';
 import type { TelegramServices } from './services';
-
-const nothing = createStore<null>(null);
-
-/** Reads a store that may be missing. */
-export const useMaybe = <T, Picked>(store: Store<T> | null | undefined, pick: (value: T) => Picked, fallback: Picked): Picked =>
-  useStore<unknown, Picked>((store ?? nothing) as Store<unknown>, (value) => (store ? pick(value as T) : fallback));
 
 export const useTelegram = (): TelegramServices => services().telegram;
 

@@ -1,3 +1,5 @@
+import { oneAfterAnother } from '../core/in-turn';
+import { listen } from '../core/listeners';
 import { createObservable } from '../core/store';
 import { TgAccount } from './account';
 import { AccountData } from './account-data';
@@ -49,7 +51,7 @@ export class TgAccounts {
   #wanted: number | null = null;
   #started = false;
   #logIsSet = false;
-  #queue: Promise<unknown> = Promise.resolve();
+  readonly #inTurn = oneAfterAnother();
 
   constructor(hub: TdHub, platform: TgPlatform) {
     this.#hub = hub;
@@ -76,8 +78,7 @@ export class TgAccounts {
   }
 
   onOpen(listener: (account: TgAccount) => void): () => void {
-    this.#openListeners.add(listener);
-    return () => void this.#openListeners.delete(listener);
+    return listen(this.#openListeners, listener);
   }
 
   /** Opens this person's accounts. Asked again, it tries again what couldn't be opened. */
@@ -147,7 +148,7 @@ export class TgAccounts {
     const owner = this.#owner;
     if (owner === null) return;
     // One that is still being opened could not be signed out, and would open after its data is gone.
-    await this.#queue;
+    await this.#inTurn(() => {});
     const account = this.#open.get(key);
     this.#leaving.add(key);
     try {
@@ -186,12 +187,6 @@ export class TgAccounts {
     if (owner === this.#owner) return Promise.resolve();
     if (owner === this.#wanted) return Promise.reject(new Error('This user is signing in'));
     return this.#departed.wipe(owner, milliseconds);
-  }
-
-  #inTurn<T>(task: () => Promise<T>): Promise<T> {
-    const turn = this.#queue.then(task);
-    this.#queue = turn.catch(() => {});
-    return turn;
   }
 
   async #begin(owner: number): Promise<void> {

@@ -1,3 +1,4 @@
+import { oneAfterAnother } from '../core/in-turn';
 import { createStore, type Store } from '../core/store';
 import type { TgAccount } from './account';
 import type { TgAccounts } from './accounts';
@@ -36,7 +37,7 @@ export const telegramUnavailable = {
 export function startTelegramLifecycle(options: TelegramLifecycleOptions): { stop(): void; retry(): void } {
   const { session, accounts, hub, shown, onTransportLost, onUnavailable, afterStart } = options;
   let owner: number | null = null;
-  let chain: Promise<unknown> = Promise.resolve();
+  const inTurn = oneAfterAnother();
   let losses: number[] = [];
   let lastAttempt = -Infinity;
   let gaveUp = false;
@@ -47,7 +48,7 @@ export function startTelegramLifecycle(options: TelegramLifecycleOptions): { sto
   let heard = 0;
   let welcomed: number | null = null;
 
-  const queue = (task: () => Promise<unknown>) => void (chain = chain.then(task).catch(() => {}));
+  const queue = (task: () => Promise<unknown>) => void inTurn(task).catch(() => {});
   const isReady = () => session.state.get().phase === 'ready';
   const tellOnline = ({ client }: TgAccount) => {
     const value = { '@type': 'optionValueBoolean', value: shown.get() && isReady() } as const;

@@ -1,13 +1,10 @@
-const lines = new WeakMap<object, Map<string, Promise<unknown>>>();
+import { type InTurn, inTurnOf } from '../core/in-turn';
+
+const lines = new WeakMap<object, Map<string, InTurn>>();
 
 /** A change that starts from what Telegram holds would undo another one on its way: those of one setting go one after the other. */
 export function inTurn(client: object, setting: string, change: () => Promise<void>): Promise<void> {
-  const line = lines.get(client) ?? new Map<string, Promise<unknown>>();
-  lines.set(client, line);
-  const done = (line.get(setting) ?? Promise.resolve()).then(change);
-  line.set(
-    setting,
-    done.catch(() => {}),
-  );
-  return done;
+  const ofClient = lines.get(client) ?? new Map<string, InTurn>();
+  lines.set(client, ofClient);
+  return inTurnOf(ofClient, setting, change);
 }

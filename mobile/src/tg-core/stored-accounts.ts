@@ -1,3 +1,4 @@
+import { type InTurn, inTurnOf } from '../core/in-turn';
 import type { TgStore } from './platform';
 
 /** The most Telegram accounts of one person. */
@@ -45,7 +46,7 @@ function parseAccounts(stored: string): StoredTgAccount[] | null {
 export class AccountLists {
   readonly #store: TgStore;
   readonly #foldersOf: (owner: number) => Promise<readonly string[]>;
-  readonly #last = new Map<number, Promise<unknown>>();
+  readonly #lines = new Map<number, InTurn>();
 
   /** `foldersOf` names the folders that a person's accounts have. */
   constructor(store: TgStore, foldersOf: (owner: number) => Promise<readonly string[]>) {
@@ -54,12 +55,12 @@ export class AccountLists {
   }
 
   read(owner: number): Promise<readonly StoredTgAccount[]> {
-    return this.#inTurn(owner, () => this.#load(owner));
+    return inTurnOf(this.#lines, owner, () => this.#load(owner));
   }
 
   /** Yields the new list. A change that gives back the list it got writes nothing. */
   change(owner: number, change: (list: readonly StoredTgAccount[]) => readonly StoredTgAccount[]): Promise<readonly StoredTgAccount[]> {
-    return this.#inTurn(owner, async () => {
+    return inTurnOf(this.#lines, owner, async () => {
       const old = await this.#load(owner);
       const list = change(old);
       if (list !== old) await this.#store.set(listKey(owner), JSON.stringify(list));
@@ -68,7 +69,7 @@ export class AccountLists {
   }
 
   remove(owner: number): Promise<void> {
-    return this.#inTurn(owner, () => this.#store.remove(listKey(owner)));
+    return inTurnOf(this.#lines, owner, () => this.#store.remove(listKey(owner)));
   }
 
   async #load(owner: number): Promise<readonly StoredTgAccount[]> {
@@ -78,14 +79,5 @@ export class AccountLists {
     // The store's file may have been damaged, and the accounts be as they were.
     const keys = (await this.#foldersOf(owner)).filter((name) => ACCOUNT_KEY.test(name)).slice(0, MAX_ACCOUNTS);
     return keys.map((key) => ({ key, userId: SOMEBODY, name: '', phone: '' }));
-  }
-
-  #inTurn<T>(owner: number, task: () => Promise<T>): Promise<T> {
-    const turn = (this.#last.get(owner) ?? Promise.resolve()).then(task);
-    this.#last.set(
-      owner,
-      turn.catch(() => {}),
-    );
-    return turn;
   }
 }

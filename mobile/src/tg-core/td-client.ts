@@ -1,3 +1,4 @@
+import { listen } from '../core/listeners';
 import type * as td from './td';
 import { TdClosedError, TdError } from './td-error';
 
@@ -64,8 +65,7 @@ export class TdClient {
 
   /** Updates reach their listeners in the order in which these subscribed. */
   onUpdate(listener: (update: TdUpdate) => void): () => void {
-    this.#updateListeners.add(listener);
-    return () => void this.#updateListeners.delete(listener);
+    return listen(this.#updateListeners, listener);
   }
 
   /** Called once; at once on a client that is closed already. */
@@ -74,8 +74,7 @@ export class TdClient {
       listener();
       return () => {};
     }
-    this.#closedListeners.add(listener);
-    return () => void this.#closedListeners.delete(listener);
+    return listen(this.#closedListeners, listener);
   }
 
   whenClosed(): Promise<void> {

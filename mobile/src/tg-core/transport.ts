@@ -1,3 +1,4 @@
+import { listen } from '../core/listeners';
 import { bridge, type DesktopBridge } from '../desktop/bridge';
 import { obtainPort, withMessage } from './port';
 import { parseFromWorker, type FromWorker } from './wire';
@@ -124,14 +125,8 @@ export function desktopTransport(shell: Pick<DesktopBridge, 'telegram'>, options
       const answer = await ask((n) => ({ t: 'execute', n, json }), executeTimeoutMs);
       return answer.t === 'executed' ? answer.json : null;
     },
-    onReceive(listener) {
-      receivers.add(listener);
-      return () => void receivers.delete(listener);
-    },
-    onFailure(listener) {
-      failures.add(listener);
-      return () => void failures.delete(listener);
-    },
+    onReceive: (listener) => listen(receivers, listener),
+    onFailure: (listener) => listen(failures, listener),
   };
 }
 

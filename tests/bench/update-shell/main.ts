@@ -6,10 +6,10 @@ import http, { type IncomingMessage } from 'node:http';
 import path from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { app, net } from 'electron';
-import { createClient } from '../../../desktop/src/update-client';
-import type { UpdateClient } from '../../../desktop/src/update-flow';
-import { releaseFolder } from '../../../desktop/src/update-folder';
-import { type NamedFile, windowsInstaller } from '../../../desktop/src/update-lib';
+import { createClient } from '../../../desktop/src/updates/update-client';
+import type { UpdateClient } from '../../../desktop/src/updates/update-flow';
+import { releaseFolder } from '../../../desktop/src/updates/update-folder';
+import { type NamedFile, windowsInstaller } from '../../../desktop/src/updates/update-lib';
 
 const { key, port, home } = JSON.parse(process.env['BENCH_RELEASE'] ?? '{}') as { key: string; port: number; home: string };
 // The client reads its settings beside the app.

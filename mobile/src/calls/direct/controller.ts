@@ -5,6 +5,7 @@ import { createStore, type Store } from '../../core/store';
 import type { desktopAudio } from '../../desktop/audio';
 import { ulidToUuid } from '../call-uuid';
 import type { EndReason, SystemCalls } from '../router';
+import { soon } from '../soon';
 import { CallConnector, type ConnectorOptions } from './connector';
 import { CallDevices, type CallMedia } from './devices';
 import { callReducer, type CallState, type CallStateEvent, type EndText, IDLE_CALL, type ServerCall } from './state';
@@ -32,8 +33,6 @@ const RINGING_POLL_MS = 2000;
 const TALKING_POLL_MS = 1000;
 /** How long the ended card stays. */
 const FAREWELL_MS = 2500;
-/** How long the card waits for the site's word on how the call ended. */
-const LAST_WORD_MS = 3000;
 
 /** How long the site is left alone after the network has failed. */
 const RETRY_MS = 1000;
@@ -60,13 +59,6 @@ const unplaced = (conversationId: string, video: boolean, { id, name }: ServerCa
   ice_servers: [],
 });
 
-/** The site's answer; null when there is none, or none soon. */
-function soon<T>(answer: Promise<T>): Promise<T | null> {
-  let late: ReturnType<typeof setTimeout> | undefined;
-  const silence = new Promise<null>((done) => (late = setTimeout(done, LAST_WORD_MS, null)));
-  return Promise.race([answer.catch(() => null), silence]).finally(() => clearTimeout(late));
-}
-
 /** The one call with a colleague that the user can have at a time. */
 export class CallController {
   readonly state: Store<CallState> = createStore(IDLE_CALL);
@@ -81,8 +73,8 @@ export class CallController {
   #unsure = false;
   /** Hung up here; only the site's word on it is still to come. */
   #ending = false;
-  /** The call that was last hung up here. It rings no more, even if the site hasn't heard of that yet. */
-  #left: string | null = null;
+  /** The call that was last hung up here, even if the site hasn't heard of that yet; `own` when this device was in it. */
+  #left: { id: string; own: boolean } | null = null;
   /** A call was given up before the site had named it, and is being ended there. */
   #withdrawn: Promise<unknown> = Promise.resolve();
   #watch: ReturnType<typeof setInterval> | undefined;
@@ -196,7 +188,11 @@ export class CallController {
     const generation = this.#generation;
     const { call } = await this.#options.api.get<{ call: ServerCall | null }>('/api/calls/current', { poll: true });
     if (generation !== this.#generation || !this.#isFree()) return;
-    if (call?.state === 'ringing' && !call.outgoing && call.id !== this.#left) this.#ring(call);
+    if (!call) return;
+    if (call.id === this.#left?.id) {
+      // There it would go on, and keep everybody else away.
+      if (this.#left.own || call.state === 'ringing') await this.#options.api.post(pathOf(call.id, '/end'));
+    } else if (call.state === 'ringing' && !call.outgoing) this.#ring(call);
   }
 
   #ring(call: ServerCall): void {
@@ -289,13 +285,14 @@ export class CallController {
     if (!call || this.#isOver() || this.#ending) return;
     // What never connected may after all be another device's call.
     const isOthers = failed && this.#unsure;
+    const own = this.#taken && !this.#unsure;
     if (this.#uuid) this.#options.system.hangUp(this.#uuid);
     this.#release();
     if (!call.id) {
       this.#sayFarewell();
       return void (await this.#withdraw(call.conversation_id));
     }
-    this.#left = call.id;
+    this.#left = { id: call.id, own };
     this.#ending = true;
     const answer = isOthers ? null : await soon(this.#options.api.post<Answer>(pathOf(call.id, '/end'), failed ? { failed } : {}));
     this.#ending = false;

@@ -1,3 +1,4 @@
+import { oneAfterAnother } from '../../core/in-turn';
 import type { CallSignal, SealedSignal } from './signals';
 
 /** Candidates come in bursts, and a burst is one request; a description waits for nothing. */
@@ -16,7 +17,7 @@ const isFinal = (failure: unknown) => typeof failure === 'object' && failure !==
 export class SignalOutbox {
   #waiting: CallSignal[] = [];
   #timer: ReturnType<typeof setTimeout> | undefined;
-  #delivered: Promise<void> = Promise.resolve();
+  readonly #inTurn = oneAfterAnother();
   #closed = false;
   #wake = () => {};
 
@@ -37,7 +38,7 @@ export class SignalOutbox {
 
   #flush(): void {
     const batch = this.#waiting.splice(0);
-    this.#delivered = this.#delivered.then(() => this.#deliver(batch)).catch(() => {});
+    this.#inTurn(() => this.#deliver(batch)).catch(() => {});
   }
 
   async #deliver(batch: readonly CallSignal[]): Promise<void> {

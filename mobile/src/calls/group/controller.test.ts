@@ -111,13 +111,39 @@ test('each way out of a call tells the site what is true', async () => {
   await vi.waitFor(() => expect(anna.state().phase).toBe('idle'));
 });
 
-test('whoever is taken out of the group is out of its call', async () => {
+test('a sign-out does not wait for a site that says nothing', async () => {
+  const anna = device();
+  await anna.controller.join(ids.group, false);
+  site.control.rule({ path: '/leave$', hold: 'leave' });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    let isOver = false;
+    void anna.controller.reset().then(() => (isOver = true));
+    await vi.advanceTimersByTimeAsync(3000);
+    expect(isOver).toBe(true);
+  } finally {
+    vi.useRealTimers();
+  }
+  await site.control.held('leave');
+  site.control.release('leave');
+});
+
+test('whoever is taken out of the group is out of its call, and does not get into it', async () => {
   const boris = device({ api: apiOf(site.boris), me: () => 2 });
+  const change = async (epoch: number, [add, remove]: number[][], holders: number[]) => {
+    const keys = holders.map((user_id) => ({ user_id, epoch, sealed_key: bytes(80) }));
+    expect((await site.anna.post(`/api/conversations/${ids.group}/members`, { add, remove, epoch, keys })).status).toBe(204);
+    boris.controller.handleChatEvent({ what: 'members', conversation_id: ids.group, message_id: null, actor_id: 1 });
+  };
+  const isOut = () => vi.waitFor(() => expect([boris.state().phase, boris.log.at(-1)]).toEqual(['idle', 'disconnect']));
   await boris.controller.join(ids.group, false);
-  const removal = { add: [], remove: [2], epoch: 2, keys: [{ user_id: 1, epoch: 2, sealed_key: bytes(80) }] };
-  expect((await site.anna.post(`/api/conversations/${ids.group}/members`, removal)).status).toBe(204);
-  boris.controller.handleChatEvent({ what: 'members', conversation_id: ids.group, message_id: null, actor_id: 1 });
-  await vi.waitFor(() => expect([boris.state().phase, boris.log.at(-1)]).toEqual(['idle', 'disconnect']));
+  await change(2, [[], [2]], [1]);
+  await isOut();
+
+  await change(2, [[2], []], [2]);
+  boris.devices({ setMicrophone: () => change(3, [[], [2]], [1]) });
+  await boris.controller.join(ids.group, false);
+  await isOut();
 });
 
 test('a switch follows the last press, however slow the device', async () => {

@@ -1,5 +1,6 @@
 import type { ApiClient } from '../../core/api-client';
 import { ApiFailure } from '../../core/api-failure';
+import { oneAfterAnother } from '../../core/in-turn';
 import type { ChatEvent } from '../../core/realtime';
 import { createStore, type Store } from '../../core/store';
 import type { desktopAudio } from '../../desktop/audio';
@@ -7,6 +8,7 @@ import { ulidToUuid } from '../call-uuid';
 import { groupCallKey } from '../direct/keys';
 import type { ServerGroupCall } from '../group-call-status';
 import type { GroupSystemCalls } from '../router';
+import { soon } from '../soon';
 import type { GroupCallRoom, ParticipantView } from './room';
 import { SpeakingTimer } from './speaking-timer';
 
@@ -90,7 +92,7 @@ export class GroupCallController {
   readonly #takenOver = new WeakSet<GroupCallRoom>();
   /** Raised by each join and each end: what an older one still waits for counts no more. */
   #generation = 0;
-  #joining: Promise<void> = Promise.resolve();
+  readonly #inTurn = oneAfterAnother();
 
   constructor(options: GroupCallControllerOptions) {
     this.#options = options;
@@ -118,9 +120,7 @@ export class GroupCallController {
     const generation = ++this.#generation;
     this.state.set({ ...IDLE_GROUP_CALL, phase: 'joining', conversation, title: this.#options.title(conversation), noise });
     // A join that was given up still has to leave.
-    const joined = this.#joining.then(() => this.#join(conversation, video, running, generation));
-    this.#joining = joined.catch(() => {});
-    await joined;
+    await this.#inTurn(() => this.#join(conversation, video, running, generation));
   }
 
   async #join(conversationId: string, video: boolean, running: boolean, generation: number): Promise<void> {
@@ -189,15 +189,15 @@ export class GroupCallController {
     this.#change({ phase: 'in_call', call, ...(!hasMic && { error: MISSING.mic }) });
     this.#readParticipants();
     this.#timers = [setInterval(() => void this.#stay(), STAY_MS), setInterval(() => this.#tick(), TICK_MS)];
-    // Somebody may have come or gone since the answer to the join.
-    this.refreshMembers(call.conversation_id).catch(() => {});
+    // Somebody may have come or gone since the answer to the join, or taken the user out of the group.
+    void this.#stay();
   }
 
   async leave(): Promise<void> {
     const { call, phase } = this.state.get();
     this.#tearDown();
     // A join under way says so itself when it stops.
-    if (call && phase === 'in_call') await works(this.#options.api.post(pathOf(call.id, 'leave')));
+    if (call && phase === 'in_call') await soon(this.#options.api.post(pathOf(call.id, 'leave')));
   }
 
   reset = (): Promise<void> => this.leave();

@@ -12,8 +12,8 @@ import { nav } from '../../ui/nav';
 import { PersonRow } from '../../ui/person-row';
 import { useRowWindow } from '../../ui/row-window';
 import { OursMark } from '../../ui/rows';
+import { NoRows } from '../../ui/plain-list';
 import { Button, Hint } from '../../ui/screen-kit';
-import { Spinner } from '../../ui/spinner';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
@@ -40,7 +40,6 @@ const withUnits = (line: string): string => line.replace(/(\d) (?=\p{L})/gu, '$1
 /** Every past call of the user. */
 export function CallsScreen() {
   useLocale();
-  const { muted } = useTheme();
   const { api, chats } = services();
   const [history] = useState(() => new CallHistory(api));
   const { rows, first } = useStore(history.state, (state) => state);
@@ -61,11 +60,7 @@ export function CallsScreen() {
           <Button kind="link" title={t('retry')} onPress={() => void history.more()} />
         </View>
       )}
-      {rows.length === 0 && first !== 'failed' && (
-        <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center', padding: 24 }}>
-          {first === 'loaded' ? <Hint>{t('calls_empty')}</Hint> : <Spinner color={muted} />}
-        </View>
-      )}
+      {rows.length === 0 && first !== 'failed' && <NoRows loading={first !== 'loaded'} text={t('calls_empty')} />}
       <View ref={body} style={{ flex: 'none', height: total }}>
         {shown.map((at) => (
           <div key={rows[at]!.key} style={{ position: 'absolute', insetInline: 0, top: starts[at] }}>

@@ -1,5 +1,7 @@
+import { minutes } from '../../core/labels';
+
 /** "62:05" since that moment: minutes are not folded into hours. */
 export function talkTime(since: number | null, now: number): string {
   const seconds = since === null ? 0 : Math.max(0, Math.floor((now - since) / 1000));
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+  return minutes(seconds);
 }

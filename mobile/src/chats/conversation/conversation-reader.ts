@@ -49,6 +49,8 @@ export class ConversationReader {
   /** The longest page seen: one that is shorter is the last. */
   #longest = 0;
   #asked = 0;
+  /** Pages on their way. */
+  #reading = 0;
   /** For each row, the read marks, the detail and the pin, which request spoke last: an answer that was overtaken changes nothing. */
   readonly #spoke = new Map<string, number>();
   #marksFrom = 0;
@@ -271,11 +273,11 @@ export class ConversationReader {
     }
   }
 
-  /** Whether the changed message is loaded. Otherwise a page that is on its way may hold it as it was. */
+  /** Whether the changed message is loaded, or may be soon: a page that is on its way may hold it as it was. */
   protected noteChange(messageId: string | null): boolean {
     const isLoaded = this.feed.get().messages.some(({ id }) => id === messageId);
     if (!isLoaded) this.#changesBeyond++;
-    return isLoaded;
+    return isLoaded || this.#reading > 0 || this.#spoke.has(messageId ?? '');
   }
 
   protected async onPage(_page: MessagePage): Promise<void> {}
@@ -286,9 +288,14 @@ export class ConversationReader {
 
   async #get(parameters: readonly string[], poll: boolean): Promise<[page: MessagePage, asked: number]> {
     const asked = ++this.#asked;
-    const page = await this.api.get<MessagePage>(this.messagesPath(parameters), { poll });
-    this.#longest = Math.max(this.#longest, page.messages.length);
-    return [page, asked];
+    this.#reading++;
+    try {
+      const page = await this.api.get<MessagePage>(this.messagesPath(parameters), { poll });
+      this.#longest = Math.max(this.#longest, page.messages.length);
+      return [page, asked];
+    } finally {
+      this.#reading--;
+    }
   }
 
   #speaksOfPin(asked: number): boolean {

@@ -3,7 +3,7 @@ import { becomes, type Organisation, startOrganisation } from '../../../../tests
 import { encryptPayload, type MessagePayload } from '../../crypto';
 import { type MessageFeed, readByOthers } from './feed';
 import { loadArchived, setArchived } from '../list/chat-settings';
-import { timeline } from './feed-rows';
+import { timeline } from './timeline';
 import { forwardAuthor, forwardMessage } from '../sending/forward-message';
 import { setPin } from '../messages/message-actions';
 import { closePoll, pollView, vote } from './poll-votes';
@@ -264,6 +264,18 @@ it('keeps threads and topics apart from the chat', async () => {
   expect(texts(his.feed.get())).toEqual(['root', 'both']);
   expect(his.feed.get().messages[0]!.thread).toMatchObject({ count: 2 });
   expect(threadLinkRoot(newest(his.feed.get())!, his.info.get().detail!)).toBe(root.id);
+
+  // An answer is deleted while the page that still has its words is on its way.
+  const late = anna.thread(id, root.id);
+  org.site.control.rule({ path: 'thread=', hold: 'thread' });
+  const opening = late.open();
+  await org.site.control.held('thread');
+  const { id: deleted } = thread.feed.get().messages[0]!;
+  await thread.remove({ id: deleted });
+  const told = late.handle({ conversation_id: id, what: 'delete', message_id: deleted, actor_id: anna.id });
+  org.site.control.release('thread');
+  await Promise.all([opening, told]);
+  expect(texts(late.feed.get())).toEqual(['(deleted)', 'both']);
 
   await anna.api.post(`/api/conversations/${id}/forum`, { on: true });
   const topics = new TopicStore(anna.api, anna.chats, id);

@@ -15,7 +15,17 @@ afterEach(() => {
 });
 
 const row = (id: string, given: Partial<SealedMessage> = {}) =>
-  ({ id, sender_id: 2, kind: 'text', deleted: false, ciphertext: null, expires_at: null, thread_root_id: null, ...given }) as SealedMessage;
+  ({
+    id,
+    sender_id: 2,
+    kind: 'text',
+    deleted: false,
+    ciphertext: null,
+    expires_at: null,
+    thread_root_id: null,
+    reply_to: null,
+    ...given,
+  }) as SealedMessage;
 
 /** An open conversation over a site that holds these rows, and the requests it makes from then on. */
 async function setUp(rows: SealedMessage[], detail: object = {}) {
@@ -112,6 +122,17 @@ it('reads what may have changed unheard once it comes onto the screen', async ()
   expect(await see('ab')).toHaveLength(1);
   site.fails = () => false;
   expect([await see('abc'), await see('ab')]).toEqual([['GET /messages?before=d', 'GET /messages?before=c'], []]);
+
+  // An answer on the screen repeats words that may be deleted by now.
+  site.rows = site.rows.map((each) =>
+    each.id === 'd' ? row('d', { deleted: true }) : each.id === 'p' ? row('p', { reply_to: 'd' }) : each,
+  );
+  await see('');
+  realtime.listen();
+  await vi.advanceTimersByTimeAsync(0);
+  took();
+  expect(await see('nop')).toEqual(['GET /messages?after=c']);
+  expect(conversation.feed.get().messages.find(({ id }) => id === 'd')?.deleted).toBe(true);
   stop();
 });
 

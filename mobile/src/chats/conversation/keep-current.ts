@@ -36,7 +36,15 @@ export function keepCurrent(conversation: Conversation, { realtime, shown }: Sur
   const loadNewer = () => (conversation.info.get().detail ? conversation.loadNewer(true) : conversation.open());
   const { visible } = conversation.rounds;
   let reading: Promise<void> | null = null;
-  const readVisible = () => (reading ??= conversation.refreshOutdated(visible.get).finally(() => (reading = null)));
+  /** An answer shows the words of the message that it answers, wherever that stands. */
+  const onScreen = () => {
+    const rows = new Set(visible.get());
+    const answered = conversation.feed
+      .get()
+      .messages.flatMap(({ id, reply_to: answers }) => (answers !== null && rows.has(id) ? answers : []));
+    return [...rows, ...answered];
+  };
+  const readVisible = () => (reading ??= conversation.refreshOutdated(onScreen).finally(() => (reading = null)));
   /** Nothing tells afterwards what changed while no events came: the newest are read again, all others once they are on screen. */
   const refresh = async () => {
     if (!conversation.info.get().detail) return conversation.open();

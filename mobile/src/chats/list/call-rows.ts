@@ -1,4 +1,4 @@
-import { clockTime } from '../../core/labels';
+import { clockTime, minutes } from '../../core/labels';
 import { countForm, t } from '../../i18n';
 import type { MessageRow } from '../messages/records';
 
@@ -58,9 +58,6 @@ export function callRows(calls: readonly Call[], me: number): CallRow[] {
   return rows;
 }
 
-/** "7:05" */
-export const duration = (seconds: number): string => `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
-
 const rowLabel = ({ sort, video, count }: CallRow) => {
   if (count === 1) return t(video ? `call_row_${sort}_video` : `call_row_${sort}`);
   const form = countForm(count);
@@ -69,7 +66,7 @@ const rowLabel = ({ sort, video, count }: CallRow) => {
 
 export function callRowText(row: CallRow): string {
   const [from, to] = [clockTime(row.from), clockTime(row.to)];
-  const talked = row.seconds === null ? [] : [duration(row.seconds)];
+  const talked = row.seconds === null ? [] : [minutes(row.seconds)];
   return [rowLabel(row), ...talked, from === to ? from : `${from}–${to}`].join(' · ');
 }
 
@@ -77,7 +74,7 @@ export function callRowText(row: CallRow): string {
 export function callLine(call: Pick<Call, 'system'>): string {
   switch (call.system?.outcome) {
     case 'answered':
-      return t(isVideo(call) ? 'call_line_video' : 'call_line', { duration: duration(talkTime(call)) });
+      return t(isVideo(call) ? 'call_line_video' : 'call_line', { duration: minutes(talkTime(call)) });
     case 'declined':
       return t('call_line_declined');
     default:

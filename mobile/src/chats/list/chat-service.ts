@@ -1,4 +1,5 @@
 import type { SiteApi } from '../site-api';
+import { listen, tell } from '../../core/listeners';
 import type { ChatEvent } from '../../core/realtime';
 import { createStore, type Store } from '../../core/store';
 import { ChatKeys, type UnlockedKey, wipe } from '../../crypto';
@@ -182,8 +183,7 @@ export class ChatService {
   }
 
   onEvent(listener: (event: ChatEvent) => void): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+    return listen(this.#listeners, listener);
   }
 
   /** Passes the event on, and reloads the list once a burst of them has ended. */
@@ -191,7 +191,7 @@ export class ChatService {
     if (['members', 'keys', 'settings'].includes(event.what)) this.#known.delete(event.conversation_id);
     clearTimeout(this.#reload);
     this.#reload = setTimeout(() => void this.refreshList(true), SETTLE_MS);
-    for (const listener of this.#listeners) listener(event);
+    tell(this.#listeners, event);
   }
 
   /** The site has taken this user's read mark: the list and everyone who listens learn of it. */

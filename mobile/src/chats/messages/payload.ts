@@ -233,14 +233,18 @@ export function fitEdit(
 export const mergeHistory = (old: TextPayload, writtenAt: number, text: string, kept: Kept = {}): HistoryEntry[] =>
   fitEdit(old, writtenAt, text, kept).history;
 
+/** A text's fields with the words that it has now, but for the preview, which belongs to a link in them. */
+export function reworded({ preview: _preview, fwd, ...kept }: TextPayload, text: string): TextPayload {
+  // Other words are no longer those of the first author.
+  return { ...kept, text, ...(fwd !== undefined && text === kept.text.trim() ? { fwd } : {}) };
+}
+
 /** An own text after an edit: the old one with another text and preview, and itself in the history. */
 export function editedPayload(old: TextPayload, writtenAt: number, text: string, preview: LinkPreview | null): TextPayload {
-  // Other words are no longer those of the first author.
-  const { history: _history, preview: _preview, fwd: _fwd, ...kept } = old;
+  const { history: _history, ...kept } = reworded(old, text);
   const fitting = fitEdit(old, writtenAt, text, { quote: old.quote, preview });
   return {
     ...kept,
-    text,
     ...(fitting.history.length > 0 ? { history: fitting.history } : {}),
     ...(fitting.preview ? { preview: fitting.preview } : {}),
   };

@@ -46,25 +46,38 @@ export class Delivery {
   #scheduled: Scheduled | null;
   readonly edits: string | null;
   readonly #later: boolean;
-  /** Other words, or another time, than what failed before it. */
+  /** Other words than what failed before it. */
   readonly #isChanged: boolean;
+  /** Tries of the same words for another time: they may have arrived too. */
+  readonly #retimed: readonly string[];
   /** What failed before it, of which nobody knows whether it stands in that list too. */
   readonly #earlier: readonly string[];
 
-  /** `after` is an id from before the entry was written, `before` one that failed and has come back to the field meanwhile. */
-  constructor(desk: DeliveryDesk, hooks: DeliveryHooks, after: string, before: Delivery | null = null, same = true) {
+  /**
+   * `after` is an id from before the entry was written, `before` one that failed and has come back to the field meanwhile.
+   * Of that one, `kept` has stayed: all, or the words without their time.
+   */
+  constructor(
+    desk: DeliveryDesk,
+    hooks: DeliveryHooks,
+    after: string,
+    before: Delivery | null = null,
+    kept: 'all' | 'words' | 'nothing' = 'all',
+  ) {
     const { content } = hooks.entry();
     // The same words again may have arrived the first time.
-    const again = same && before?.unclear ? before : null;
+    const again = kept === 'all' && before?.unclear ? before : null;
+    const doubtful = kept !== 'all' && before?.unclear ? before.#nonces : [];
     this.#desk = desk;
     this.#hooks = hooks;
-    this.#after = again ? again.#after : after;
+    this.#after = before && kept !== 'nothing' ? before.#after : after;
     this.#nonces = again ? again.#nonces : [];
     this.unclear = again !== null;
     this.edits = content?.kind === 'text' && content.context?.kind === 'edit' ? content.context.message.id : null;
     this.#later = content?.kind === 'text' && content.sendAt !== undefined;
-    this.#isChanged = !same || (before !== null && before.#isChanged);
-    this.#earlier = before ? [...before.#earlier, ...(!same && before.unclear && before.#later ? before.#nonces : [])] : [];
+    this.#isChanged = kept === 'nothing' || (before !== null && before.#isChanged);
+    this.#retimed = before && kept !== 'nothing' ? [...before.#retimed, ...doubtful] : [];
+    this.#earlier = before ? [...before.#earlier, ...(before.#later ? doubtful : [])] : [];
     const scheduled = content?.kind === 'payload' || content?.kind === 'text' ? content.scheduled : undefined;
     this.#scheduled = scheduled ?? (before ? before.#scheduled : null);
   }
@@ -85,7 +98,7 @@ export class Delivery {
   }
 
   async send(): Promise<Sent> {
-    const found = this.unclear ? await this.find() : null;
+    const found = (this.unclear ? await this.find() : null) ?? (await this.#findMessage(this.#retimed));
     if (found) return found;
     const { content, at } = this.#hooks.entry();
     if (content?.kind === 'file') return { id: await this.#upload(content), scheduled: false };
@@ -110,6 +123,12 @@ export class Delivery {
   find(): Promise<Sent | null> {
     const { at } = this.#hooks.entry();
     return findSent(this.#desk.api, { at, nonces: this.#nonces, after: this.#after, edits: this.edits, later: this.#later });
+  }
+
+  /** One that the chat has already. */
+  async #findMessage(nonces: readonly string[], after = this.#after): Promise<Sent | null> {
+    const { at } = this.#hooks.entry();
+    return nonces.length > 0 ? findSent(this.#desk.api, { at, nonces, after, edits: null, later: false }) : null;
   }
 
   #leaving(nonce: string): void {
@@ -159,7 +178,7 @@ export class Delivery {
     } catch (failure) {
       if (!(failure instanceof ApiFailure) || failure.status !== 404) throw failure;
       // An earlier try has taken it off, or the site has sent it. Then only the same words have arrived with it.
-      const sent = this.#isChanged ? null : await findSent(api, { at, nonces: [nonce ?? ''], after: id, edits: null, later: false });
+      const sent = this.#isChanged ? null : await this.#findMessage([nonce ?? ''], id);
       if (sent) return sent;
     }
     this.#scheduled = null;

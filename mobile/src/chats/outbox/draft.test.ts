@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { ApiFailure } from '../../core/api-failure';
 import { createStore } from '../../core/store';
-import { sodiumReady } from '../../crypto';
+import { decryptPayload, type EncryptedPayload, type MessagePayload, sodiumReady, type TextPayload } from '../../crypto';
 import type { MessageRow } from '../messages/records';
 import { STILL_MS } from './draft';
 import { Outbox, type OutboxDesk } from './outbox';
@@ -20,14 +20,17 @@ const second = () => vi.advanceTimersByTimeAsync(STILL_MS);
 function written() {
   const refused = new Set<string>();
   const arrived: string[] = [];
+  const said: (MessagePayload | null)[] = [];
+  const key = new Uint8Array(32);
   const detail = { id: 'c1', epoch: 1, type: 'group', members: [] };
   const desk = {
     me: 1,
     files: null,
     unlockedKey: () => null,
-    chats: { detail: async () => detail, chatKey: async () => new Uint8Array(32), list: createStore({ rows: [] }) },
+    chats: { detail: async () => detail, chatKey: async () => key, list: createStore({ rows: [] }) },
     api: {
-      async post(path: string) {
+      async post(path: string, { ciphertext, nonce }: EncryptedPayload) {
+        said.push(await decryptPayload(key, 'c1', 1, ciphertext, nonce));
         if (refused.has('all')) throw new ApiFailure(422, 'invalid_request');
         arrived.push(path.split('/').at(-1)!);
       },
@@ -43,7 +46,7 @@ function written() {
   const shown = () => [draft.state.get().text, draft.state.get().context?.kind ?? null];
   const waiting = () =>
     outbox.entries.get().flatMap(({ content, step }) => (step === 'failed' && content?.kind === 'text' ? content.text : []));
-  return { refused, arrived, outbox, draft, open, shown, waiting, type: (text: string) => draft.change(text, caret) };
+  return { refused, arrived, said, outbox, draft, open, shown, waiting, type: (text: string) => draft.change(text, caret) };
 }
 
 test('a text that failed comes back with what it answered, once nothing has been typed for a second', async () => {
@@ -124,6 +127,31 @@ test('a key pressed right after a text came back begins the next one, unless som
   draft.select({ start: 0, end: 0 });
   draft.writes();
   expect([shown(), waiting()]).toEqual([['first', null], []]);
+});
+
+test('a text that comes back keeps its fields; other words are not the first author’s', async () => {
+  const { refused, said, outbox, draft, open, type } = written();
+  open();
+  refused.add('all');
+  const from = { t: 'text', text: 'as she said', mood: 'glad' } as TextPayload;
+  for (const content of [
+    { kind: 'text', text: from.text, from: { ...from, fwd: 'Ann' }, context: null, also: false },
+    { kind: 'payload', payload: { ...from, fwd: 'Ann' }, replyTo: null },
+  ] as const) {
+    outbox.send(place, content);
+    for (const text of [from.text, 'as I say']) {
+      await second();
+      type(text);
+      draft.send(place);
+    }
+    await second();
+    expect(said.splice(0)).toEqual([
+      { ...from, fwd: 'Ann' },
+      { ...from, fwd: 'Ann' },
+      { ...from, text: 'as I say' },
+    ]);
+    type('');
+  }
 });
 
 test('what is typed stays when the chat is left; what fails then waits beside the field', async () => {

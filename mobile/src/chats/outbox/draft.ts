@@ -1,6 +1,6 @@
 import { createStore, type Store } from '../../core/store';
 import type { MessageRow } from '../messages/records';
-import { type ComposeContext, type Entry, type Spot, spotKey, type WritingPlace, type WrittenText } from './entry';
+import { type ComposeContext, type Entry, type Spot, spotKey, textIn, type WritingPlace, type WrittenText } from './entry';
 import type { Outbox, Posting } from './outbox';
 
 export interface DraftState {
@@ -27,10 +27,6 @@ const written = (text: string, context: ComposeContext | null = null): DraftStat
   aside: null,
 });
 
-/** The words that the field can take back. */
-const textOf = ({ content }: Entry): string | null =>
-  content?.kind === 'text' ? content.text : content?.kind === 'payload' && content.payload.t === 'text' ? content.payload.text : null;
-
 /** What is being written into one chat, topic or thread. It outlives the screen that shows it. */
 export class Draft {
   readonly state: Store<DraftState> = createStore(written(''));
@@ -51,7 +47,7 @@ export class Draft {
   /** Takes back the texts that fail while its screen is open; the result ends that. */
   open(): () => void {
     const stop = this.#outbox.onEvent(({ what, entry }) => {
-      if (what === 'failed' && textOf(entry) !== null && spotKey(entry.at) === spotKey(this.at)) this.#failed.add(entry.key);
+      if (what === 'failed' && textIn(entry) && spotKey(entry.at) === spotKey(this.at)) this.#failed.add(entry.key);
       this.#refill();
     });
     return () => {
@@ -118,10 +114,13 @@ export class Draft {
     const isBlank = text.trim() === '';
     const unchanged = context?.kind === 'edit' && context.message.payload?.t === 'text' && context.message.payload.text === text.trim();
     if (isBlank) return null;
+    const before = returned ? this.#outbox.entry(returned) : undefined;
+    const from = before && textIn(before)?.from;
     if (!unchanged) this.state.set((old) => ({ ...old, returned: null }));
     this.#clear();
     this.typed();
-    return unchanged ? null : this.#outbox.send(place, { kind: 'text', text, context, also, ...options }, { instead: returned });
+    const content = { kind: 'text' as const, text, context, also, ...(from && { from }), ...options };
+    return unchanged ? null : this.#outbox.send(place, content, { instead: returned });
   }
 
   /** The words as a file's caption, unless something else stands there by now. */
@@ -187,7 +186,7 @@ export class Draft {
     const [context, also] = content?.kind === 'text' ? [content.context, content.also] : [null, false];
     this.#failed.delete(key);
     this.#outbox.giveBack(key);
-    const state = { ...written(textOf(entry) ?? '', context), also, returned: key };
+    const state = { ...written(textIn(entry)?.text ?? '', context), also, returned: key };
     this.#back = { state, at: performance.now() };
     this.state.set(state);
   }

@@ -68,8 +68,11 @@ it.each([
 it('looks first when a text is sent again whose fate nobody could tell, and fails what waited behind it', async () => {
   const { anna } = org.people;
   const { hers, read } = await chat();
-  org.site.control.rule({ method: 'POST', path: '/messages$', cut: true, after: true });
-  org.site.control.rule({ path: '/messages', cut: true, times: 0 });
+  const loseAnswer = () => {
+    org.site.control.rule({ method: 'POST', path: '/messages$', cut: true, after: true });
+    org.site.control.rule({ path: '/messages', cut: true, times: 0 });
+  };
+  loseAnswer();
   const [one, two, three] = ['one', 'two', 'three'].map((words) => anna.outbox.send(hers, text(words)));
   for (const each of [one, two, three]) await expect(each!.sent).rejects.toMatchObject({ code: 'network' });
   expect(standing(anna)).toEqual([
@@ -82,7 +85,15 @@ it('looks first when a text is sent again whose fate nobody could tell, and fail
   await anna.outbox.send(hers, text('one'), { instead: one!.key }).sent;
   await anna.outbox.retry(two!.key);
   await anna.outbox.send(hers, text('three'), { watched: true }).sent;
-  expect([await read(), standing(anna)]).toEqual([['one', 'two', 'three'], []]);
+
+  // Nor does it go out a second time later.
+  loseAnswer();
+  const four = anna.outbox.send(hers, text('four'));
+  await expect(four.sent).rejects.toMatchObject({ code: 'network' });
+  org.site.control.clearRules();
+  const later = { ...text('four'), sendAt: Math.floor(Date.now() / 1000) + 3600 } as Content;
+  expect(await anna.outbox.send(hers, later, { instead: four.key }).sent).toMatchObject({ scheduled: false });
+  expect([await read(), standing(anna)]).toEqual([['one', 'two', 'three', 'four'], []]);
 });
 
 it('sends once what a form gave up without knowing its fate, and what the next form sends again', async () => {

@@ -1,4 +1,5 @@
 import { ApiFailure } from '../../core/api-failure';
+import { listen } from '../../core/listeners';
 import { createStore, type Store } from '../../core/store';
 import { t } from '../../i18n';
 import type { ChatService } from '../list/chat-service';
@@ -88,8 +89,7 @@ export class Outbox {
   }
 
   onEvent(listener: Listener): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+    return listen(this.#listeners, listener);
   }
 
   /** What is typed there and not sent yet. */
@@ -230,7 +230,7 @@ export class Outbox {
     const doubt = watched && !old ? this.#doubts.find((one) => sameWords(one, entry)) : undefined;
     this.#doubts = this.#doubts.filter((one) => one !== doubt);
     const before = old ? this.#journeys.get(old.key)!.delivery : doubt?.delivery;
-    const same = !old || sameWords(old, entry);
+    const kept = !old || sameWords(old, entry) ? 'all' : sameWords(old, entry, false) ? 'words' : 'nothing';
     if (old) {
       const { content: copy } = old;
       // Another copy of the same file goes in its place.
@@ -247,7 +247,7 @@ export class Outbox {
         captionInField ? this.draftOf(at).stillHas(options.caption) : options.caption,
       progress: (file: WrittenFile, fraction: number | null) => this.#show(at, file, fraction),
     };
-    const delivery = new Delivery(this.#desk, hooks, this.#newestId(), before, same);
+    const delivery = new Delivery(this.#desk, hooks, this.#newestId(), before, kept);
     // A chat's texts go one after another. Its files have a line of their own, so that no text waits for an upload.
     const line = `${content.kind === 'file' ? 'files' : 'texts'}:${at.id}`;
     this.#journeys.set(key, { line, delivery, resolve() {}, reject() {} });

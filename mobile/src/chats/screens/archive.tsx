@@ -6,7 +6,8 @@ import { ChatRowView } from '../list/chat-row';
 import { useRowWindow } from '../../ui/row-window';
 import { useIsFocused, useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { Pressable, View } from '../../ui/kit';
-import { ErrorLine, Hint, useAction } from '../../ui/screen-kit';
+import { NoRows } from '../../ui/plain-list';
+import { ErrorLine, useAction } from '../../ui/screen-kit';
 import { focusRing, useTheme, webTransition } from '../../ui/theme';
 import { MOTION, SIZE } from '../../ui/tokens';
 import { loadArchived, type ArchivePage } from '../list/chat-settings';
@@ -34,11 +35,7 @@ export function ArchiveScreen({ route, navigation }: ScreenProps) {
       <View style={{ flex: 'none', padding: error ? '12px 20px' : 0 }}>
         <ErrorLine text={error} />
       </View>
-      {archive && rows.length === 0 && (
-        <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center', padding: 24 }}>
-          <Hint>{t('archive_empty')}</Hint>
-        </View>
-      )}
+      {archive && rows.length === 0 && <NoRows loading={false} text={t('archive_empty')} />}
       <View ref={body} style={{ flex: 'none', height: total }}>
         {shown.map((at) => {
           const row = rows[at]!;

@@ -5,8 +5,8 @@ import { useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { openConversation } from '../conversation/open-conversations';
 import type { MessageRow } from '../messages/records';
 import { outbox } from '../outbox/current';
-import { ROUND_SIDE, RoundView } from '../voice/round-view';
-import { ROUND_TYPE, roundFileName, roundRecordOptions } from '../voice/rules';
+import { ROUND_SIDE, RoundView } from '../../ui/round-view';
+import { ROUND_TYPE, roundFileName, roundRecordOptions } from '../../ui/recording-rules';
 
 export interface RoundRecorderParams {
   id: string;

@@ -1,3 +1,4 @@
+import { listen, type Listeners, tell } from '../../core/listeners';
 import type { Conversation } from '../conversation/conversation';
 
 /** A screen asks the composer to answer a message. */
@@ -7,24 +8,17 @@ export interface ReplyRequest {
   quote: string | null;
 }
 
-type Listener<Event> = (event: Event) => void;
-
-const replies = new Set<Listener<ReplyRequest>>();
+const replies: Listeners<ReplyRequest> = new Set();
 
 /** Hands replies back to the composer of the chat that they came from. */
 export const composeBus = {
-  reply(event: ReplyRequest): void {
-    for (const listener of replies) listener(event);
-  },
-  onReply(listener: Listener<ReplyRequest>): () => void {
-    replies.add(listener);
-    return () => void replies.delete(listener);
-  },
+  reply: (event: ReplyRequest): void => tell(replies, event),
+  onReply: (listener: (event: ReplyRequest) => void): (() => void) => listen(replies, listener),
 };
 
 /** Passes on only what is meant for this very conversation. */
 export const forFeed =
-  <Event extends { conversation: Conversation }>(conversation: Conversation, handler: Listener<Event>): Listener<Event> =>
-  (event) => {
+  <Event extends { conversation: Conversation }>(conversation: Conversation, handler: (event: Event) => void) =>
+  (event: Event): void => {
     if (event.conversation === conversation) handler(event);
   };

@@ -12,9 +12,9 @@ import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import type { Conversation } from '../conversation/conversation';
 import type { OutgoingFile } from '../sending/attachments';
-import type { HoldRecorder } from './hold-recorder';
-import { voiceRecorder } from './recorders';
-import { CANCEL_DISTANCE, durationLabel, VOICE_TYPE, voiceFileName } from './rules';
+import type { HoldRecorder } from '../../ui/hold-recorder';
+import { voiceRecorder } from '../../ui/recorders';
+import { CANCEL_DISTANCE, durationLabel, VOICE_TYPE, voiceFileName } from '../../ui/recording-rules';
 
 export interface RecordButtonsProps {
   conversation: Conversation;

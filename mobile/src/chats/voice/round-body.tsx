@@ -7,7 +7,7 @@ import { focusRing, useTheme } from '../../ui/theme';
 import { MEDIA } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { SentPicture } from '../../ui/sent-picture';
-import { durationLabel, inlinePlayable } from './rules';
+import { durationLabel, inlinePlayable } from '../../ui/recording-rules';
 import { UnplayableBody, type RecordingBodyProps } from './unplayable-body';
 
 const SIDE = 200;

@@ -7,7 +7,7 @@ import { Spinner } from '../../ui/spinner';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { AtLeast } from '../bubbles/attachment';
-import { durationLabel, inlinePlayable } from './rules';
+import { durationLabel, inlinePlayable } from '../../ui/recording-rules';
 import { UnplayableBody, type RecordingBodyProps } from './unplayable-body';
 
 /** A voice message. Nothing of it is downloaded before the first press. */

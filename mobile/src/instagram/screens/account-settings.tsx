@@ -4,7 +4,8 @@ import { capabilities } from '../../ig-core';
 import { SettingsRow } from '../../ui/info-rows';
 import { Button, ErrorLine, Screen, useAction } from '../../ui/screen-kit';
 import type { ScreenProps } from '../../ui/stack';
-import { useIgAccounts, useIgSession, useIgValue, useInstagram } from '../hooks';
+import { useMaybe } from '../../ui/use-store';
+import { useIgAccounts, useIgSession, useInstagram } from '../hooks';
 import { IgSourceMark } from '../marks';
 import { AccountHead, askToRemove } from './account-parts';
 
@@ -13,7 +14,7 @@ export function IgAccountSettingsScreen({ route, navigation }: ScreenProps<{ acc
   const { accounts } = useInstagram();
   const { account: key } = route.params;
   const account = useIgAccounts().find((one) => one.key === key);
-  const state = useIgValue(useIgSession(key)?.store.state, (value) => value, 'ready');
+  const state = useMaybe(useIgSession(key)?.store.state, (value) => value, 'ready');
   const { busy, error, run } = useAction();
   if (!account) return null;
   const { replyWindow, historyLimit, closedAppNotifications } = capabilities(account.kind);

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { services } from '../../core/services';
 import { formatTime } from '../../core/labels';
 import { t, type TextKey } from '../../i18n';
@@ -7,8 +7,6 @@ import {
   type CommentAction,
   commentActions,
   type IgComment,
-  type IgMedia,
-  IgRateLimitError,
   type IgSession,
   parseRelayEvent,
   reloadComments,
@@ -17,25 +15,22 @@ import {
 import { confirm } from '../../ui/confirm';
 import { Pressable, Text, View } from '../../ui/kit';
 import { ActionMenu, type MenuEntry } from '../../ui/menus';
+import { NoRows } from '../../ui/plain-list';
 import { Button, Field, Hint, Screen } from '../../ui/screen-kit';
-import { SectionTitle } from '../../ui/section-title';
-import { Spinner } from '../../ui/spinner';
-import { type Navigation, type ScreenProps, useIsFocused } from '../../ui/stack';
+import { type ScreenProps, useIsFocused } from '../../ui/stack';
 import { focusRing, useTheme } from '../../ui/theme';
 import { useMoment } from '../../ui/use-moment';
 import { useStore } from '../../ui/use-store';
 import { useIgSession } from '../hooks';
 import { IgAvatar, IgSourceMark } from '../marks';
-import { sayIn } from '../say';
+import { sayWhy } from '../say';
+import { PostPicture, Posts } from './posts';
 
 interface CommentsParams {
   account: string;
   /** One post; its own posts to choose from when absent. */
   media?: string;
 }
-
-const sayWhy = (session: IgSession, error: unknown) =>
-  sayIn(session, t(error instanceof IgRateLimitError ? 'ig_error_rate_limited' : 'ig_error_generic'));
 
 export function IgCommentsScreen({ route, navigation }: ScreenProps<CommentsParams>) {
   useLocale();
@@ -60,91 +55,6 @@ export function IgCommentsScreen({ route, navigation }: ScreenProps<CommentsPara
       )}
     </View>
   );
-}
-
-const pictureOf = ({ thumbnail, url, kind }: IgMedia) => thumbnail ?? (kind === 'image' || kind === 'carousel' ? url : null);
-
-const Centered = ({ busy }: { busy: boolean }) => {
-  const { muted } = useTheme();
-  return (
-    <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center', padding: 24 }}>
-      {busy ? <Spinner size={28} color={muted} label={t('loading')} /> : <Hint>{t('ig_comments_empty')}</Hint>}
-    </View>
-  );
-};
-
-function Posts({ session, navigation }: { session: IgSession; navigation: Navigation }) {
-  const { backend, store, account } = session;
-  const { panel2, scrim, accent } = useTheme();
-  const posts = useStore(store.media, (list) => list);
-  const [busy, setBusy] = useState(true);
-  const loading = useRef(false);
-  const load = async (cursor: string | null) => {
-    if (loading.current) return;
-    loading.current = true;
-    setBusy(true);
-    try {
-      store.applyMedia(await backend.ownMedia(cursor), cursor === null ? 'latest' : 'older');
-    } catch (error) {
-      sayWhy(session, error);
-    } finally {
-      loading.current = false;
-      setBusy(false);
-    }
-  };
-  useEffect(() => void load(null), [session]);
-  const list = useRef<HTMLDivElement>(null);
-  const fill = () => {
-    const box = list.current;
-    if (!box || store.mediaCursor === null) return;
-    const left = box.scrollHeight - box.scrollTop - box.clientHeight;
-    if (left < box.clientHeight) void load(store.mediaCursor);
-  };
-  // What doesn't fill the window can't be scrolled.
-  useEffect(() => {
-    if (!list.current) return;
-    const resized = new ResizeObserver(fill);
-    resized.observe(list.current);
-    return () => resized.disconnect();
-  }, [posts]);
-  if (posts.length === 0) return <Centered busy={busy} />;
-  return (
-    <View ref={list} style={{ flex: 1, gap: 10, padding: 16, overflowY: 'auto' }} onScroll={fill}>
-      <SectionTitle>{t('ig_comments_posts')}</SectionTitle>
-      <View style={{ flex: 'none', display: 'grid', gridTemplateColumns: 'repeat(3, minmax(0, 1fr))', gap: 4 }}>
-        {posts.map((post) => (
-          <Pressable
-            key={post.id}
-            aria-label={post.caption || t('ig_comments_title')}
-            onPress={() => navigation.push('IgComments', { account: account.key, media: post.id })}
-            style={({ focused }) => ({ ...focusRing(focused, accent), aspectRatio: 1, backgroundColor: panel2, overflow: 'hidden' })}
-          >
-            <PostPicture post={post} style={{ width: '100%', height: '100%' }} />
-            <span
-              style={{
-                position: 'absolute',
-                right: 6,
-                bottom: 6,
-                padding: '1px 7px',
-                borderRadius: 10,
-                backgroundColor: scrim,
-                color: 'white',
-                fontSize: 12,
-                fontWeight: 700,
-              }}
-            >
-              {post.comments}
-            </span>
-          </Pressable>
-        ))}
-      </View>
-    </View>
-  );
-}
-
-function PostPicture({ post, style }: { post: IgMedia; style: React.CSSProperties }) {
-  const src = pictureOf(post);
-  return src && <img src={src} alt="" loading="lazy" draggable={false} style={{ display: 'block', objectFit: 'cover', ...style }} />;
 }
 
 const LABELS: Record<CommentAction, TextKey & `ig_comments_${string}`> = {
@@ -209,7 +119,7 @@ function Comments({ session, mediaId }: { session: IgSession; mediaId: string })
         </View>
       )}
       {comments.length === 0 ? (
-        <Centered busy={!loaded} />
+        <NoRows loading={!loaded} text={t('ig_comments_empty')} />
       ) : (
         <View style={{ flex: 1, overflowY: 'auto' }}>
           {comments.map((comment) => (

@@ -1,5 +1,5 @@
-import { feedRows, type FeedRow, type Grouping } from '../../chats';
 import { entryMessages, firstMessage, groupTgAlbums, isServiceContent, type td, type TgEntry } from '../../tg-core';
+import { feedRows, type FeedRow, type Grouping } from '../../ui/feed-rows';
 
 export type TgFeedRow = FeedRow<TgEntry>;
 

@@ -1,5 +1,4 @@
 import { memo, type ReactNode, useRef } from 'react';
-import { ALONE, type BubblePosition } from '../../chats';
 import { clockTime } from '../../core/labels';
 import type { LinkRef } from '../../core/link-targets';
 import { t } from '../../i18n';
@@ -8,6 +7,7 @@ import { isServiceContent, type td, type TgAccount } from '../../tg-core';
 import { Avatar } from '../../ui/avatar';
 import { Bubble, BubbleAuthor, BubbleMeta, ReplyLine, type SendingState } from '../../ui/bubble';
 import { ServiceChip } from '../../ui/feed-chips';
+import { ALONE, type BubblePosition } from '../../ui/feed-rows';
 import { Pressable, Text } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';

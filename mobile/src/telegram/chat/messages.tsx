@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { topDay } from '../../chats';
 import { createStore } from '../../core/store';
 import { t } from '../../i18n';
 import { entryMessages, type td } from '../../tg-core';
 import { Announcer } from '../../ui/announcer';
 import { Feed, type FeedHandle } from '../../ui/feed';
 import { DateChip, StickyDay } from '../../ui/feed-chips';
+import { topDay } from '../../ui/feed-rows';
 import { Pressable } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';

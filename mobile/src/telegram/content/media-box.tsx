@@ -113,6 +113,3 @@ export const Sign = ({ icon }: { icon: IconName }) => (
     <Icon name={icon} size={22} color={MEDIA.text} />
   </View>
 );
-
-/** "1:05"; an hour is "60:00". */
-export const minutes = (seconds: number): string => `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, '0')}`;

@@ -1,4 +1,5 @@
 import { useMemo } from 'react';
+import { minutes } from '../../core/labels';
 import { uprightName } from '../../crypto';
 import { t } from '../../i18n';
 import { decodeWaveform, type td, type TgAccount } from '../../tg-core';
@@ -7,7 +8,7 @@ import { Pressable, Text, View } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useFile, type TgFileView } from '../files/use-file';
-import { minutes, percentOf } from './media-box';
+import { percentOf } from './media-box';
 import { useOpened } from './use-opened';
 import { useSound, type Sound } from './use-sound';
 

@@ -1,3 +1,4 @@
+import { oneAfterAnother } from '../../core/in-turn';
 import { createStore, type Store } from '../../core/store';
 import type { TgAccount } from '../../tg-core';
 import { readMediaSettings, saveMediaSettings, type MediaSettings } from '../files/media-settings';
@@ -10,7 +11,7 @@ export class StorageSettings {
   readonly usage: Store<StorageUsage | null> = createStore<StorageUsage | null>(null);
   readonly #account: Pick<TgAccount, 'key' | 'client'>;
   /** Changes go one after the other, so that the last one holds in the end. */
-  #last: Promise<unknown> = Promise.resolve();
+  readonly #inTurn = oneAfterAnother();
 
   constructor(account: Pick<TgAccount, 'key' | 'client'>) {
     this.#account = account;
@@ -41,12 +42,6 @@ export class StorageSettings {
       await clearCache(this.#account.client);
       await this.#measure();
     });
-
-  #inTurn(task: () => Promise<void>): Promise<void> {
-    const done = this.#last.then(task);
-    this.#last = done.catch(() => {});
-    return done;
-  }
 
   async #measure(): Promise<void> {
     const usage = await storageUsage(this.#account.client).catch(() => null);

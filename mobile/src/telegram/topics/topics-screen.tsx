@@ -4,6 +4,7 @@ import { errorText, t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { chatTitle, messagePreview, previewText, shortName, type td, type TgAccount } from '../../tg-core';
 import { Pressable, View } from '../../ui/kit';
+import { useMore } from '../../ui/plain-list';
 import { avatarSize, Badge, ListRow, PreviewText, RowMark } from '../../ui/rows';
 import { useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { focusRing, useTheme } from '../../ui/theme';
@@ -34,32 +35,20 @@ function Topics({ route, navigation, account }: ScreenProps<TopicsParams> & { ac
   const forum = useMemo(() => new ForumTopics(account.client, chatId), [account, chatId]);
   const state = useStore(forum.state, (value) => value);
   const [failure, setFailure] = useState('');
-  const load = useCallback(() => {
+  const load = async () => {
     setFailure('');
-    forum.load().catch((failed: unknown) => setFailure(errorText(failed)));
-  }, [forum]);
-  useEffect(() => forum.follow(), [forum]);
-  useEffect(() => void forum.load().catch((failed: unknown) => setFailure(errorText(failed))), [forum]);
-  useCatchUp(account, chatId, forumCatchUp(chat, state));
-  const list = useRef<HTMLDivElement>(null);
-  const loadNearEnd = () => {
-    const { scrollTop, clientHeight, scrollHeight } = list.current!;
-    if (!failure && scrollHeight - scrollTop - clientHeight < clientHeight) load();
+    await forum.load().catch((failed: unknown) => setFailure(errorText(failed)));
   };
-  // A short page leaves nothing to scroll.
-  useEffect(loadNearEnd, [state]);
+  useEffect(() => forum.follow(), [forum]);
+  useCatchUp(account, chatId, forumCatchUp(chat, state));
+  const end = useMore(async () => failure || load(), state);
 
   const open = useCallback(
     (topic: number) => navigation.push('TgChat', { account: account.key, chat: chatId, topic }),
     [navigation, account, chatId],
   );
   return (
-    <View
-      ref={list}
-      data-testid="topics"
-      onScroll={loadNearEnd}
-      style={{ flex: 1, overflowY: 'auto', scrollbarWidth: 'thin', backgroundColor: background }}
-    >
+    <View {...end} data-testid="topics" style={{ flex: 1, overflowY: 'auto', scrollbarWidth: 'thin', backgroundColor: background }}>
       <View style={{ flex: 'none', padding: '8px 16px' }}>
         <SourceMark />
       </View>

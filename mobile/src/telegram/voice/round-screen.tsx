@@ -1,7 +1,7 @@
-import { ROUND_SIDE, RoundView } from '../../chats';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import type { HistorySource, td } from '../../tg-core';
+import { ROUND_SIDE, RoundView } from '../../ui/round-view';
 import type { ScreenProps } from '../../ui/stack';
 import { draftOf } from '../chat/draft';
 import { useAccount } from '../hooks';

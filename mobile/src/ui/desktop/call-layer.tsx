@@ -8,6 +8,7 @@ import { TEXT_FIELD } from '../pointer';
 import { SIZE } from '../tokens';
 import { useStore } from '../use-store';
 import { closeSettings, putPanelAside, shell } from './shell-store';
+import { railExpanded } from './sidebar-state';
 import { UnlockActions } from './sign-in/unlock-screen';
 
 export const useCallPhase = () => useStore(services().calls.state, ({ phase }) => phase);
@@ -27,7 +28,9 @@ export function useWayForCalls(panelBeside: boolean): void {
   const before = useRef(phase);
   const isOn = phase !== 'idle';
   useLayoutEffect(() => {
-    if (isOn && !panelBeside) putPanelAside();
+    if (!isOn) return;
+    if (!panelBeside) putPanelAside();
+    railExpanded.set(false);
   }, [isOn]);
   useLayoutEffect(() => {
     // Who answers wants to see the call.

@@ -1,12 +1,12 @@
 import { useLayoutEffect } from 'react';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
-import { SourceMark, useMaybe } from '../../../telegram';
+import { SourceMark } from '../../../telegram';
 import { Text, View } from '../../../ui/kit';
 import { Button } from '../../../ui/screen-kit';
 import type { ScreenProps } from '../../../ui/stack';
 import { MEDIA } from '../../../ui/tokens';
-import { useStore } from '../../../ui/use-store';
+import { useMaybe, useStore } from '../../../ui/use-store';
 import { tgCalls, type TgCallState } from '../../telegram-engines';
 import { useNow } from '../../../ui/use-now';
 import { talkTime } from '../clock';

@@ -1,14 +1,14 @@
 import { Alert } from '../../../desktop/alert';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
-import { SourceMark, useMaybe } from '../../../telegram';
+import { SourceMark } from '../../../telegram';
 import { Icon } from '../../../ui/icon';
 import { Text, View } from '../../../ui/kit';
 import { Button } from '../../../ui/screen-kit';
 import type { ScreenProps } from '../../../ui/stack';
 import { useTheme } from '../../../ui/theme';
 import { RADIUS } from '../../../ui/tokens';
-import { useStore } from '../../../ui/use-store';
+import { useMaybe, useStore } from '../../../ui/use-store';
 import { tgGroupCalls, type TgGroupParticipant } from '../../telegram-engines';
 import { itself, useClosing } from './call-panel';
 

@@ -107,7 +107,7 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
       </FileDropZone>
       <StatusLines place={chat} />
       {(chatGone || closedToUser) && <Banner edge="borderTop">{t(chatGone ? 'error_not_found' : 'topic_closed_notice')}</Banner>}
-      {(chatGone || closedToUser) && <LeftWords draft={draft} />}
+      {(chatGone || closedToUser) && <LeftWords place={chat} />}
       {canWrite && <ChatComposer chat={chat} detail={detail} onAttach={() => setAttaching(true)} />}
       {detail && attaching && (
         <AttachMenu

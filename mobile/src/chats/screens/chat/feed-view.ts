@@ -1,17 +1,17 @@
+import { feedRows } from '../../../ui/feed-rows';
 import type { MessageRow } from '../../messages/records';
 import { visible, type MessageFeed } from '../../conversation/feed';
 import {
   entryGroupable,
   entryId,
   entryItems,
-  feedRows,
   groupCalls,
   timeline,
-  type FeedRow,
   type TimelineEntry,
-} from '../../conversation/feed-rows';
+  type TimelineRow,
+} from '../../conversation/timeline';
 
-function sameRow(one: FeedRow, other: FeedRow): boolean {
+function sameRow(one: TimelineRow, other: TimelineRow): boolean {
   if (one.kind === 'day') return other.kind === 'day' && one.at === other.at;
   if (other.kind === 'day') return false;
   const [items, others] = [entryItems(one.item), entryItems(other.item)];
@@ -25,9 +25,9 @@ function sameRow(one: FeedRow, other: FeedRow): boolean {
  */
 export function rowsOf(
   feed: MessageFeed,
-  before: readonly FeedRow[],
+  before: readonly TimelineRow[],
   keyOf: (row: MessageRow) => string | undefined = () => undefined,
-): readonly FeedRow[] {
+): readonly TimelineRow[] {
   const known = new Map(before.map((row) => [row.key, row]));
   const keyOfEntry = (entry: TimelineEntry) => ('item' in entry && keyOf(entry.item)) || entryId(entry);
   return feedRows(groupCalls(timeline(visible(feed))), entryGroupable, keyOfEntry).map((row) => {

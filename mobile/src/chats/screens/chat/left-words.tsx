@@ -2,13 +2,17 @@ import { Text } from '../../../ui/kit';
 import { useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
-import type { Draft } from '../../outbox/draft';
+import { textIn } from '../../outbox/entry';
+import type { OpenPlace } from './open-place';
+import { useUnsent } from './unsent';
 
-/** Whoever was writing when that ended may want the words elsewhere. */
-export function LeftWords({ draft }: { draft: Draft }) {
+/** Whoever was writing when that ended may want the words elsewhere, and so what could not be sent before. */
+export function LeftWords({ place }: { place: OpenPlace }) {
   const { text: color } = useTheme();
-  const text = useStore(draft.state, (state) => state.text);
-  if (text.trim() === '') return null;
+  const typed = useStore(place.draft.state, (state) => state.text);
+  const unsent = useUnsent(place);
+  const words = [...unsent.map((entry) => textIn(entry)?.text), typed].filter((each) => each?.trim());
+  if (words.length === 0) return null;
   return (
     <Text
       dir="auto"
@@ -25,7 +29,7 @@ export function LeftWords({ draft }: { draft: Draft }) {
         color,
       }}
     >
-      {text}
+      {words.join('\n\n')}
     </Text>
   );
 }

@@ -6,6 +6,7 @@ import { useLocale } from '../../../i18n/use-locale';
 import { Avatar } from '../../../ui/avatar';
 import { Feed, type FeedHandle } from '../../../ui/feed';
 import { StickyDay } from '../../../ui/feed-chips';
+import { topDay } from '../../../ui/feed-rows';
 import { useStore } from '../../../ui/use-store';
 import { useSteady } from '../../../ui/use-values';
 import { Wallpaper } from '../../../ui/wallpaper';
@@ -24,7 +25,7 @@ import {
 } from '../../bubbles';
 import type { ChatListState } from '../../list/chat-service';
 import { type MessageFeed, readByOthers } from '../../conversation/feed';
-import { entryGroupable, entryHas, entryItems, topDay, type FeedRow } from '../../conversation/feed-rows';
+import { entryGroupable, entryHas, entryItems, type TimelineRow } from '../../conversation/timeline';
 import type { BubbleContext } from '../../messages/message-actions';
 import type { MessageRow } from '../../messages/records';
 import { rowsOf } from './feed-view';
@@ -63,7 +64,7 @@ export function Messages({ chat, context, commands }: MessagesProps) {
   useToEnd(feed, list);
 
   const draw = useCallback(
-    (row: FeedRow) => {
+    (row: TimelineRow) => {
       if (row.kind === 'day') return <DateChip at={row.at} />;
       if (!context) return null;
       const items = entryItems(row.item);
@@ -82,7 +83,7 @@ export function Messages({ chat, context, commands }: MessagesProps) {
     },
     [context, commands, avatars, feed, loaded, target],
   );
-  const onVisible = (shown: readonly FeedRow[]) => {
+  const onVisible = (shown: readonly TimelineRow[]) => {
     conversation.rounds.setVisible(shown.flatMap((row) => (row.kind === 'item' ? entryItems(row.item).map(({ id }) => id) : [])));
     day.set(
       topDay(
@@ -108,7 +109,7 @@ export function Messages({ chat, context, commands }: MessagesProps) {
   );
 }
 
-function useRows(feed: MessageFeed, keyOf: (row: MessageRow) => string | undefined): readonly FeedRow[] {
+function useRows(feed: MessageFeed, keyOf: (row: MessageRow) => string | undefined): readonly TimelineRow[] {
   const [drawn, setDrawn] = useState(() => ({ feed, rows: rowsOf(feed, [], keyOf) }));
   if (drawn.feed === feed) return drawn.rows;
   const rows = rowsOf(feed, drawn.rows, keyOf);
@@ -117,7 +118,7 @@ function useRows(feed: MessageFeed, keyOf: (row: MessageRow) => string | undefin
 }
 
 interface EntryProps extends Pick<MessagesProps, 'commands'> {
-  row: Extract<FeedRow, { kind: 'item' }>;
+  row: Extract<TimelineRow, { kind: 'item' }>;
   context: BubbleContext;
   avatars: ChatListState['avatars'];
   replied: MessageRow | undefined;

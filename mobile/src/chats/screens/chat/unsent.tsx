@@ -6,8 +6,9 @@ import { useTheme } from '../../../ui/theme';
 import { RADIUS, TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import { stripFormatting } from '../../messages/formatting';
-import { type Content, type Entry, isBubble, spotKey } from '../../outbox/entry';
-import { durationLabel } from '../../voice/rules';
+import { durationLabel } from '../../../ui/recording-rules';
+import { openConversations } from '../../conversation/open-conversations';
+import { type Content, type Entry, isBubble, type Spot, spotKey } from '../../outbox/entry';
 import { IconButton } from './composer-strips';
 import type { OpenPlace } from './open-place';
 
@@ -40,23 +41,30 @@ function lookOf(content: Content, failure: unknown): Look {
 const waits = ({ step, content, failure, watched }: Entry) =>
   !watched && (step === 'failed' || (failure !== undefined && !isBubble(content) && (step === 'waiting' || step === 'sending')));
 
+/** What could not be sent from here. The chat also has what is left of its threads: a closed one can't show it. */
+export function useUnsent({ outbox, conversation }: OpenPlace): readonly (Entry & { content: Content })[] {
+  const entries = useStore(outbox.entries, (all) => all);
+  const open = useStore(openConversations, (all) => all);
+  const here: Spot = conversation;
+  const isHere = (at: Spot) => {
+    const key = spotKey(at);
+    const isLeft = here.rootId === undefined && at.rootId !== undefined && at.id === here.id;
+    return key === spotKey(here) || (isLeft && !open.some((other) => spotKey(other) === key));
+  };
+  return entries.filter((entry): entry is Entry & { content: Content } => entry.content !== null && waits(entry) && isHere(entry.at));
+}
+
 /** Whether the row of something unsent says so already. */
-export const useIsToldInRow = ({ outbox, conversation }: OpenPlace, text: string | null): boolean =>
-  useStore(outbox.entries, (all) =>
-    all.some(
-      (entry) =>
-        entry.content && waits(entry) && spotKey(entry.at) === spotKey(conversation) && lookOf(entry.content, entry.failure).more === text,
-    ),
-  );
+export const useIsToldInRow = (place: OpenPlace, text: string | null): boolean =>
+  useUnsent(place).some(({ content, failure }) => lookOf(content, failure).more === text);
 
 /** What could not be sent, each until it is sent or dropped. */
-export function Unsent({ place: { outbox, conversation, run } }: { place: OpenPlace }) {
+export function Unsent({ place }: { place: OpenPlace }) {
   const { panel, line, danger, text, muted } = useTheme();
-  const entries = useStore(outbox.entries, (all) => all);
-  const rows = entries.map((entry) => {
-    const { key, content, failure, step, at } = entry;
-    if (!content || !waits(entry) || spotKey(at) !== spotKey(conversation)) return null;
-    const { icon, name, more, discard } = lookOf(content, failure);
+  const { outbox, conversation, run } = place;
+  const rows = useUnsent(place).map(({ key, content, failure, step, at }) => {
+    const { icon, name, more: why, discard } = lookOf(content, failure);
+    const more = spotKey(at) === spotKey(conversation) ? why : t('thread_title');
     const busy = step !== 'failed';
     return (
       <View

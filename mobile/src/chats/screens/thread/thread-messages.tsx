@@ -7,7 +7,7 @@ import { TYPE } from '../../../ui/tokens';
 import { Wallpaper } from '../../../ui/wallpaper';
 import { AlbumBody, MessageBody, MessageBubble, nameOf, replyLine, Spoken } from '../../bubbles';
 import { readByOthers, repliedTo, visible } from '../../conversation/feed';
-import { entryId, entryItems, timeline, type TimelineEntry } from '../../conversation/feed-rows';
+import { entryId, entryItems, timeline, type TimelineEntry } from '../../conversation/timeline';
 import type { BubbleContext } from '../../messages/message-actions';
 import type { MessageRow } from '../../messages/records';
 import { useOutgoing, useToEnd } from '../chat/use-outgoing';

@@ -69,7 +69,7 @@ function Thread({ id, rootId, navigation }: ThreadRoute & Pick<ScreenProps, 'nav
       <ThreadMessages thread={thread} root={root} context={context} onMenu={setMenu} />
       <StatusLines place={thread} />
       {mayWrite && <ThreadComposer thread={thread} detail={detail} onAttach={() => setAttaching(true)} />}
-      {detail && !mayWrite && <LeftWords draft={thread.draft} />}
+      {detail && !mayWrite && <LeftWords place={thread} />}
       {detail && attaching && (
         <AttachMenu
           conversation={conversation}

@@ -1,10 +1,10 @@
 import { memo } from 'react';
-import { ALONE, type BubblePosition } from '../../../chats';
 import { clockTime } from '../../../core/labels';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { type IgDirectMessage, type IgDirectThread, igMessageText } from '../../../ig-core';
 import { Bubble, BubbleAuthor, BubbleMeta, ReplyLine } from '../../../ui/bubble';
+import { ALONE, type BubblePosition } from '../../../ui/feed-rows';
 import { Text, View } from '../../../ui/kit';
 import { useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';

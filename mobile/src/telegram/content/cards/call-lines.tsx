@@ -1,9 +1,9 @@
+import { minutes } from '../../../core/labels';
 import { t } from '../../../i18n';
 import { durationText, type td } from '../../../tg-core';
 import { Icon, type IconName } from '../../../ui/icon';
 import { Text, View } from '../../../ui/kit';
 import { useTheme } from '../../../ui/theme';
-import { minutes } from '../media-box';
 import { OpenInTelegramButton } from '../open-in-telegram';
 import type { PropsOf } from '../props';
 

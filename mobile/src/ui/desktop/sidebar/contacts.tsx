@@ -9,8 +9,8 @@ import { Avatar } from '../../avatar';
 import { Icon } from '../../icon';
 import { View } from '../../kit';
 import { PersonRow } from '../../person-row';
-import { Button, Hint } from '../../screen-kit';
-import { Spinner } from '../../spinner';
+import { NoRows } from '../../plain-list';
+import { Button } from '../../screen-kit';
 import { useTheme } from '../../theme';
 import { useStore } from '../../use-store';
 import { watchUser } from '../../user-here';
@@ -71,7 +71,7 @@ const writeByTelegram = ({ account: key, userId }: TelegramContact) =>
 /** The people one can write to. */
 export function ContactsScreen() {
   const language = useLocale();
-  const { muted, accentTint, accentText } = useTheme();
+  const { accentTint, accentText } = useTheme();
   const [query, setQuery] = useState('');
   const { found, more, asked } = useColleagues(query);
   const books = useTelegramContacts(language);
@@ -164,11 +164,7 @@ export function ContactsScreen() {
         }
       />
       <View ref={box} onScroll={onScroll} style={{ flex: 1, overflowY: 'auto' }}>
-        {entries.length === 0 && (
-          <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center', padding: 24 }}>
-            {found ? <Hint>{t('contacts_empty')}</Hint> : <Spinner color={muted} />}
-          </View>
-        )}
+        {entries.length === 0 && <NoRows loading={!found} text={t('contacts_empty')} />}
         <View ref={body} style={{ flex: 'none', height: total }}>
           {shown.map((at) => (
             <div key={entries[at]!.key} style={{ position: 'absolute', insetInline: 0, top: starts[at] }}>

@@ -1,14 +1,14 @@
 import { useEffect } from 'react';
 import { createStore } from '../../../core/store';
 import { t } from '../../../i18n';
-import { useIgSession, useIgValue } from '../../../instagram';
-import { phoneStories, useAccount, useMaybe, type StoryRing, type TgAccount } from '../../../telegram';
+import { useIgSession } from '../../../instagram';
+import { phoneStories, useAccount, type StoryRing, type TgAccount } from '../../../telegram';
 import { ChipStrip } from '../../chip-strip';
 import { Icon } from '../../icon';
 import { Pressable, Text, View } from '../../kit';
 import { Hint } from '../../screen-kit';
 import { focusRing, useTheme } from '../../theme';
-import { useStore } from '../../use-store';
+import { useMaybe, useStore } from '../../use-store';
 import { Chip } from './chip';
 import { nav } from '../../nav';
 import { hasScreen } from '../registry';
@@ -17,7 +17,7 @@ import { isSet, plainFlagStore, type FlagStore } from './source-notices-flags';
 /** What stands over the threads of an Instagram account. */
 export function IgSourceHeader({ account }: { account: string }) {
   const session = useIgSession(account);
-  const state = useIgValue(session?.store.state, (value) => value, 'ready');
+  const state = useMaybe(session?.store.state, (value) => value, 'ready');
   const shortcuts = (
     [
       ['IgComments', 'ig_comments_title'],

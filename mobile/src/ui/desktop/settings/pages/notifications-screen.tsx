@@ -1,11 +1,11 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { services } from '../../../../core/services';
 import { formatTime } from '../../../../core/labels';
 import { t } from '../../../../i18n';
 import { useLocale } from '../../../../i18n/use-locale';
 import { Pressable, Text, View } from '../../../kit';
+import { NoRows, useMore } from '../../../plain-list';
 import { Button, ErrorLine, useAction } from '../../../screen-kit';
-import { Spinner } from '../../../spinner';
 import { rowStyle, useTheme } from '../../../theme';
 import { useMoment } from '../../../use-moment';
 import { useStore } from '../../../use-store';
@@ -23,19 +23,17 @@ import {
 /** What happened while the user was elsewhere. */
 export function NotificationsScreen({ navigation }: ScreenProps) {
   useLocale();
-  const { muted } = useTheme();
   const [feed] = useState(() => new NotificationsService(services().api));
   const { rows, unread, loading } = useStore(feed.state, (state) => state);
   const { error, run } = useAction();
   useScreenOptions({ title: t('alerts_title') });
   useEffect(() => void run(() => feed.load(true)), [feed, run]);
 
-  // After a failure the end must be reached anew: not every step of the wheel asks again.
-  const nearEnd = useRef(false);
-  const more = async () => {
-    await feed.load();
-    nearEnd.current = false;
-  };
+  const end = useMore(() => {
+    const page = feed.load();
+    void run(() => page);
+    return page;
+  }, rows);
 
   const open = (row: AlertRow) => {
     const target = alertTarget(row);
@@ -54,14 +52,7 @@ export function NotificationsScreen({ navigation }: ScreenProps) {
   };
 
   return (
-    <View
-      style={{ flex: 1, overflowY: 'auto' }}
-      onScroll={({ currentTarget: { scrollTop, clientHeight, scrollHeight } }) => {
-        const near = scrollHeight - scrollTop < 1.5 * clientHeight;
-        if (near && !nearEnd.current) void run(more);
-        nearEnd.current = near;
-      }}
-    >
+    <View {...end} style={{ flex: 1, overflowY: 'auto' }}>
       <View style={{ flex: 'none', padding: error ? '12px 24px' : 0 }}>
         <ErrorLine text={error} />
       </View>
@@ -69,19 +60,7 @@ export function NotificationsScreen({ navigation }: ScreenProps) {
       {rows.map((row) => (
         <AlertLine key={row.id} row={row} onPress={() => open(row)} />
       ))}
-      {(loading || rows.length === 0) && (
-        <View style={{ flex: rows.length === 0 ? 1 : 'none', alignItems: 'center', justifyContent: 'center', padding: 24 }}>
-          {loading ? (
-            <Spinner color={muted} />
-          ) : (
-            !error && (
-              <Text style={{ maxWidth: 320, textAlign: 'center', textWrap: 'balance', fontSize: 14, lineHeight: '20px', color: muted }}>
-                {t('alerts_empty')}
-              </Text>
-            )
-          )}
-        </View>
-      )}
+      {(loading || (rows.length === 0 && !error)) && <NoRows loading={loading} text={t('alerts_empty')} />}
     </View>
   );
 }

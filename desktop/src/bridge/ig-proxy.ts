@@ -1,0 +1,66 @@
+// The page's requests to Instagram. They share nothing with the site's session: no cookie is sent or kept.
+import { net, session, type Session } from 'electron';
+import { ArrivingFiles } from '../files/arriving-files';
+import type { ProxyRequest, ProxyResponse } from './bridge';
+import { bodyBytes, bodySize, exchange, forPage, forwardable, type Answer, type OpenRequest } from './exchange';
+
+/** The Graph API and the resumable uploads. The page's Instagram core builds its addresses with the same names. */
+export const OFFICIAL_HOSTS: readonly string[] = ['graph.instagram.com', 'rupload.facebook.com'];
+/** Treated like the official ones; none is. */
+export const PRIVATE_HOSTS: readonly string[] = [];
+/** Pictures, videos and attachments. */
+const CDN = /(^|\.)(cdninstagram\.com|fbcdn\.net|fbsbx\.com)$/;
+
+const METHODS: readonly string[] = ['GET', 'POST', 'DELETE'];
+const REDIRECTS: readonly number[] = [301, 302, 303, 307, 308];
+const MAX_REDIRECTS = 3;
+export const MAX_UPLOAD = 300 * 1024 * 1024;
+export const MAX_DOWNLOAD = 100 * 1024 * 1024;
+const DROPPED = new Set(['cookie', 'host', 'origin', 'referer', 'content-length', 'connection']);
+
+const refused = (why: string) => new Error(`Request refused: ${why}`);
+
+export function allowedIgUrl(url: string, method: string): boolean {
+  if (!URL.canParse(url)) return false;
+  const { protocol, hostname, port, username, password } = new URL(url);
+  if (protocol !== 'https:' || port || username || password) return false;
+  return OFFICIAL_HOSTS.includes(hostname) || PRIVATE_HOSTS.includes(hostname) || (method === 'GET' && CDN.test(hostname));
+}
+
+const files = new ArrivingFiles(MAX_UPLOAD);
+/** A part of a file that a later request sends. */
+export const piece = (name: unknown, at: unknown, size: unknown, bytes: unknown): void => files.add(name, at, size, bytes);
+
+let made: Session | undefined;
+/** In memory only, and without a cache. */
+const ownSession = () => (made ??= session.fromPartition('instagram-proxy', { cache: false }));
+
+export async function request(record: unknown, open: OpenRequest = (options) => net.request(options)): Promise<ProxyResponse> {
+  const { method, url, headers, body, file, responseType } = (record ?? {}) as Partial<ProxyRequest & { file: string }>;
+  const given = file === undefined ? body : files.take(file);
+  if (typeof url !== 'string' || typeof method !== 'string') throw refused('malformed.');
+  if (!METHODS.includes(method)) throw refused('method.');
+  if (!allowedIgUrl(url, method)) throw refused('not Instagram.');
+  if (method === 'GET' && given !== undefined && given !== null) throw refused('a GET has no body.');
+  if (bodySize(given) > MAX_UPLOAD) throw refused('body too large.');
+
+  const send = (address: string): Promise<Answer> =>
+    exchange(open, {
+      options: { session: ownSession(), method, url: address, credentials: 'omit' },
+      headers: forwardable(headers, DROPPED),
+      // In one piece: the upload host is told the length beforehand.
+      body: bodyBytes(given),
+      maxAnswer: MAX_DOWNLOAD,
+    });
+
+  let at = new URL(url).href;
+  let answer = await send(at);
+  for (let followed = 0; method === 'GET' && REDIRECTS.includes(answer.status) && followed < MAX_REDIRECTS; followed++) {
+    const location = answer.headers['location'];
+    const next = location !== undefined && URL.canParse(location, at) ? new URL(location, at).href : '';
+    if (!allowedIgUrl(next, method)) throw refused('redirected away from Instagram.');
+    at = next;
+    answer = await send(at);
+  }
+  return forPage(answer, responseType);
+}

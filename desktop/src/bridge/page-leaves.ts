@@ -1,0 +1,30 @@
+import { sendToPage } from '../window/main-window';
+
+const MOST_MS = 3000;
+
+let isThere = false;
+let leaving: Promise<void> | null = null;
+let left = () => {};
+export const pageLeft = (): void => left();
+
+/** To be told when the page has loaded, and when it goes or has crashed: then nobody is there to answer. */
+export function setPageThere(there: boolean): void {
+  isThere = there;
+  if (!there) left();
+}
+
+/**
+ * The page ends its calls, since who talks to this user would otherwise wait half a minute in silence. Ends once it has, or
+ * after three seconds: a busy page hears late.
+ */
+export function pageLeaves(): Promise<void> {
+  if (!isThere) return Promise.resolve();
+  return (leaving ??= new Promise<void>((done) => {
+    const late = setTimeout(done, MOST_MS);
+    left = () => {
+      clearTimeout(late);
+      done();
+    };
+    sendToPage('leaving');
+  }).finally(() => (leaving = null)));
+}

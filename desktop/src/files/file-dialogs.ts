@@ -1,0 +1,85 @@
+// Where files leave or enter the page's folders: each time the user or the system takes the step.
+import { copyFile, readFile, realpath, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { app, dialog, nativeImage, shell, type BrowserWindow, type FileFilter, type OpenDialogOptions } from 'electron';
+import type { FileRoots, PickedFile } from '../bridge/bridge';
+import { isRecord } from '../lib';
+import { confine, contentType, safeName } from './local-paths';
+import { copyOutgoing } from './outgoing';
+import { allowPicked } from './picked-videos';
+import { sizeFromHeader, type Size } from './picture-size';
+
+const IMAGES = ['jpg', 'jpeg', 'png', 'gif', 'webp', 'heic'];
+const VIDEOS = ['mp4', 'mov', 'm4v', 'webm', 'mkv'];
+const FILTERS = new Map<unknown, FileFilter>([
+  ['images', { name: 'Images', extensions: IMAGES }],
+  ['videos', { name: 'Videos', extensions: VIDEOS }],
+  ['media', { name: 'Images and videos', extensions: [...IMAGES, ...VIDEOS] }],
+]);
+/** What a viewer shows. Anything that could run, or unpack into what could, stays out. */
+const OPENABLE = /^(image|audio|video)\/|^application\/pdf$/;
+
+const MEASURED = /^image\/(jpeg|png|gif|webp)$/;
+
+async function measure(path: string): Promise<Size | null> {
+  const bytes = await readFile(path);
+  // From bytes, not from the path: a name ending in "@2x" would halve the size.
+  const image = nativeImage.createFromBuffer(bytes);
+  const size = image.isEmpty() ? sizeFromHeader(bytes) : image.getSize();
+  return size && size.width > 0 && size.height > 0 ? { width: size.width, height: size.height } : null;
+}
+
+async function describe(path: string): Promise<PickedFile | null> {
+  const found = await stat(path);
+  if (!found.isFile()) return null;
+  const type = contentType(path);
+  if (type.startsWith('video/')) allowPicked(await realpath(path));
+  const size = MEASURED.test(type) ? await measure(path).catch(() => null) : null;
+  return { path, name: basename(path), size: found.size, type, ...size };
+}
+
+/** Where the user last picked or saved. The runtime's dialogs don't remember it, and a bare name may begin in the app's own folder. */
+let lastFolder: string | undefined;
+const startFolder = () => lastFolder ?? app.getPath('downloads');
+
+/** What the user chose in the system's dialog, wherever it lies, or the copies that were asked for. */
+export async function pick(window: BrowserWindow | null, roots: FileRoots, options: unknown): Promise<PickedFile[]> {
+  if (!isRecord(options)) throw new Error('no options for the file dialog');
+  const { kind, multiple, copyTo } = options;
+  const filter = FILTERS.get(kind);
+  const asked: OpenDialogOptions = {
+    defaultPath: startFolder(),
+    properties: multiple ? ['openFile', 'multiSelections'] : ['openFile'],
+    ...(filter && { filters: [filter] }),
+  };
+  const { canceled, filePaths } = await (window ? dialog.showOpenDialog(window, asked) : dialog.showOpenDialog(asked));
+  const files: PickedFile[] = [];
+  if (!canceled && filePaths[0]) lastFolder = dirname(filePaths[0]);
+  for (const path of canceled ? [] : filePaths) {
+    // With a full disk, say, it can still be sent from where it lies.
+    const copied = isRecord(copyTo) ? await copyOutgoing(roots, copyTo['folder'], path, copyTo['largest']).catch(() => path) : path;
+    const file = await describe(copied).catch(() => null);
+    if (file) files.push(file);
+  }
+  return files;
+}
+
+/** Copies one of the page's files to where the user wants it. False when the user thought better of it. */
+export async function saveAs(window: BrowserWindow | null, roots: FileRoots, path: unknown, name: unknown): Promise<boolean> {
+  await confine(roots, path);
+  const asked = { defaultPath: join(startFolder(), safeName(name)) };
+  const { canceled, filePath } = await (window ? dialog.showSaveDialog(window, asked) : dialog.showSaveDialog(asked));
+  if (canceled || !filePath) return false;
+  lastFolder = dirname(filePath);
+  // Once more: the dialog may have stood open for long.
+  await copyFile(await confine(roots, path), filePath);
+  return true;
+}
+
+/** Hands one of the page's files to the user's own viewer. */
+export async function openWithSystem(roots: FileRoots, path: unknown): Promise<void> {
+  const real = await confine(roots, path);
+  if (!OPENABLE.test(contentType(real))) throw new Error('this kind of file is not opened by the system');
+  const failure = await shell.openPath(real);
+  if (failure) throw new Error(failure);
+}

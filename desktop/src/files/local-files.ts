@@ -1,0 +1,168 @@
+// The page's files: the cache of what it decrypted or prepares for sending, and Telegram's data. Nothing else of the disk.
+import { readdirSync, rmdirSync, unlinkSync } from 'node:fs';
+import { lstat, mkdir, open, readdir, rm, stat as status } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { FileRoots, FileStat, OpenedFolder } from '../bridge/bridge';
+import { TDLIB_DIR } from '../config';
+import { codeOf, confine, confineTo, openChecked, OUTSIDE, realish, safeName } from './local-paths';
+import { removeWithCopies, writeOutgoing } from './outgoing';
+
+const FOLDERS: readonly OpenedFolder[] = ['opened', 'forward', 'uploads', 'recordings'];
+
+/** Well above what the page ever reads. One more gigabyte in memory could end the shell. */
+const MAX_READ = 512 * 1024 * 1024;
+
+export const roots = (profile: string): FileRoots => ({ opened: join(profile, 'opened'), telegram: join(profile, TDLIB_DIR) });
+
+export async function read(roots: FileRoots, path: unknown): Promise<Uint8Array> {
+  const { handle, size } = await openChecked(await confine(roots, path));
+  try {
+    if (size > MAX_READ) throw new Error('file too large to read whole');
+    const bytes = new Uint8Array(size);
+    let done = 0;
+    while (done < size) {
+      const { bytesRead } = await handle.read(bytes, done, size - done, done);
+      if (bytesRead === 0) break;
+      done += bytesRead;
+    }
+    return done === size ? bytes : bytes.slice(0, done);
+  } finally {
+    await handle.close();
+  }
+}
+
+export async function stat(roots: FileRoots, path: unknown): Promise<FileStat | null> {
+  const real = await confine(roots, path, true);
+  try {
+    const found = await status(real);
+    return { size: found.isDirectory() ? 0 : found.size, directory: found.isDirectory() };
+  } catch {
+    return null;
+  }
+}
+
+export async function list(roots: FileRoots, path: unknown): Promise<string[]> {
+  const real = await confine(roots, path, true);
+  return readdir(real).catch(() => []);
+}
+
+const writing = new Set<Promise<string>>();
+const closedCaches = new Set<string>();
+
+/** Yields the path of a new file: one that exists already is never written over. */
+export async function write(roots: FileRoots, folder: unknown, name: unknown, bytes: unknown): Promise<string> {
+  if (closedCaches.has(roots.opened)) throw new Error('the app is quitting');
+  const written = create(roots, folder, name, bytes);
+  writing.add(written);
+  return written.finally(() => writing.delete(written));
+}
+
+async function create(roots: FileRoots, folder: unknown, name: unknown, bytes: unknown): Promise<string> {
+  if (!(bytes instanceof ArrayBuffer) && !ArrayBuffer.isView(bytes)) throw new Error('not bytes');
+  const content = ArrayBuffer.isView(bytes) ? new Uint8Array(bytes.buffer, bytes.byteOffset, bytes.byteLength) : new Uint8Array(bytes);
+  const known = FOLDERS.find((one) => one === folder);
+  if (known === undefined) return writeOutgoing(roots, folder, name, content);
+
+  const target = join(roots.opened, known);
+  await mkdir(target, { recursive: true });
+  if ((await confineTo(target, [roots.opened])) === null) throw new Error(OUTSIDE);
+
+  const clean = safeName(safeName(name).replace(/^\.+/, ''));
+  const dot = clean.lastIndexOf('.');
+  const [stem, extension] = dot > 0 ? [clean.slice(0, dot), clean.slice(dot)] : [clean, ''];
+  for (let n = 0; ; n++) {
+    const path = join(target, n === 0 ? clean : `${stem} (${n})${extension}`);
+    const handle = await open(path, 'wx', 0o600).catch((error: unknown) => {
+      if (codeOf(error) === 'EEXIST') return null;
+      throw error;
+    });
+    if (handle === null) continue;
+    try {
+      await handle.writeFile(content);
+      await handle.close();
+    } catch (error) {
+      // Half of a decrypted file is of no use to anybody, and nobody would know its path.
+      await handle.close().catch(() => {});
+      await rm(path, { force: true }).catch(() => {});
+      throw error;
+    }
+    return path;
+  }
+}
+
+export async function remove(roots: FileRoots, path: unknown): Promise<void> {
+  const real = await confine(roots, path);
+  try {
+    if ((await lstat(real)).isDirectory()) throw new Error('not a file');
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return;
+    throw error;
+  }
+  await rm(real, { force: true });
+}
+
+/** Only below Telegram's folder: an account's data goes as a whole. */
+export async function removeDirectory(roots: FileRoots, path: unknown): Promise<void> {
+  const real = await confineTo(path, [roots.telegram]);
+  if (real === null) throw new Error(OUTSIDE);
+  await removeWithCopies(real);
+}
+
+/** Empties the cache but for the files to keep. One that cannot go stops no other: the first failure is told at the end. */
+export async function clearOpened(roots: FileRoots, keep: unknown): Promise<void> {
+  if (!Array.isArray(keep)) throw new Error('no list of files to keep');
+  const kept = new Set<string | null>();
+  for (const path of keep) kept.add(await confineTo(path, [roots.opened]));
+  const failures: unknown[] = [];
+  const attempt = (task: Promise<void>): Promise<boolean> =>
+    task.then(
+      () => true,
+      (error: unknown) => {
+        failures.push(error);
+        return false;
+      },
+    );
+
+  /** Whether the entry is gone. */
+  const sweep = async (path: string): Promise<boolean> => {
+    const found = await lstat(path).catch(() => null);
+    if (found === null) return true;
+    if (!found.isDirectory()) return !kept.has(path) && attempt(rm(path, { force: true }));
+    let empty = true;
+    const sweepAll = async () => {
+      for (const name of await readdir(path)) if (!(await sweep(join(path, name)))) empty = false;
+    };
+    return (await attempt(sweepAll())) && empty && attempt(rm(path, { recursive: true, force: true }));
+  };
+
+  const cache = await realish(roots.opened);
+  for (const name of await readdir(cache).catch(() => [])) await sweep(join(cache, name));
+  if (failures.length > 0) throw failures[0];
+}
+
+/** Empties the cache for good. The page lives on while the app quits, and a download that ended then would stay on the disk. */
+export async function closeCache(roots: FileRoots): Promise<void> {
+  closedCaches.add(roots.opened);
+  await Promise.allSettled(writing);
+  await clearOpened(roots, []);
+}
+
+/** The app goes on after all: an update was refused at the last moment. */
+export const reopenCache = (roots: FileRoots): void => void closedCaches.delete(roots.opened);
+
+/** Deletes the folder before this returns. What another program still holds keeps nothing else: it goes at the next start. */
+export function wipeNow(folder: string, unlink = unlinkSync): void {
+  const attempt = <T>(work: () => T): T | undefined => {
+    try {
+      return work();
+    } catch {
+      return undefined;
+    }
+  };
+  for (const entry of attempt(() => readdirSync(folder, { withFileTypes: true })) ?? []) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) wipeNow(path, unlink);
+    else attempt(() => unlink(path));
+  }
+  attempt(() => rmdirSync(folder));
+}

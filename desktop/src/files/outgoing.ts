@@ -1,0 +1,80 @@
+// The app's copies of what is on its way to Telegram. They lie beside the account's own data, since the library goes on sending after a restart.
+import { chmod, constants, copyFile, mkdir, mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
+import { basename, dirname, join, relative, sep } from 'node:path';
+import type { FileRoots } from '../bridge/bridge';
+import { codeOf, confineTo, realish, safeName, under } from './local-paths';
+
+/** Below Telegram's folder: the person, their account, and what the copies are for, such as a chat. */
+const PLACE = /^\d+[/\\][A-Za-z0-9]{2,32}[/\\]outgoing[/\\][A-Za-z0-9-]{1,32}$/;
+
+/** Copies that are being made, and where. */
+const making = new Map<Promise<unknown>, string>();
+/** Folders that are being deleted. */
+const leaving = new Set<string>();
+
+/** Disks take no name over 255 bytes, and with the folders above it Windows takes little more than this many letters. */
+const tooLong = (name: string) => name.length > 120 || Buffer.byteLength(name) > 240;
+
+/** The recipient sees the name. However long it is, its ending says what the file is. */
+function nameOf(name: unknown): string {
+  const whole = safeName(name, Infinity);
+  const ending = /\.\w{1,10}$/.exec(whole)?.[0] ?? '';
+  const stem = Array.from(whole.slice(0, whole.length - ending.length));
+  while (tooLong(stem.join('') + ending)) stem.pop();
+  return safeName(stem.join('') + ending, Infinity);
+}
+
+const folderThere = (folder: string): Promise<void> =>
+  mkdir(folder).catch((error: unknown) => {
+    if (codeOf(error) !== 'EEXIST') throw error;
+  });
+
+/** Each copy gets a folder of its own: so two of one name keep it, and none is ever written over. */
+async function make(place: string, name: unknown, fill: (path: string) => Promise<void>): Promise<string> {
+  // Step by step: an account that was removed meanwhile must not come back as an empty folder.
+  for (const folder of [dirname(place), place]) await folderThere(folder);
+  const folder = await mkdtemp(place + sep);
+  try {
+    const path = join(folder, nameOf(name));
+    await fill(path);
+    return path;
+  } catch (error) {
+    await rm(folder, { recursive: true, force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+async function copyTo(roots: FileRoots, place: unknown, name: unknown, fill: (path: string) => Promise<void>): Promise<string> {
+  const real = await confineTo(place, [roots.telegram]);
+  const known = real !== null && PLACE.test(relative(await realish(roots.telegram), real));
+  if (!known || [...leaving].some((folder) => under(real, folder, true))) throw new Error('unknown folder');
+  const made = make(real, name, fill);
+  making.set(made, real);
+  return made.finally(() => making.delete(made));
+}
+
+/** Yields the path of the new copy. */
+export const writeOutgoing = (roots: FileRoots, place: unknown, name: unknown, content: Uint8Array): Promise<string> =>
+  copyTo(roots, place, name, (path) => writeFile(path, content, { flag: 'wx', mode: 0o600 }));
+
+/** Copies a file that the user has picked, unless Telegram wouldn't take it anyway. */
+export async function copyOutgoing(roots: FileRoots, place: unknown, from: string, largest: unknown): Promise<string> {
+  if ((await stat(from)).size > Number(largest)) throw new Error('file too large');
+  return copyTo(roots, place, basename(from), async (path) => {
+    // Where the disk can, both share their bytes until one of them changes.
+    await copyFile(from, path, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+    // One that may only be read could not be deleted everywhere.
+    await chmod(path, 0o600);
+  });
+}
+
+/** Deletes a folder of Telegram's once nothing is copied into it any more. */
+export async function removeWithCopies(real: string): Promise<void> {
+  leaving.add(real);
+  try {
+    await Promise.allSettled([...making].flatMap(([made, place]) => (under(place, real, true) ? [made] : [])));
+    await rm(real, { recursive: true, force: true });
+  } finally {
+    leaving.delete(real);
+  }
+}

@@ -1,0 +1,184 @@
+// When a release is offered, what the answer does, and how a failed install ends: the old version goes on.
+import type { ShellText } from '../i18n';
+import { listCovers, windowsInstaller, macArchive } from './update-lib';
+import type { Feed, NamedFile, UpdateList } from './update-lib';
+import type { ReleaseFolder } from './update-folder';
+
+/** By the platform's installer, by exchanging the macOS bundle, or by the user from the download page. */
+export type UpdateMode = 'updater' | 'bundle' | 'page';
+
+/** Exactly one of the first three follows each check. */
+export interface ClientReports {
+  available(feed: Feed): void;
+  none(): void;
+  failed(error: Error): void;
+  progress(fraction: number): void;
+}
+
+export interface Installer {
+  quitAndInstall(silent: boolean, startAfterwards: boolean): void;
+}
+
+export interface UpdateClient extends Installer {
+  check(): void;
+  download(file: NamedFile): Promise<void>;
+  /** Nothing is heard of it any more, and it ends no app. */
+  dispose(): void;
+}
+
+export interface Question {
+  type: 'info' | 'warning';
+  message: string;
+  detail: string;
+  /** The second one also stands for closing the box. */
+  buttons: [string, string];
+}
+
+export interface FlowOptions {
+  how: UpdateMode;
+  platform: string;
+  arch: string;
+  /** The running version. */
+  version: string;
+  folder: Pick<ReleaseFolder, 'signedList'>;
+  createClient(reports: ClientReports): UpdateClient;
+  t(key: ShellText, values?: Record<string, string>): string;
+  /** Whether the first button was chosen. */
+  ask(question: Question): Promise<boolean>;
+  notice(text: string): void;
+  /** From 0 to 1; -1 takes the bar away. */
+  showProgress(fraction: number): void;
+  openDownloadPage(): void;
+  /** Ends with the new bundle in the place of the running one. */
+  replaceBundle(list: UpdateList): Promise<void>;
+  /** Ends the app, and opens the new bundle where it was replaced. */
+  quit(): void;
+  reopen(): void;
+  /** Lets the window close for good. */
+  beforeRestart(): void;
+  /** All that a quit does before the process may end, and its undoing. */
+  leave(): Promise<void>;
+  stay(): void;
+}
+
+export interface UpdateFlow {
+  check(asked: boolean): void;
+}
+
+let handingOver = false;
+
+/** Whether the platform's installer is taking over: nothing may hold the quit back then. */
+export const isInstallingUpdate = (): boolean => handingOver;
+
+/** What the stop step cannot end in time must not hold the update back. */
+export async function quitAndInstallAfterStop(installer: Installer, stop: () => Promise<void>): Promise<void> {
+  handingOver = true;
+  await stop().catch(() => {});
+  installer.quitAndInstall(true, true);
+}
+
+function log(what: string, error: unknown): void {
+  // Further lines may hold whole answers.
+  console.error(`${what}: ${String(error instanceof Error ? error.message : error).split('\n')[0]}`);
+}
+
+export function createFlow(options: FlowOptions): UpdateFlow {
+  const { how, t, ask, notice, showProgress, beforeRestart } = options;
+  let manual = false;
+  let atStart = true;
+  let installing = false;
+  let offeredVersion = '';
+  let refuse: (error: Error) => void = () => {};
+
+  const reports: ClientReports = {
+    available(feed) {
+      const [required, asked] = [atStart, manual];
+      // At once: the user may ask again while this question is open.
+      atStart = manual = false;
+      offer(feed, required, asked).catch((error: unknown) => log('Update failed', error));
+    },
+    none() {
+      if (manual) notice(t('upToDate', { version: options.version }));
+      manual = atStart = false;
+    },
+    failed(error) {
+      log('Update check failed', error);
+      if (manual && !installing) notice(t('updateError'));
+      manual = atStart = false;
+      refuse(error);
+    },
+    progress: showProgress,
+  };
+  let client = options.createClient(reports);
+
+  async function offer(feed: Feed, required: boolean, asked: boolean): Promise<void> {
+    const { version } = feed;
+    if (installing || (!asked && !required && version === offeredVersion)) return;
+    offeredVersion = version;
+    const byHand = how === 'page';
+    const detail = byHand ? t('updateManualText') : t('updateText', { current: options.version });
+    const accepted = await ask({
+      type: 'info',
+      message: t('updateTitle', { version }),
+      detail: required ? `${detail} ${t('updateRequired')}` : detail,
+      buttons: [t(byHand ? 'download' : 'updateNow'), t(required ? 'quit' : 'later')],
+    });
+    if (accepted && !byHand) return install(feed);
+    if (accepted) options.openDownloadPage();
+    if (!required) return;
+    beforeRestart();
+    options.quit();
+  }
+
+  async function install(feed: Feed): Promise<void> {
+    if (installing) return;
+    installing = true;
+    showProgress(0);
+    try {
+      const list = await options.folder.signedList();
+      if (!listCovers(list, feed)) throw new Error('the update feed and the signed list disagree');
+      if (how === 'bundle') await options.replaceBundle(list);
+      else await installByClient(list);
+    } catch (error) {
+      if (handingOver) comeBack();
+      installing = false;
+      showProgress(-1);
+      log('Update failed', error);
+      const [message, detail] = [t('updateFailedTitle'), t('updateFailedText')];
+      if (await ask({ type: 'warning', message, detail, buttons: [t('download'), t('later')] })) options.openDownloadPage();
+      return;
+    }
+    // From here on the new version is in place.
+    options.reopen();
+    beforeRestart();
+    options.quit();
+  }
+
+  /** Never ends well, since the app ends before: only with what the system refuses. */
+  async function installByClient(list: UpdateList): Promise<void> {
+    const file = options.platform === 'darwin' ? macArchive(list, options.arch) : windowsInstaller(list);
+    if (!file) throw new Error('no file for this system in the update list');
+    await client.download(file);
+    beforeRestart();
+    await new Promise((_, reject) => {
+      refuse = reject;
+      quitAndInstallAfterStop(client, options.leave).catch(reject);
+    });
+  }
+
+  /** The system took the new version only to refuse it. */
+  function comeBack(): void {
+    handingOver = false;
+    client.dispose();
+    client = options.createClient(reports);
+    options.stay();
+  }
+
+  return {
+    check(asked) {
+      if (installing) return;
+      if (asked) manual = true;
+      client.check();
+    },
+  };
+}

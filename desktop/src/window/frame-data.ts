@@ -1,0 +1,20 @@
+// What mini apps and all else that comes in frames keep for themselves: cookies and storage, which the next user must not meet.
+import type { Session } from 'electron';
+import { APP_ORIGIN } from '../config';
+
+const LONGEST_MS = 3000;
+let clearing: Promise<unknown> = Promise.resolve();
+
+/** The app and its site keep theirs. */
+export function clearFrameData(site: Pick<Session, 'clearData'>, baseUrl: string): void {
+  clearing = site
+    .clearData({ excludeOrigins: [APP_ORIGIN, baseUrl] })
+    .catch((error: unknown) => console.error('The data of mini apps could not be cleared:', error));
+}
+
+/** Ends with the clearing under way, or without it when that takes long. */
+export async function frameDataCleared(): Promise<void> {
+  let late: NodeJS.Timeout | undefined;
+  await Promise.race([clearing, new Promise((done) => (late = setTimeout(done, LONGEST_MS)))]);
+  clearTimeout(late);
+}

@@ -1,0 +1,149 @@
+import path from 'node:path';
+import { app, BrowserWindow } from 'electron';
+import type { Session } from 'electron';
+import { bridgeDeps } from '../bridge/bridge-deps';
+import { registerBridge } from '../bridge/bridge-host';
+import { BACKGROUND, PRODUCT_NAME, TITLE_BAR_DEFAULT, WINDOW } from '../config';
+import { isAppOrigin, titleBarOptions } from '../lib';
+import { loadApp, sendToPage, setMainWindow } from './main-window';
+import { showContextMenu } from './menus';
+import { setPageThere } from '../bridge/page-leaves';
+import { endPill } from './page-ui';
+import { rememberBounds, restoredBounds, restoreMaximized } from './placement';
+
+const SAVE_DELAY_MS = 500;
+const RETRY_DELAY_MS = 1000;
+/** What the runtime reports when another load took the place of this one. */
+const ABORTED = -3;
+
+interface WindowOptions {
+  site: Session;
+  baseUrl: string;
+  visible: boolean;
+  /** Whether the app is ending: then the window closes instead of hiding. */
+  quitting(): boolean;
+}
+
+function makeWindow(site: Session): BrowserWindow {
+  const window = new BrowserWindow({
+    ...restoredBounds(),
+    ...titleBarOptions(process.platform, TITLE_BAR_DEFAULT),
+    minWidth: WINDOW.minWidth,
+    minHeight: WINDOW.minHeight,
+    show: false,
+    title: PRODUCT_NAME,
+    backgroundColor: BACKGROUND,
+    autoHideMenuBar: true,
+    webPreferences: {
+      session: site,
+      preload: path.join(__dirname, 'preload.cjs'),
+      contextIsolation: true,
+      // A new message must sound in a window that was never clicked.
+      autoplayPolicy: 'no-user-gesture-required',
+      nodeIntegration: false,
+      nodeIntegrationInWorker: false,
+      nodeIntegrationInSubFrames: false,
+      sandbox: true,
+      webSecurity: true,
+      allowRunningInsecureContent: false,
+      webviewTag: false,
+      devTools: !app.isPackaged,
+      // Messages and calls keep arriving while the window is hidden.
+      backgroundThrottling: false,
+      spellcheck: true,
+    },
+  });
+  window.setMenuBarVisibility(false);
+  return window;
+}
+
+function keepPlacement(window: BrowserWindow): void {
+  let timer: NodeJS.Timeout | undefined;
+  const later = () => {
+    clearTimeout(timer);
+    timer = setTimeout(rememberBounds, SAVE_DELAY_MS);
+  };
+  window.on('resize', later);
+  window.on('move', later);
+  window.on('close', rememberBounds);
+  // Maximising shows a window, so one that starts hidden has to wait for it.
+  window.once('show', restoreMaximized);
+}
+
+function hideInsteadOfClosing(window: BrowserWindow, quitting: () => boolean): void {
+  window.on('close', (event) => {
+    if (quitting()) return;
+    event.preventDefault();
+    if (!window.isFullScreen()) return window.hide();
+    window.once('leave-full-screen', () => window.hide());
+    window.setFullScreen(false);
+  });
+}
+
+/** Since it is never throttled, the page can't tell by itself whether anybody sees it. */
+function reportShown(window: BrowserWindow): void {
+  const report = () => sendToPage('window-shown', window.isVisible() && !window.isMinimized());
+  window.on('show', report);
+  window.on('hide', report);
+  window.on('minimize', report);
+  window.on('restore', report);
+  window.webContents.on('did-finish-load', report);
+}
+
+/** A page in a frame gets the keys there, and may keep them all: the app's own page hears of Escape from here. */
+function reportEscape({ webContents }: BrowserWindow): void {
+  let before = '';
+  webContents.on('before-input-event', (_, { type, key, isAutoRepeat }) => {
+    if (type !== 'keyDown' || isAutoRepeat) return;
+    if (key === 'Escape') sendToPage(before === 'Escape' ? 'escape-again' : 'escape');
+    before = key;
+  });
+}
+
+function reloadAfterFailure({ webContents }: BrowserWindow): void {
+  let retried = false;
+  webContents.on('did-finish-load', () => {
+    retried = false;
+  });
+  webContents.on('did-fail-load', (_, code, description, url, isMainFrame) => {
+    if (!isMainFrame || code === ABORTED || !isAppOrigin(url)) return;
+    console.error('The app failed to load:', code, description);
+    if (retried) return;
+    retried = true;
+    setTimeout(loadApp, RETRY_DELAY_MS);
+  });
+  webContents.on('render-process-gone', (_, { reason }) => {
+    console.error('The page process ended:', reason);
+    if (reason !== 'clean-exit' && reason !== 'killed') setTimeout(loadApp, RETRY_DELAY_MS);
+  });
+}
+
+/** Makes the one main window and starts loading the page. */
+export function createWindow({ site, baseUrl, visible, quitting }: WindowOptions): void {
+  const window = makeWindow(site);
+  const { webContents } = window;
+  setMainWindow(window);
+  if (visible) window.once('ready-to-show', () => window.show());
+  keepPlacement(window);
+  hideInsteadOfClosing(window, quitting);
+  reportShown(window);
+  reportEscape(window);
+  reloadAfterFailure(window);
+  window.on('closed', () => setMainWindow(null));
+  window.on('focus', () => window.flashFrame(false));
+  // The system lists the window, and the screen picker leaves it out, by the product's name alone.
+  window.on('page-title-updated', (event) => event.preventDefault());
+  webContents.on('context-menu', (_, params) => showContextMenu(window, params));
+  registerBridge(window, bridgeDeps(window, site, baseUrl, quitting));
+  const gone = () => {
+    endPill(window);
+    setPageThere(false);
+  };
+  webContents.on('did-start-navigation', ({ url, isMainFrame, isSameDocument }) => {
+    // A way out of the app is stopped after this: the page stays, and so does its call.
+    if (isMainFrame && !isSameDocument && isAppOrigin(url)) gone();
+  });
+  webContents.on('render-process-gone', gone);
+  webContents.on('did-finish-load', () => setPageThere(true));
+  loadApp();
+}

@@ -1,0 +1,74 @@
+import { useEffect, useRef, useState } from 'react';
+import { t } from '../../i18n';
+import type { IgMedia, IgSession } from '../../ig-core';
+import { Pressable, View } from '../../ui/kit';
+import { NoRows, useMore } from '../../ui/plain-list';
+import { SectionTitle } from '../../ui/section-title';
+import type { Navigation } from '../../ui/stack';
+import { focusRing, useTheme } from '../../ui/theme';
+import { useStore } from '../../ui/use-store';
+import { sayWhy } from '../say';
+
+const pictureOf = ({ thumbnail, url, kind }: IgMedia) => thumbnail ?? (kind === 'image' || kind === 'carousel' ? url : null);
+
+/** The account's own posts, to choose one whose comments to read. */
+export function Posts({ session, navigation }: { session: IgSession; navigation: Navigation }) {
+  const { backend, store, account } = session;
+  const { panel2, scrim, accent } = useTheme();
+  const posts = useStore(store.media, (list) => list);
+  const [busy, setBusy] = useState(true);
+  const loading = useRef(false);
+  const load = async (cursor: string | null) => {
+    if (loading.current) return;
+    loading.current = true;
+    setBusy(true);
+    try {
+      store.applyMedia(await backend.ownMedia(cursor), cursor === null ? 'latest' : 'older');
+    } catch (error) {
+      sayWhy(session, error);
+    } finally {
+      loading.current = false;
+      setBusy(false);
+    }
+  };
+  useEffect(() => void load(null), [session]);
+  const end = useMore(async () => store.mediaCursor !== null && load(store.mediaCursor), posts);
+  if (posts.length === 0) return <NoRows loading={busy} text={t('ig_comments_empty')} />;
+  return (
+    <View {...end} style={{ flex: 1, gap: 10, padding: 16, overflowY: 'auto' }}>
+      <SectionTitle>{t('ig_comments_posts')}</SectionTitle>
+      <View style={{ flex: 'none', display: 'grid', gridTemplateColumns: 'repeat(3, minmax(0, 1fr))', gap: 4 }}>
+        {posts.map((post) => (
+          <Pressable
+            key={post.id}
+            aria-label={post.caption || t('ig_comments_title')}
+            onPress={() => navigation.push('IgComments', { account: account.key, media: post.id })}
+            style={({ focused }) => ({ ...focusRing(focused, accent), aspectRatio: 1, backgroundColor: panel2, overflow: 'hidden' })}
+          >
+            <PostPicture post={post} style={{ width: '100%', height: '100%' }} />
+            <span
+              style={{
+                position: 'absolute',
+                right: 6,
+                bottom: 6,
+                padding: '1px 7px',
+                borderRadius: 10,
+                backgroundColor: scrim,
+                color: 'white',
+                fontSize: 12,
+                fontWeight: 700,
+              }}
+            >
+              {post.comments}
+            </span>
+          </Pressable>
+        ))}
+      </View>
+    </View>
+  );
+}
+
+export function PostPicture({ post, style }: { post: IgMedia; style: React.CSSProperties }) {
+  const src = pictureOf(post);
+  return src && <img src={src} alt="" loading="lazy" draggable={false} style={{ display: 'block', objectFit: 'cover', ...style }} />;
+}
