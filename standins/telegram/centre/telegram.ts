@@ -2,6 +2,7 @@
 import type { Value } from './codec';
 import type { Connection } from './connection';
 import { secondPassword } from './password';
+import { SecretChat } from './secret';
 
 export const MARCUS = 1001;
 export const MIRA = 1002;
@@ -37,6 +38,9 @@ export class Telegram {
   private lastId = 100;
   /** Counts what happened: by a gap the library notices that it missed something. */
   private points = 1;
+  /** The same for what comes in secret chats. The library takes none with the number 1. */
+  private secretPoints = 1;
+  readonly secret = new SecretChat(this, MARCUS);
 
   constructor() {
     this.keep(MARCUS, MARCUS, { message: 'Assam, second flush' });
@@ -45,6 +49,7 @@ export class Telegram {
 
   /** By the request's name. What is missing in an answer is zero or empty. */
   readonly answers: Partial<Record<string, (request: Value) => Value>> = {
+    ...this.secret.answers,
     'help.getConfig': () => ({
       date: now(),
       expires: now() + 3600,
@@ -149,11 +154,11 @@ export class Telegram {
 
   /** Who is meant by an input user or peer; Marcus is it without a number. */
   private person = ({ user_id = MARCUS }: Value) => this.people.find(({ id }) => id === user_id);
-  private state = () => ({ pts: this.points, date: now(), seq: 1 });
+  private state = () => ({ pts: this.points, qts: this.secretPoints, date: now(), seq: 1 });
   private counted = (update: object) => ({ ...update, pts: ++this.points, pts_count: 1 });
   private updates = (...updates: Value[]) => ({ _: 'updates', updates, users: this.people, date: now() });
   private found = (messages: Value[]) => ({ _: 'messages.messages', messages, users: this.people });
-  private file = (id: Value) => Buffer.concat(this.files.get(id)!);
+  readonly file = (id: Value) => Buffer.concat(this.files.get(id)!);
 
   private chats(people: { id: number }[]): Value {
     const last = people.flatMap(({ id }) => this.messages.findLast(({ peer_id }) => peer_id.user_id === id) ?? []);
@@ -200,7 +205,7 @@ export class Telegram {
     return { _: 'messageMediaDocument', document, voice, round, video };
   }
 
-  private stored(bytes: Buffer) {
+  stored(bytes: Buffer) {
     const id = ++this.lastId;
     this.files.set(id, [bytes]);
     return { id, date: now(), dc_id: HOME };
@@ -209,6 +214,11 @@ export class Telegram {
   /** Lets something happen. */
   push(...updates: Value[]): void {
     for (const connection of this.connections) if (connection.hears) connection.send(this.updates(...updates), 3);
+  }
+
+  /** Passes on what only the other end of a secret chat can read. */
+  queue(message: Value): void {
+    this.push({ _: 'updateNewEncryptedMessage', message, qts: ++this.secretPoints });
   }
 
   /** Somebody writes to Marcus. */
