@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 import { t } from '../i18n';
 import { View } from './kit';
 import { Hint } from './screen-kit';
@@ -23,7 +23,8 @@ export function useMore(more: () => Promise<unknown>, rows: unknown) {
       );
     asked.current = near;
   };
-  useEffect(() => {
+  // Ends together with the box, and not a moment later.
+  useLayoutEffect(() => {
     if (!box.current) return;
     asked.current = false;
     const resized = new ResizeObserver(look);

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 
 /** Rows within a step of the visible part are drawn too, so that a small movement draws nothing. */
@@ -54,7 +54,8 @@ export function useRowWindow(heights: readonly number[], view = '') {
     box.current!.scrollTop = 0;
   }, [view]);
   useLayoutEffect(look, [look]);
-  useEffect(() => {
+  // Ends together with the box, and not a moment later.
+  useLayoutEffect(() => {
     const observer = new ResizeObserver(look);
     observer.observe(box.current!);
     return () => observer.disconnect();
