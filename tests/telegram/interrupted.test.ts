@@ -86,7 +86,12 @@ test('what was recorded and picked without a line arrives after a quit, once and
   await arrived(voices().last());
   expect([await voices().count(), await bubble(app.page, 'plan.txt').count()]).toEqual([before, 2]);
   await expect.poll(() => onTheirWay(app)).toEqual([]);
-  await voices().last().getByRole('button', { name: 'Play' }).click();
-  await voices().last().getByRole('button', { name: 'Pause' }).waitFor();
+  // Its copy has just gone, and the first press may only fetch the file.
+  const sound = (name: string) => voices().last().getByRole('button', { name });
+  const plays = async () => {
+    if (await sound('Play').isVisible()) await sound('Play').click();
+    return sound('Pause').isVisible();
+  };
+  await expect.poll(plays).toBe(true);
   expect(app.pageErrors).toEqual([]);
 });
