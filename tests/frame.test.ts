@@ -145,6 +145,14 @@ test('a narrow window unfolds its sidebar under the pointer, and the keys step t
   await expect.poll(() => focused(page)).toBe('Search chats');
   await page.keyboard.press('Escape');
   await expect.poll(() => focused(page)).toBe('Message');
+  // The field that it came from has gone with its chat.
+  await page.keyboard.press('Control+K');
+  await expect.poll(() => focused(page)).toBe('Search chats');
+  await page.keyboard.press('Alt+ArrowUp');
+  expect(await title(page)).toEqual(['Ben']);
+  await page.keyboard.press('Escape');
+  await expect.poll(() => focused(page)).toBe('Message');
+  await page.keyboard.press('Alt+ArrowDown');
   await page.keyboard.press('Control+K');
   await overlay.waitFor();
   await page.mouse.click(600, 300);

@@ -59,6 +59,8 @@ function stillThere(element: Element | null): HTMLElement | null {
   return layer && stillThere(origins.get(layer)!);
 }
 
+const composerInSight = () => [...document.querySelectorAll<HTMLElement>('[role=main] textarea')].find(holdsFocus);
+
 /** The first child, since effects run in that order: what stands after it takes the focus. */
 function FocusReturn({ modal }: { modal: boolean }) {
   const here = useRef<HTMLSpanElement>(null);
@@ -81,9 +83,11 @@ function FocusReturn({ modal }: { modal: boolean }) {
   useEffect(
     () => () => {
       handedOn = null;
-      if (!holdsFocus(document.activeElement)) stillThere(origin.current)?.focus({ preventScroll: true });
+      if (holdsFocus(document.activeElement)) return;
+      // Beside a layer that isn't modal another chat may have opened: its composer has left the keyboard to the layer until now.
+      (stillThere(origin.current) ?? (modal ? null : composerInSight()))?.focus({ preventScroll: true });
     },
-    [],
+    [modal],
   );
   return <span ref={here} hidden />;
 }
