@@ -47,5 +47,9 @@ test('whoever opens a chat or a thread writes at once, however slow the line is'
   await page.keyboard.press('Alt+ArrowDown');
   await page.keyboard.type('!');
   expect(await field(page).inputValue()).toBe('Hello all of you!');
+  // From the row of the chat that is open already, too.
+  await openChat(page, 'Plans');
+  await page.keyboard.type('!');
+  expect(await field(page).inputValue()).toBe('Hello all of you!!');
   expect(app.pageErrors).toEqual([]);
 });

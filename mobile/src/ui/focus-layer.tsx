@@ -6,6 +6,12 @@ import { focusBeforePress } from './pointer';
 export const holdsFocus = (element: Element | null): element is HTMLElement =>
   element instanceof HTMLElement && element !== document.body && element.checkVisibility() && !element.closest('[inert]');
 
+/** Gives the keyboard to the composer of the chat in the pane, if one can be written in. */
+export function focusComposer(): void {
+  const fields = document.querySelectorAll('[role=main] textarea');
+  [...fields].find(holdsFocus)?.focus({ preventScroll: true });
+}
+
 export interface FocusLayerProps extends ComponentProps<'div'> {
   /** False for a layer that leaves the rest of the window in use. */
   modal?: boolean;
@@ -59,8 +65,6 @@ function stillThere(element: Element | null): HTMLElement | null {
   return layer && stillThere(origins.get(layer)!);
 }
 
-const composerInSight = () => [...document.querySelectorAll<HTMLElement>('[role=main] textarea')].find(holdsFocus);
-
 /** The first child, since effects run in that order: what stands after it takes the focus. */
 function FocusReturn({ modal }: { modal: boolean }) {
   const here = useRef<HTMLSpanElement>(null);
@@ -85,7 +89,9 @@ function FocusReturn({ modal }: { modal: boolean }) {
       handedOn = null;
       if (holdsFocus(document.activeElement)) return;
       // Beside a layer that isn't modal another chat may have opened: its composer has left the keyboard to the layer until now.
-      (stillThere(origin.current) ?? (modal ? null : composerInSight()))?.focus({ preventScroll: true });
+      const back = stillThere(origin.current);
+      if (back || modal) back?.focus({ preventScroll: true });
+      else focusComposer();
     },
     [modal],
   );

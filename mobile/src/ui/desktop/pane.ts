@@ -1,9 +1,11 @@
+import { focusComposer } from '../focus-layer';
 import type { Nav, RouteRef } from '../nav';
 import { isPanelInSight } from './layout';
 import { focusPanelAfterKey } from './panel-focus';
 import { railExpanded } from './sidebar-state';
 import type { ShellRegion } from '../stack';
 import { chatKey, chatRoute, infoRoute } from './routes';
+import { TEXT_FIELD } from '../pointer';
 import { closePanel, closeSettings, openPanel, openSettings, screenExists, setView, stepAside, targetOf, togglePanel } from './shell-store';
 import type { Action, StackRef } from '../stack-ref';
 
@@ -12,7 +14,10 @@ export function openChatInPane(pane: StackRef, { name, params }: RouteRef): void
   if (!screenExists(name)) return;
   // Or the chat would open behind them, as after a click on a notice.
   closeSettings();
+  const before = pane.getCurrentRoute()?.key;
   pane.reset([{ name: 'Chats' }, { name, params }]);
+  // One that opens takes the keyboard by itself. From the row of the open one it would stay there, and what is typed be lost.
+  if (pane.getCurrentRoute()?.key === before && !document.activeElement?.matches(TEXT_FIELD)) focusComposer();
 }
 
 export const clearPane = (pane: StackRef): void => pane.reset([{ name: 'Chats' }]);
