@@ -11,6 +11,7 @@ import {
   type Ref,
 } from 'react';
 import { measureElement, observeElementOffset, observeElementRect, useVirtualizer, type Virtualizer } from '@tanstack/react-virtual';
+import { focusComposer, holdsFocus } from './focus-layer';
 import { useIsFocused } from './stack';
 import { prefersReducedMotion, useTheme } from './theme';
 import { SIZE } from './tokens';
@@ -140,6 +141,14 @@ export function Feed<T extends Row>({ ref, draw, older, newest, openAt, onOlder,
     list.shouldAdjustScrollPositionOnItemSizeChange = undefined;
   }, [oldest]);
 
+  // A message that is deleted takes the keyboard with it, and what is typed next would be lost.
+  const focused = useRef<string | undefined>(undefined);
+  useLayoutEffect(() => {
+    if (focused.current === undefined || indexOf(focused.current) >= 0) return;
+    focused.current = undefined;
+    if (!holdsFocus(document.activeElement)) focusComposer();
+  }, [rows]);
+
   // Of a row higher than the window never half may be on screen at once.
   const seen = items.filter(
     (item) => Math.min(item.end, top + height) - Math.max(item.start, top) >= Math.min(item.size / 2, height * 0.6),
@@ -163,6 +172,8 @@ export function Feed<T extends Row>({ ref, draw, older, newest, openAt, onOlder,
     <div
       ref={box}
       data-testid="feed"
+      onFocus={({ target }) => (focused.current = target.closest<HTMLElement>('[data-key]')?.dataset['key'])}
+      onBlur={() => (focused.current = undefined)}
       style={{
         flex: 1,
         minHeight: 0,

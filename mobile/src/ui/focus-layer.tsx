@@ -88,10 +88,10 @@ function FocusReturn({ modal }: { modal: boolean }) {
     () => () => {
       handedOn = null;
       if (holdsFocus(document.activeElement)) return;
-      // Beside a layer that isn't modal another chat may have opened: its composer has left the keyboard to the layer until now.
       const back = stillThere(origin.current);
-      if (back || modal) back?.focus({ preventScroll: true });
-      else focusComposer();
+      if (back) back.focus({ preventScroll: true });
+      // Its message was deleted, or another chat has opened beside the layer and left the keyboard to it until now.
+      else if (!modal || origin.current?.isConnected === false) focusComposer();
     },
     [modal],
   );
