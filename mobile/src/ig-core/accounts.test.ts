@@ -136,12 +136,14 @@ test('what cannot be read is neither deleted nor written over', async () => {
 });
 
 test('the data of somebody who left goes as a whole, or the wipe fails and is tried again', async () => {
-  const { start, now, ...store } = device();
+  const { start, stored, now, ...store } = device();
   const accounts = start();
   for (const user of [7, 8]) {
     await accounts.start(user);
     await accounts.add(user, 'business', profile('1'), `of ${user}`);
   }
+  // As after a sign-out that this device never heard of.
+  stored.set('secret tessarine.ig.unsent.key1', '[]');
   const whole = now();
   await accounts.wipeOwner(8);
   expect(now()).toEqual(whole);
@@ -158,6 +160,37 @@ test('the data of somebody who left goes as a whole, or the wipe fails and is tr
     'secret tessarine.ig.cred.key2',
   ]);
   expect([await accounts.hasData(7), await accounts.storedOwners()]).toEqual([false, [8]]);
+});
+
+test('words that were not sent outlive the app, but not the sign-in', async () => {
+  const { start, stored, ...store } = device();
+  const begin = async () => {
+    const accounts = start();
+    await accounts.start(7);
+    if (accounts.all().length === 0) await accounts.add(7, 'business', profile('1'), 'a');
+    const [session] = accounts.all();
+    const write = async (id: string, text = id) => {
+      session!.store.addPending('t', ownMessage('t', { kind: 'text', text, replyTo: 'm' }, { id, from: '1', at: 1 }));
+      await session!.saved();
+    };
+    return { accounts, write, unsent: () => session!.store.unsent.get().map(({ text }) => text) };
+  };
+  const first = await begin();
+  await first.write('One');
+  const [before] = first.accounts.all()[0]!.store.unsent.get();
+  store.break(/^get secret .*unsent/);
+  const blind = await begin();
+  await blind.write('Two');
+  store.break(null);
+  const next = await begin();
+  expect(next.accounts.all()[0]!.store.unsent.get()).toEqual([{ ...before, pending: false, failed: true }]);
+  // What is too long for the store takes nothing else's place.
+  await next.write('Long', 'ї'.repeat(40_000));
+  await next.write('Three');
+  const last = await begin();
+  expect(last.unsent()).toEqual(['One', 'Three']);
+  await last.accounts.stop();
+  expect([...stored.keys()].filter((key) => key.includes('unsent'))).toEqual([]);
 });
 
 test('a session that was replaced or removed writes nothing more', async () => {
