@@ -13,7 +13,7 @@ export type PagePlace = 'latest' | 'older';
 export class IgAccountStore {
   readonly threads: Observable<readonly IgDirectThread[]> = createObservable<readonly IgDirectThread[]>([]);
   readonly unread: Observable<number> = createObservable(0);
-  /** What was not sent, or not yet. It is at no Instagram: whoever closes this store takes it along. */
+  /** What was not sent, or not yet. Instagram doesn't have it: whoever replaces this store takes it along. */
   readonly unsent: Observable<readonly IgDirectMessage[]> = createObservable<readonly IgDirectMessage[]>([]);
   readonly media: Observable<readonly IgMedia[]> = createObservable<readonly IgMedia[]>([]);
   /** "reconnect" once Instagram no longer takes the account's sign-in. A new connection opens a new store. */

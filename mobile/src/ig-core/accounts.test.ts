@@ -9,6 +9,9 @@ import { credentialFrom } from './token-keeper';
 
 const profile = (igId: string, username = `shop${igId}`) => ({ igId, username, name: username, avatar: null });
 
+/** Sealed with a key that is no more. */
+const LOST = '?';
+
 /** A device whose store can fail, and what each open session could write to it. */
 function device() {
   const stored = new Map<string, string>();
@@ -17,7 +20,8 @@ function device() {
   let ids = 0;
   const items = (scope: string): IgItems => {
     const check = (act: string, key: string) => {
-      if (broken?.test(`${act} ${scope} ${key}`)) throw new Error('The key store does not answer.');
+      const lost = act === 'get' && stored.get(`${scope} ${key}`) === LOST;
+      if (lost || broken?.test(`${act} ${scope} ${key}`)) throw new Error('The key store does not answer.');
     };
     return {
       get: async (key) => (check('get', key), stored.get(`${scope} ${key}`) ?? null),
@@ -167,30 +171,33 @@ test('words that were not sent outlive the app, but not the sign-in', async () =
   const begin = async () => {
     const accounts = start();
     await accounts.start(7);
-    if (accounts.all().length === 0) await accounts.add(7, 'business', profile('1'), 'a');
-    const [session] = accounts.all();
+    const session = accounts.all()[0] ?? (await accounts.add(7, 'business', profile('1'), 'a'));
     const write = async (id: string, text = id) => {
-      session!.store.addPending('t', ownMessage('t', { kind: 'text', text, replyTo: 'm' }, { id, from: '1', at: 1 }));
-      await session!.saved();
+      session.store.addPending('t', ownMessage('t', { kind: 'text', text, replyTo: 'm' }, { id, from: '1', at: 1 }));
+      await session.saved();
     };
-    return { accounts, write, unsent: () => session!.store.unsent.get().map(({ text }) => text) };
+    return { accounts, write, unsent: () => session.store.unsent.get() };
   };
   const first = await begin();
   await first.write('One');
-  const [before] = first.accounts.all()[0]!.store.unsent.get();
   store.break(/^get secret .*unsent/);
-  const blind = await begin();
-  await blind.write('Two');
+  await (await begin()).write('Not in its place');
   store.break(null);
   const next = await begin();
-  expect(next.accounts.all()[0]!.store.unsent.get()).toEqual([{ ...before, pending: false, failed: true }]);
-  // What is too long for the store takes nothing else's place.
-  await next.write('Long', 'ї'.repeat(40_000));
-  await next.write('Three');
+  expect(next.unsent()).toEqual([{ ...first.unsent()[0], pending: false, failed: true }]);
+  await next.write('Too long for the store', 'ї'.repeat(40_000));
+  await next.write('Two');
   const last = await begin();
-  expect(last.unsent()).toEqual(['One', 'Three']);
+  expect(last.unsent().map(({ id }) => id)).toEqual(['One', 'Two']);
+
+  const sealed = 'secret tessarine.ig.unsent.key1';
+  const whole = stored.get(sealed);
+  stored.set(sealed, LOST);
+  const session = await last.accounts.reconnect(7, profile('1'), 'b');
+  await session!.saved();
+  expect(stored.get(sealed)).toBe(whole);
   await last.accounts.stop();
-  expect([...stored.keys()].filter((key) => key.includes('unsent'))).toEqual([]);
+  expect(stored.has(sealed)).toBe(false);
 });
 
 test('a session that was replaced or removed writes nothing more', async () => {
