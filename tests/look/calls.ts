@@ -46,7 +46,7 @@ export const callScreens: Record<string, Screen> = {
     steps: [
       ...chat,
       press('group_call_start'),
-      shown('group_call_minimize'),
+      ({ page }) => page.getByTestId('group-call').waitFor(),
       openChat('Daniel Okafor'),
       ({ page }) => page.getByTestId('call-elsewhere').first().waitFor(),
     ],
