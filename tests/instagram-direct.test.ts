@@ -128,6 +128,11 @@ test('what was not sent waits for the next start, sealed, and what had arrived i
   await choose(bubble(app.page, 'Tomorrow?'), 'Send again');
   await expect.poll(texts).toEqual(['Do you ship?', 'Everywhere', 'Bye', 'Tomorrow?']);
   await expect.poll(() => notSent().count()).toBe(0);
+
+  control.rule({ ...post, cut: true });
+  await writes('Never mind');
+  await choose(bubble(app.page, 'Never mind'), 'Delete');
+  await bubble(app.page, 'Never mind').waitFor({ state: 'detached' });
 });
 
 test('a notice comes for each conversation that is not on screen, and leads into it', async () => {

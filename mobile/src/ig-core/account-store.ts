@@ -75,6 +75,8 @@ export class IgAccountStore {
     this.#in(thread).settle(localId, sent);
   }
 
+  dropUnsent = (thread: string, localId: string): void => this.#in(thread).drop(localId);
+
   /** Takes those of before. Whoever still sends one can't tell this store how that ends: until Instagram shows it, it counts as failed. */
   keepUnsent(messages: readonly IgDirectMessage[]): void {
     for (const message of messages) this.#in(message.threadId).put({ ...message, local: true, pending: false, failed: true });

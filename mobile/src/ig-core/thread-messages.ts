@@ -59,6 +59,12 @@ export class ThreadMessages {
     this.#show();
   }
 
+  /** Forgets a message of this device. */
+  drop(localId: string): void {
+    this.#own = this.#own.filter(({ id }) => id !== localId);
+    this.#show();
+  }
+
   /** Ends the sending of a message: by the one that Instagram took, or as failed when there is none. */
   settle(localId: string, sent: IgDirectMessage | null): void {
     const local = this.#own.find(({ id }) => id === localId);
