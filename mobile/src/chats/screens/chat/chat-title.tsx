@@ -33,7 +33,6 @@ export interface ChatTitleProps {
 export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps) {
   useLocale();
   const { panel, text, muted } = useTheme();
-  // The name needs the room more: the picture's badge says what the mark says.
   const narrow = useNarrowWindow();
   const { conversation, typing } = chat;
   const { id, me } = conversation;
@@ -75,6 +74,7 @@ export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps
           </Text>
         </View>
       }
+      // In a narrow window the name needs the room more, and the picture's badge says the same.
       source={!narrow && <Text style={{ flex: 'none', fontSize: TYPE.meta, fontWeight: 600, color: muted }}>{t('shell_source_ours')}</Text>}
       status={detail && statusOf(detail, member, isTyping, seen)}
       onTitlePress={openInfo}
