@@ -8,6 +8,7 @@ import { Outbox } from './outbox';
 const SIGN_OUT_MS = 3000;
 
 let present: Outbox | null = null;
+/** Lets go of the present one, with all that is still in it. */
 let end = () => {};
 
 const isTheirs = (user: { id: number } | null): boolean => present !== null && (!user || user.id === present.me);
@@ -20,7 +21,7 @@ export function outbox(): Outbox {
 
 /** Whether anything would go with the user that the site hasn't taken. */
 export const hasUnsent = (): boolean =>
-  present?.me === services().session.user()?.id && (present?.entries.get().some(({ step }) => step !== 'sent') ?? false);
+  present !== null && present.me === services().session.user()?.id && present.entries.get().some(({ step }) => step !== 'sent');
 
 function open(): Outbox {
   const { api, chats, files, session } = services();
