@@ -144,6 +144,16 @@ test('a window takes only what belongs there', async () => {
     }
 });
 
+test('a message is deleted also when it was sent since the user chose that', async () => {
+  const { client, asked, tell } = library([1]);
+  const history = new ChatHistory(client, CHAT);
+  await history.open();
+  tell({ '@type': 'updateMessageSendFailed', message: message(1.7), old_message_id: 1.5 });
+  tell({ '@type': 'updateMessageSendSucceeded', message: message(2), old_message_id: 1.7 });
+  for (const id of [1, 1.5, 1.7, 2]) await history.remove(id, true);
+  expect(requests(asked, 'deleteMessages').map(({ message_ids }) => message_ids)).toEqual([[1], [2], [2], [2]]);
+});
+
 test('what was seen is told in bursts, and the last of it before the chat closes', async () => {
   const { client, asked } = library(numbers(1, 40));
   const history = new ChatHistory(client, CHAT);

@@ -246,8 +246,10 @@ export class ChatHistory {
     await this.client.invoke({ '@type': 'editMessageText', ...place, input_message_content: edited });
   }
 
-  async remove(ids: readonly number[], revoke: boolean): Promise<void> {
-    await this.client.invoke({ '@type': 'deleteMessages', chat_id: this.chatId, message_ids: [...ids], revoke });
+  async remove(id: number, revoke: boolean): Promise<void> {
+    // Sent since the user chose it, the message has another id. By the old one nothing would be deleted, and nobody told.
+    const [now = id] = [...this.#firstIds].findLast(([, first]) => first === this.keyOf(id)) ?? [];
+    await this.client.invoke({ '@type': 'deleteMessages', chat_id: this.chatId, message_ids: [now], revoke });
   }
 
   /** What was typed here and not sent, on whichever device. */
