@@ -1,17 +1,16 @@
 // Which paths the page may name, and what their names mean. A path counts as the place it really leads to, never as its text.
 import { constants } from 'node:fs';
-import { lstat, open, realpath, type FileHandle } from 'node:fs/promises';
-import { basename, dirname, isAbsolute, join, resolve, sep, win32 } from 'node:path';
+import type { FileHandle } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path';
 import type { FileRoots } from '../bridge/bridge';
+import { lstat, open, realpath } from './disk';
+import { MAX_PATH, onForeignShare } from './path-text';
 
 export const OUTSIDE = 'path outside the allowed folders';
 
 const outside = () => new Error(OUTSIDE);
 export const isOutside = (error: unknown) => error instanceof Error && error.message === OUTSIDE;
 export const codeOf = (error: unknown) => (error as NodeJS.ErrnoException | null)?.code;
-
-/** No system knows a longer path, and each missing part of one costs a question to the disk. */
-export const MAX_PATH = 32_767;
 
 /** The real form of a path whose last parts need not exist. */
 export async function realish(path: string): Promise<string> {
@@ -32,18 +31,6 @@ export async function realish(path: string): Promise<string> {
 export function under(child: string, root: string, rootItself: boolean): boolean {
   if (child === root) return rootItself;
   return child.startsWith(root.endsWith(sep) ? root : root + sep);
-}
-
-const volumeOf = (path: string) => win32.parse(win32.resolve(path)).root.toLowerCase();
-
-/**
- * Whether a path names a network share or a device on which none of the known paths lies. Windows signs in to another
- * computer with the user's credentials merely to resolve a path there, so such a one is refused by its text, unseen.
- */
-export function onForeignShare(path: string, known: readonly string[]): boolean {
-  if (process.platform !== 'win32') return false;
-  const volume = volumeOf(path);
-  return volume.startsWith('\\\\') && !known.some((each) => volumeOf(each) === volume);
 }
 
 /** The real path when it lies inside one of the roots. */

@@ -1,7 +1,8 @@
 // The app's copies of what is on its way to Telegram. They lie beside the account's own data, since the library goes on sending after a restart.
-import { chmod, constants, copyFile, mkdir, mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
+import { constants } from 'node:fs';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import type { FileRoots } from '../bridge/bridge';
+import { chmod, copyFile, erase, mkdir, mkdtemp, stat, writeFile } from './disk';
 import { codeOf, confineTo, realish, safeName, under } from './local-paths';
 
 /** Below Telegram's folder: the person, their account, and what the copies are for, such as a chat. */
@@ -39,7 +40,7 @@ async function make(place: string, name: unknown, fill: (path: string) => Promis
     await fill(path);
     return path;
   } catch (error) {
-    await rm(folder, { recursive: true, force: true }).catch(() => {});
+    await erase(folder).catch(() => {});
     throw error;
   }
 }
@@ -73,7 +74,7 @@ export async function removeWithCopies(real: string): Promise<void> {
   leaving.add(real);
   try {
     await Promise.allSettled([...making].flatMap(([made, place]) => (under(place, real, true) ? [made] : [])));
-    await rm(real, { recursive: true, force: true });
+    await erase(real);
   } finally {
     leaving.delete(real);
   }
