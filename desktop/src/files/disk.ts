@@ -1,6 +1,7 @@
 // The disk as it is. The runtime's own `fs` takes every file named "*.asar" for a folder: a user's own could be neither sent, opened nor deleted.
 import { join } from 'node:path';
 import { promises } from 'original-fs';
+import { codeOf } from '../lib';
 
 export const { chmod, copyFile, lstat, mkdir, mkdtemp, open, readdir, readFile, realpath, stat, writeFile } = promises;
 
@@ -14,6 +15,6 @@ export async function erase(path: string): Promise<void> {
     await promises.rmdir(path);
   } catch (error) {
     // Whatever is gone already needs nobody.
-    if ((error as NodeJS.ErrnoException | null)?.code !== 'ENOENT') throw error;
+    if (codeOf(error) !== 'ENOENT') throw error;
   }
 }

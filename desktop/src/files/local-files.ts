@@ -3,8 +3,9 @@ import { readdirSync, rmdirSync, unlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import type { FileRoots, FileStat, OpenedFolder } from '../bridge/bridge';
 import { TDLIB_DIR } from '../config';
+import { codeOf } from '../lib';
 import { erase, lstat, mkdir, open, readdir, stat as status } from './disk';
-import { codeOf, confine, confineTo, openChecked, OUTSIDE, realish, safeName } from './local-paths';
+import { confine, confineTo, openChecked, OUTSIDE, realish, safeName } from './local-paths';
 import { removeWithCopies, writeOutgoing } from './outgoing';
 
 const FOLDERS: readonly OpenedFolder[] = ['opened', 'forward', 'uploads', 'recordings'];

@@ -3,6 +3,7 @@ import { constants } from 'node:fs';
 import type { FileHandle } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path';
 import type { FileRoots } from '../bridge/bridge';
+import { codeOf } from '../lib';
 import { lstat, open, realpath } from './disk';
 import { MAX_PATH, onForeignShare } from './path-text';
 
@@ -10,7 +11,6 @@ export const OUTSIDE = 'path outside the allowed folders';
 
 const outside = () => new Error(OUTSIDE);
 export const isOutside = (error: unknown) => error instanceof Error && error.message === OUTSIDE;
-export const codeOf = (error: unknown) => (error as NodeJS.ErrnoException | null)?.code;
 
 /** The real form of a path whose last parts need not exist. */
 export async function realish(path: string): Promise<string> {

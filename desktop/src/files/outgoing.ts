@@ -2,8 +2,9 @@
 import { constants } from 'node:fs';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import type { FileRoots } from '../bridge/bridge';
+import { codeOf } from '../lib';
 import { chmod, copyFile, erase, mkdir, mkdtemp, stat, writeFile } from './disk';
-import { codeOf, confineTo, realish, safeName, under } from './local-paths';
+import { confineTo, realish, safeName, under } from './local-paths';
 
 /** Below Telegram's folder: the person, their account, and what the copies are for, such as a chat. */
 const PLACE = /^\d+[/\\][A-Za-z0-9]{2,32}[/\\]outgoing[/\\][A-Za-z0-9-]{1,32}$/;
