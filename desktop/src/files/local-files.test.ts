@@ -217,6 +217,7 @@ test('names', async () => {
     ['...', 'file'],
     [' a/b\\c\n ', 'a_b_c_'],
     ['й'.repeat(200), 'й'.repeat(60)],
+    [`${'й'.repeat(200)}.docx. `, `${'й'.repeat(57)}.docx`],
     ['a'.repeat(118) + '😀', 'a'.repeat(118)],
   ] as const;
   for (const [name, safe] of names) expect(safeName(name)).toBe(safe);

@@ -109,22 +109,25 @@ export function contentType(name: string): string {
 
 /** The device names of Windows: they open a device whatever folder or extension they are given. */
 const RESERVED = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[0-9\u00b9\u00b2\u00b3])(\..*)?$/is;
-const MAX_NAME_BYTES = 120;
+/** With the folders above it, Windows takes little more than this many letters. */
+const MAX_NAME = 120;
 
-/** A file name that every supported system accepts. */
-export function safeName(name: unknown, mostBytes = MAX_NAME_BYTES): string {
+/** A file name that every supported system accepts. However long the given one is, its ending still says what the file is. */
+export function safeName(name: unknown, mostBytes = MAX_NAME): string {
   const plain = Array.from(String(name ?? ''), (char) => (char < ' ' || char === '/' || char === '\\' ? '_' : char))
     .join('')
     .trim();
+  const found = /\.\w{1,10}(?=[. ]*$)/.exec(plain);
+  const ending = found?.[0] ?? '';
   let kept = '';
-  let bytes = 0;
-  for (const char of plain) {
+  let bytes = ending.length;
+  for (const char of plain.slice(0, found?.index)) {
     bytes += Buffer.byteLength(char);
-    if (bytes > mostBytes) break;
+    if (bytes > mostBytes || kept.length + char.length + ending.length > MAX_NAME) break;
     kept += char;
   }
   // A colon would name a second stream of the file, and Windows drops dots and spaces at the end.
-  let result = kept.replaceAll(':', '_').replace(/[. ]+$/, '');
+  let result = (kept + ending).replaceAll(':', '_').replace(/[. ]+$/, '');
   // Ordinary characters elsewhere, so a colleague's file may well have them.
   if (process.platform === 'win32') result = result.replace(/[<>"|?*]/g, '_');
   if (RESERVED.test(result.trim())) result = `_${result}`;

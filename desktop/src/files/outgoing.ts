@@ -14,17 +14,8 @@ const making = new Map<Promise<unknown>, string>();
 /** Folders that are being deleted. */
 const leaving = new Set<string>();
 
-/** Disks take no name over 255 bytes, and with the folders above it Windows takes little more than this many letters. */
-const tooLong = (name: string) => name.length > 120 || Buffer.byteLength(name) > 240;
-
-/** The recipient sees the name. However long it is, its ending says what the file is. */
-function nameOf(name: unknown): string {
-  const whole = safeName(name, Infinity);
-  const ending = /\.\w{1,10}$/.exec(whole)?.[0] ?? '';
-  const stem = Array.from(whole.slice(0, whole.length - ending.length));
-  while (tooLong(stem.join('') + ending)) stem.pop();
-  return safeName(stem.join('') + ending, Infinity);
-}
+/** The recipient sees the name: it keeps all that disks take. */
+const MAX_NAME_BYTES = 240;
 
 const folderThere = (folder: string): Promise<void> =>
   mkdir(folder).catch((error: unknown) => {
@@ -37,7 +28,7 @@ async function make(place: string, name: unknown, fill: (path: string) => Promis
   for (const folder of [dirname(place), place]) await folderThere(folder);
   const folder = await mkdtemp(place + sep);
   try {
-    const path = join(folder, nameOf(name));
+    const path = join(folder, safeName(name, MAX_NAME_BYTES));
     await fill(path);
     return path;
   } catch (error) {
