@@ -175,7 +175,7 @@ test('no decrypted file outlives a quit or a crash', async () => {
   const writeSome = () =>
     app.page.evaluate(async () => {
       const write = (name: string) => tessarine.files.write('uploads', name, new Uint8Array([1]));
-      const [kept] = [await write('kept'), await write('gone')];
+      const [kept] = [await write('kept'), await write('gone.asar')];
       await tessarine.files.clearOpened([kept]);
       return tessarine.files.list(kept.slice(0, -'/kept'.length));
     });
