@@ -8,28 +8,17 @@ import { Outbox } from './outbox';
 const SIGN_OUT_MS = 3000;
 
 let present: Outbox | null = null;
-/** Lets go of the present one, with all that is still in it. */
-let end = () => {};
-
-const isTheirs = (user: { id: number } | null): boolean => present !== null && (!user || user.id === present.me);
 
 /** The outbox of whoever is signed in. */
-export function outbox(): Outbox {
-  if (!isTheirs(services().session.user())) end();
-  return (present ??= open());
-}
+export const outbox = (): Outbox => (present ??= open());
 
 /** Whether anything would go with the user that the site hasn't taken. */
-export const hasUnsent = (): boolean =>
-  present !== null && present.me === services().session.user()?.id && present.entries.get().some(({ step }) => step !== 'sent');
+export const hasUnsent = (): boolean => present !== null && present.entries.get().some(({ step }) => step !== 'sent');
 
 function open(): Outbox {
   const { api, chats, files, session } = services();
-  let login = api.forThisLogin();
   const made = new Outbox({
-    get api() {
-      return login;
-    },
+    api: api.forThisLogin(),
     chats,
     me: session.user()?.id ?? 0,
     files,
@@ -40,26 +29,19 @@ function open(): Outbox {
   const stops = [
     session.onLock(() => made.lock()),
     session.state.subscribe(() => {
-      if (!isTheirs(session.user())) return end();
-      if (phase() !== last && phase() === 'ready') {
-        login = api.forThisLogin();
-        void made.unlock();
-      }
+      if (phase() !== last && phase() === 'ready') void made.unlock();
       last = phase();
     }),
     session.onBeforeSignOut(() => made.settled(SIGN_OUT_MS)),
     made.onEvent(({ what, entry }) => {
       if (what === 'failed') tellOfFailure(entry.at.id);
     }),
-    // Nobody was asked whether it may go when the site has ended the session: it waits, sealed, for the same user's return.
-    session.onReset((isLost) => (isLost ? made.lock() : end())),
+    session.onReset(() => {
+      for (const stop of stops) stop();
+      made.close();
+      present = null;
+    }),
   ];
-  end = () => {
-    for (const stop of stops) stop();
-    made.close();
-    present = null;
-    end = () => {};
-  };
   return made;
 }
 
