@@ -123,6 +123,26 @@ test('comments are answered, hidden and deleted, and follow what others do', asy
 
   await button(page, 'Comments').click();
   await button(page, 'New lamps').waitFor();
+  // A failure is told once, and not again with every step of the wheel.
+  control.rule({ path: '/me/media', times: 0, status: 500 });
+  await button(page, 'New lamps').hover();
+  const list = button(page, 'New lamps').locator('../..');
+  const scroll = (by: number) =>
+    list.evaluate(async (box, top) => {
+      box.scrollBy({ top });
+      // The page hears of it before the next picture is drawn.
+      for (let pictures = 0; pictures < 2; pictures++) await new Promise(requestAnimationFrame);
+    }, by);
+  await scroll(9000);
+  (await shop.app.boxes.next()).answer('OK');
+  await shop.app.caughtUp();
+  const asked = () => control.log().filter(({ path }) => path.includes('/me/media')).length;
+  const before = asked();
+  for (let steps = 0; steps < 5; steps++) await scroll(-20);
+  await shop.app.caughtUp();
+  expect(asked()).toBe(before);
+  control.clearRules();
+  await scroll(-9000);
   // The first page doesn't fill a window like this, so nobody could scroll to the next one.
   await page.setViewportSize({ width: 620, height: 1700 });
   await expect.poll(() => button(page, 'Old lamps').count()).toBe(29);

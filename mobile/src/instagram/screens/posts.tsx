@@ -26,12 +26,13 @@ export function Posts({ session, navigation }: { session: IgSession; navigation:
       store.applyMedia(await backend.ownMedia(cursor), cursor === null ? 'latest' : 'older');
     } catch (error) {
       sayWhy(session, error);
+      throw error;
     } finally {
       loading.current = false;
       setBusy(false);
     }
   };
-  useEffect(() => void load(null), [session]);
+  useEffect(() => void load(null).catch(() => {}), [session]);
   const end = useMore(async () => store.mediaCursor !== null && load(store.mediaCursor), posts);
   if (posts.length === 0) return <NoRows loading={busy} text={t('ig_comments_empty')} />;
   return (
