@@ -155,12 +155,16 @@ test('comments are answered, hidden and deleted, and follow what others do', asy
   };
   await act('How much?', 'Reply');
   await page.keyboard.type('Forty');
+  // Whoever were told of this failure would take the reply for lost, and send it again.
+  control.rule({ method: 'GET', path: '/500/comments', status: 500 });
   await page.keyboard.press('Enter');
-  await shows(screen, 'Forty');
-  expect(first.replies.map(({ text }) => text)).toEqual(['Forty']);
+  await expect.poll(() => first.replies.map(({ text }) => text)).toEqual(['Forty']);
+  await screen.getByRole('textbox').waitFor({ state: 'detached' });
 
   control.comment('marco_v', 'annas.shop', '500', 'Buy followers here');
   await shows(screen, 'Buy followers here');
+  await shows(screen, 'Forty');
+  expect(shop.app.boxes.waiting).toEqual([]);
   await act('Buy followers here', 'Hide');
   await shows(screen, 'Hidden');
   await act('Buy followers here', 'Delete');

@@ -80,13 +80,18 @@ function Comments({ session, mediaId }: { session: IgSession; mediaId: string })
   const [answer, setAnswer] = useState<Answer | null>(null);
   const focused = useIsFocused();
 
-  const reload = () => reloadComments(session, mediaId).catch((error) => sayWhy(session, error));
-  useEffect(() => void reload().finally(() => setLoaded(true)), [session, mediaId]);
+  useEffect(() => {
+    void reloadComments(session, mediaId)
+      .catch((error) => sayWhy(session, error))
+      .finally(() => setLoaded(true));
+  }, [session, mediaId]);
+  // What nobody asked for fails in silence: the next one brings it.
+  const refresh = () => void reloadComments(session, mediaId).catch(() => {});
   useEffect(() => {
     if (!focused) return;
     return services().realtime.onInstagram((payload) => {
       const event = parseRelayEvent(payload);
-      if (event?.kind === 'comment' && event.account === account.igId) void reload();
+      if (event?.kind === 'comment' && event.account === account.igId) refresh();
     });
   }, [focused, session, mediaId]);
 
@@ -133,7 +138,7 @@ function Comments({ session, mediaId }: { session: IgSession; mediaId: string })
           session={session}
           answer={answer}
           onClose={() => setAnswer(null)}
-          onSent={reload}
+          onSent={refresh}
         />
       )}
       <ActionMenu visible={menu !== null} title={menu?.title} items={menu?.items ?? []} onClose={() => setMenu(null)} />
@@ -184,7 +189,7 @@ interface ReplyBarProps {
   session: IgSession;
   answer: Answer;
   onClose: () => void;
-  onSent: () => unknown;
+  onSent: () => void;
 }
 
 function ReplyBar({ session, answer: { comment, action }, onClose, onSent }: ReplyBarProps) {
