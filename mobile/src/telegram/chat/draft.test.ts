@@ -5,6 +5,10 @@ import { type td, TdClient, TgAccount, type TdRecord, voiceContent } from '../..
 import type { TgRecording } from '../voice/recording';
 import { TgDraft } from './draft';
 
+/** Tells the page that the app is about to end. */
+let leave: () => void;
+vi.mock('../../desktop/leaving', () => ({ onLeaving: (listener: () => void) => ((leave = listener), () => {}) }));
+
 const CHAT = 7;
 const formatted = (text: string, entities: td.textEntity[] = []) => make('formattedText', { text, entities });
 const message = (id: number, content: td.MessageContent) => make('message', { id, chat_id: CHAT, is_outgoing: true, content });
@@ -93,6 +97,25 @@ test('what is being sent does not come back when the chat is opened again', asyn
   await release();
   await sending;
   expect(text()).toBe('another');
+});
+
+test('what has not gone out yet when the app ends is the draft again', async () => {
+  const { draft, type, take, rules, release } = writing();
+  draft.open();
+  await vi.advanceTimersByTimeAsync(0);
+  const drafts = () => take().map(({ draft_message }) => (draft_message as { content: { text: td.formattedText } }).content.text.text);
+  type('sent');
+  rules.parseMarkdown = 'hold';
+  const sending = draft.send();
+  leave();
+  type('and typed on');
+  leave();
+  expect(drafts()).toEqual(['sent', 'sent\n\nand typed on']);
+  await release();
+  await sending;
+  take();
+  leave();
+  expect(drafts()).toEqual(['and typed on']);
 });
 
 test('a refused recording answers what it answered before, be it nothing', async () => {

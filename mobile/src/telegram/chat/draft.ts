@@ -115,6 +115,8 @@ export class TgDraft {
   #steps = 0;
   /** Counts what is being sent: until then the library keeps the words as the draft. */
   #sending = 0;
+  /** What has left the field, and not yet the page: if the app ends now, it is the draft again. */
+  readonly #taken = new Set<Kept>();
   #timer: ReturnType<typeof setTimeout> | undefined;
   #open = false;
 
@@ -137,7 +139,7 @@ export class TgDraft {
   open(): () => void {
     this.#open = true;
     void this.#load();
-    const stops = [windowShown.subscribe(() => !windowShown.get() && this.#save()), onLeaving(() => this.#save())];
+    const stops = [windowShown.subscribe(() => !windowShown.get() && this.#save()), onLeaving(() => this.#save([...this.#taken]))];
     return () => {
       for (const stop of stops) stop();
       this.#open = false;
@@ -228,6 +230,7 @@ export class TgDraft {
     try {
       const text = await this.#chat.formatted(trimmed(sent));
       this.#checkLength(text, 'message_text_length_max');
+      this.#taken.delete(sent);
       await this.#chat.sendText(text, { replyTo, ...choice });
       this.saveAgain();
     } catch (failure) {
@@ -246,7 +249,7 @@ export class TgDraft {
   async sendFiles(files: readonly PickedMedia[]): Promise<void> {
     const { replyTo } = this;
     const sent = this.#take();
-    const caption = this.#captionOf(sent);
+    const caption = this.#captionOf(sent).finally(() => this.#taken.delete(sent));
     let left = sent;
     try {
       await sendMedia(uploadsOf(this.#account), this.#target(replyTo), {
@@ -335,11 +338,14 @@ export class TgDraft {
     this.#own = false;
     this.#steps++;
     this.state.set(filled(NOTHING));
-    return { text, entities, context };
+    const taken = { text, entities, context };
+    this.#taken.add(taken);
+    return taken;
   }
 
   /** Above what was typed since. */
   putBack(returned: Kept, failure: unknown): void {
+    this.#taken.delete(returned);
     const old = this.state.get();
     const isEditing = old.context?.kind === 'edit';
     const since = isEditing ? this.#aside : old;
@@ -410,14 +416,17 @@ export class TgDraft {
     this.#timer = setTimeout(() => this.#save(), SAVE_MS);
   }
 
-  #save(): void {
+  #save(taken: readonly Kept[] = []): void {
     clearTimeout(this.#timer);
     const { context, ...written } = this.state.get();
-    if (!this.#changed || context?.kind === 'edit') return;
+    if ((!this.#changed && taken.length === 0) || context?.kind === 'edit') return;
     this.#changed = false;
     this.#own = true;
     // It is saved with the next change, or once the library is back.
-    this.#chat.saveDraft(written, context?.message.id ?? null).catch(() => (this.#changed = true));
+    const answered = context ?? taken[0]?.context;
+    this.#chat
+      .saveDraft([...taken, written].reduce<Written>(joinWritten, NOTHING_WRITTEN), answered?.message.id ?? null)
+      .catch(() => (this.#changed = true));
   }
 }
 
