@@ -114,6 +114,16 @@ test('dropped files answer what is being answered, and leave the words alone; th
   expect(sent.map((request) => ('input_message_contents' in request ? request.input_message_contents.length : 1))).toEqual([10, 1, 1]);
   expect(sent.map(({ reply_to }) => reply_to?.['@type'])).toEqual(Array(3).fill('inputMessageReplyToMessage'));
   expect(JSON.stringify(sent)).not.toContain('Half');
+
+  step('whoever looks at a photo while it is sent goes on seeing it');
+  await drive(app, '/offline');
+  await drop(page, 1);
+  await page.getByTestId('feed').locator('[aria-busy=true]').getByRole('button', { name: 'Photo', exact: true }).click();
+  const picture = page.locator('img[alt="Photo"]');
+  await expect.poll(() => picture.getAttribute('src')).toContain('outgoing');
+  await drive(app, '/online');
+  await expect.poll(() => copies().length).toBe(0);
+  await expect.poll(() => picture.getAttribute('src')).not.toContain('outgoing');
   expect(app.pageErrors).toEqual([]);
 });
 
