@@ -6,6 +6,7 @@ import type { td } from '../../mobile/src/tg-core';
 import type { AppOptions } from '../app';
 import { filesIn } from '../files-in';
 import { inside, press, sees, unlock } from '../person';
+import { devicesOn, watchDevices } from '../recordings';
 import { step } from '../step';
 import { arrived, choose, field, openChat, write } from '../team';
 import { bubble, drive, onTheirWay, startWithMarcus, withTelegram } from './simulated';
@@ -131,8 +132,19 @@ test('a voice message goes as Opus in Ogg with one channel; what is refused wait
   await using started = await startWithMarcus({ ...telegram, microphone: 'tests/fixtures/speech.wav' });
   const { app, page } = started;
   await openChat(page, 'Mira Reed');
-  await press(page, 'Record a voice message (tap)');
-  await page.getByText(/^Recording… [1-9]/).waitFor();
+  const begin = async () => {
+    await press(page, 'Record a voice message (tap)');
+    await page.getByText(/^Recording… [1-9]/).waitFor();
+  };
+  // Nobody is recorded without seeing it, and what was said until then isn't lost.
+  await watchDevices(page);
+  await begin();
+  app.menu('Settings', 'Settings');
+  await expect.poll(() => devicesOn(page)).toEqual([]);
+  await page.keyboard.press('Escape');
+  await page.getByText('Not sent. Tap to retry.').locator('..').getByRole('button', { name: 'Delete' }).click();
+
+  await begin();
   await page.keyboard.type('x');
   await drive(app, '/log');
   await drive(app, '/fail sendMessage');
