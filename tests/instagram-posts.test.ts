@@ -121,6 +121,16 @@ test('comments are answered, hidden and deleted, and follow what others do', asy
   const first = control.comment('lina.k', 'annas.shop', '500', 'How much?');
   await expect.poll(() => site.control.listens('olena')).toBe(true);
 
+  // What couldn't be read isn't said to be empty: neither the posts nor a post's comments.
+  const screen = screenOf(page, 'IgComments').last();
+  const unread = async () => {
+    (await shop.app.boxes.next()).answer('OK');
+    await shows(screen, 'Instagram did not answer. Try again.');
+    await button(screen, 'Back').click();
+  };
+  control.rule({ path: '/me/media', status: 500 });
+  await button(page, 'Comments').click();
+  await unread();
   await button(page, 'Comments').click();
   await button(page, 'New lamps').waitFor();
   // A failure is told once, and not again with every step of the wheel.
@@ -142,13 +152,14 @@ test('comments are answered, hidden and deleted, and follow what others do', asy
   await shop.app.caughtUp();
   expect(asked()).toBe(before);
   control.clearRules();
-  await scroll(-9000);
+  control.rule({ path: '/500/comments', status: 500 });
+  await button(page, 'New lamps').click();
+  await unread();
   // The first page doesn't fill a window like this, so nobody could scroll to the next one.
   await page.setViewportSize({ width: 620, height: 1700 });
   await expect.poll(() => button(page, 'Old lamps').count()).toBe(29);
   await page.setViewportSize({ width: 1200, height: 800 });
   await button(page, 'New lamps').click();
-  const screen = screenOf(page, 'IgComments').last();
   const act = async (text: string, action: string) => {
     await screen.getByText(text, { exact: true }).click();
     await menuItem(page, action).click();
