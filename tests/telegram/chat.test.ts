@@ -132,9 +132,9 @@ test('a voice message goes as Opus in Ogg with one channel; what is refused wait
   await using started = await startWithMarcus({ ...telegram, microphone: 'tests/fixtures/speech.wav' });
   const { app, page } = started;
   await openChat(page, 'Mira Reed');
-  const begin = async () => {
+  const begin = async (seconds = 1) => {
     await press(page, 'Record a voice message (tap)');
-    await page.getByText(/^Recording… [1-9]/).waitFor();
+    await page.getByText(RegExp(`^Recording… [${seconds}-9]`)).waitFor();
   };
   // Nobody is recorded without seeing it, and what was said until then isn't lost.
   await watchDevices(page);
@@ -171,6 +171,18 @@ test('a voice message goes as Opus in Ogg with one channel; what is refused wait
   }, ogg.toString('base64'));
   expect([ogg.subarray(0, 4).toString(), channels]).toEqual(['OggS', 1]);
   expect(seconds).toBeGreaterThan(0.9);
+
+  // Whoever listens at once hears it through, and can do so again, although its copy goes meanwhile.
+  await begin(5);
+  await press(page, 'Send');
+  const own = page.getByTestId('feed').getByRole('article', { name: /^You, .*Voice message/ });
+  await expect.poll(() => own.count()).toBe(2);
+  const sound = (name: string) => own.last().getByRole('button', { name });
+  await sound('Play').click();
+  await sound('Pause').waitFor();
+  await expect.poll(() => onTheirWay(app)).toEqual([]);
+  await sound('Play').click();
+  await sound('Pause').waitFor();
 });
 
 test('a long chat goes far back and on to its end without a hole', async () => {
