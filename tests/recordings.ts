@@ -36,27 +36,6 @@ export async function olenaInPlans(options: AppOptions = {}) {
 /** The decrypted files of this kind that lie on the disk. */
 export const decrypted = (app: App, ending: string): string[] => filesIn(app.profile).filter((name) => name.endsWith(ending));
 
-/** From now on `devicesOn` knows what the page opens. */
-export const watchDevices = (page: Page): Promise<void> =>
-  page.evaluate(() => {
-    const { mediaDevices } = navigator;
-    const open = mediaDevices.getUserMedia.bind(mediaDevices);
-    const tracks: MediaStreamTrack[] = [];
-    Object.assign(window, { tracks });
-    mediaDevices.getUserMedia = async (wish) => {
-      const stream = await open(wish);
-      tracks.push(...stream.getTracks());
-      return stream;
-    };
-  });
-
-export const devicesOn = (page: Page): Promise<string[]> =>
-  page.evaluate(() =>
-    (window as unknown as { tracks: MediaStreamTrack[] }).tracks
-      .flatMap((track) => (track.readyState === 'live' ? track.kind : []))
-      .toSorted(),
-  );
-
 /** How loud a file is in each 50 ms, as the browser decodes it. */
 export const loudness = (page: Page, file: Uint8Array): Promise<number[]> =>
   page.evaluate(
