@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { createRandom } from '../../../standins/site/demo/random';
 import { SHOP } from '../../../standins/instagram/fixture';
 import { connectedShop } from '../../../tests/connected-shop';
 import { reloadComments, runCommentAction } from './comment-actions';
@@ -9,16 +10,6 @@ const ROUNDS = 150;
 const [LINA, MARCO] = ['lina.k', 'marco_v'];
 /** How many seconds this computer's clock is ahead. */
 const CLOCKS = [0, 300, -4000];
-
-/** The same numbers for the same round, so that one that fails can be looked at again. */
-function chance(seed: number) {
-  let state = seed * 7919 + 1;
-  const below = (count: number) => {
-    state = (Math.imul(state, 1_103_515_245) + 12_345) & 0x7fffffff;
-    return (state >> 8) % count;
-  };
-  return { below, once: (in_: number) => below(in_) === 0 };
-}
 
 const jpeg = (name: string) => new Uint8Array([0xff, 0xd8, 0xff, 0xe0, ...Buffer.from(name)]);
 
@@ -45,7 +36,7 @@ test(`everything reaches Instagram once through ${ROUNDS} random rounds, by what
   let at = shop.open();
 
   for (let round = 0; round < ROUNDS; round++) {
-    const { below, once } = chance(round);
+    const { below, once } = createRandom(round);
     if (round % 50 === 0) at = shop.open(CLOCKS[round / 50]! * 1000);
     const { session, sync } = at;
     const { backend, store } = session;
