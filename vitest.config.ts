@@ -42,7 +42,7 @@ export default defineConfig({
           name: 'app',
           globalSetup: ['tests/build-first.ts'],
           sequence: { groupOrder: 1 },
-          include: ['tests/**/*.test.ts'],
+          include: ['tests/**/*.test.{ts,tsx}'],
           exclude: [...exclude, ...alone],
           ...limits,
           ...accidents,
