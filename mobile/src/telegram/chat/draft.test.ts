@@ -15,7 +15,7 @@ const message = (id: number, content: td.MessageContent) => make('message', { id
 const textMessage = (id: number, text: td.formattedText) => message(id, make('messageText', { text }));
 
 /** An account whose library answers like this; "refuse" makes it refuse, "hold" lets a request wait. */
-function writing(stored?: string) {
+function writing(stored?: string, messages: td.message[] = []) {
   const asked: TdRecord[] = [];
   const rules: Record<string, 'refuse' | 'hold'> = {};
   const held: (() => void)[] = [];
@@ -28,7 +28,7 @@ function writing(stored?: string) {
     const answer = () => {
       if (rules[type] === 'refuse') reply({ '@type': 'error', code: 400, message: 'NO' });
       else if (type === 'parseMarkdown') reply(formatted(request.text.text.replaceAll('__', ''), request.text.entities));
-      else reply({ '@type': 'ok', ...draft });
+      else reply({ '@type': 'ok', messages, ...draft });
     };
     if (/^(send|edit|set)/.test(type)) asked.push(request);
     if (rules[type] === 'hold') held.push(answer);
@@ -116,6 +116,29 @@ test('what has not gone out yet when the app ends is the draft again', async () 
   take();
   leave();
   expect(drafts()).toEqual(['and typed on']);
+});
+
+test('what has gone out although the library was lost is not sent again', async () => {
+  for (const [kept, since, left] of [
+    ['Two cups', '', ''],
+    ['Two cups', 'And a biscuit', 'And a biscuit'],
+    ['Three cups', '', 'Two cups'],
+  ]) {
+    const { draft, type, rules, text, account } = writing();
+    draft.open();
+    await vi.advanceTimersByTimeAsync(0);
+    rules.sendMessage = 'hold';
+    type('Two cups');
+    const sending = draft.send();
+    await vi.advanceTimersByTimeAsync(0);
+    type(since!);
+    account.client.close();
+    await sending;
+    expect(text()).toMatch(/^Two cups/);
+    draft.follow(writing(undefined, [textMessage(5, formatted(kept!))]).account);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(text()).toBe(left);
+  }
 });
 
 test('a refused recording answers what it answered before, be it nothing', async () => {

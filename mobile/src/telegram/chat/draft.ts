@@ -8,6 +8,7 @@ import {
   asFormatted,
   ChatHistory,
   copyInto,
+  cut,
   dropUpload,
   type HistorySource,
   joinWritten,
@@ -17,6 +18,7 @@ import {
   sendMedia,
   sendUpload,
   type td,
+  TdClosedError,
   type TgAccount,
   type TgSendOptions,
   type TgSendTarget,
@@ -117,6 +119,8 @@ export class TgDraft {
   #sending = 0;
   /** What has left the field, and not yet the page: if the app ends now, it is the draft again. */
   readonly #taken = new Set<Kept>();
+  /** Handed over as the library was lost: if it has gone out all the same, then as a message after this one. */
+  #doubtful: { sent: Kept; text: string; after: number } | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #open = false;
 
@@ -133,6 +137,23 @@ export class TgDraft {
     this.#chat = new ChatHistory(account.client, chatId, source);
     // A library that is lost may not have written down the last that it was told.
     if (this.#changed || (this.#own && this.state.get().text !== '')) this.#touch();
+    void this.#lookForSent();
+  }
+
+  /** Takes words out of the field again that have gone out after all. */
+  async #lookForSent(): Promise<void> {
+    const doubtful = this.#doubtful;
+    if (!doubtful) return;
+    this.#doubtful = null;
+    const { sent, text, after } = doubtful;
+    const newest = await this.#chat.page(0, 0, 10).catch(() => []);
+    if (!newest.some(({ id, is_outgoing, content }) => id > after && is_outgoing && writtenOf(content)?.text === text)) return;
+    const { context, ...written } = this.state.get();
+    const isThere = written.text === sent.text || written.text.startsWith(`${sent.text}\n\n`);
+    if (!isThere || context?.kind === 'edit') return;
+    const since = trimmed(cut(written, sent.text.length, written.text.length));
+    this.state.set(filled({ ...since, context: context === sent.context ? null : context }));
+    this.#touch();
   }
 
   /** Its screen is there until the returned function is called. */
@@ -227,14 +248,18 @@ export class TgDraft {
     if (context?.kind === 'edit') return this.#saveEdit(context);
     if (written.trim() === '') return;
     const sent = this.#take();
+    const after = this.#account.chats.chats.get(this.#chat.chatId)?.last_message?.id ?? 0;
+    let gone: string | null = null;
     try {
       const text = await this.#chat.formatted(trimmed(sent));
       this.#checkLength(text, 'message_text_length_max');
       this.#taken.delete(sent);
+      gone = text.text;
       await this.#chat.sendText(text, { replyTo, ...choice });
       this.saveAgain();
     } catch (failure) {
       this.putBack(sent, failure);
+      if (failure instanceof TdClosedError && gone !== null) this.#doubtful = { sent, text: gone, after };
     } finally {
       this.#sending--;
     }
