@@ -110,6 +110,8 @@ it(`brings everything to the site once, in order and from its author, through ${
       if (once(8)) {
         await pause(below(4));
         computer.changeUser();
+        // What had failed by then goes with its author, too.
+        for (const written of sendings.values()) if (written.end === 'failed') delete written.end;
         sendings.clear();
       }
     }
