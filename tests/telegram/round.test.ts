@@ -30,6 +30,11 @@ test('a round video goes square in H.264, once Telegram takes it; without that n
 
   await watchDevices(page);
   await openRoute(page, 'TgRecordRound', params);
+  await expect.poll(() => devicesOn(page)).toEqual(['audio', 'video']);
+  // Nobody is filmed without seeing it.
+  app.menu('Settings', 'Settings');
+  await expect.poll(() => devicesOn(page)).toEqual([]);
+  await page.keyboard.press('Escape');
   await press(page, 'Record');
   await page.getByText(/^Recording… 0:(0[2-9]|[1-5]\d)$/).waitFor();
   await drive(app, '/fail sendMessage');
