@@ -1,11 +1,10 @@
 /** What the stories about voice and round messages share. */
 import type { Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
-import { Colleague } from '../standins/site/colleague';
 import { addUser } from '../standins/site/state';
 import { startApp, type App, type AppOptions } from './app';
 import { filesIn } from './files-in';
-import { PASSWORD, signIn, siteWithOlena } from './person';
+import { colleagueAt, PASSWORD, signIn, siteWithOlena } from './person';
 import { field, openChat } from './team';
 
 /** Olena at the window, with the chat "Plans" open that Marcus has made. Everything ends with the test. */
@@ -17,14 +16,7 @@ export async function olenaInPlans(options: AppOptions = {}) {
   onTestFinished(() => app[Symbol.asyncDispose]());
   const { page } = app;
   await signIn(page, site);
-  const { port, publicOrigin } = site;
-  const marcus = await Colleague.signIn({
-    port,
-    publicOrigin,
-    login: 'marcus',
-    password: PASSWORD,
-    code: () => site.control.code('marcus'),
-  });
+  const marcus = await colleagueAt(site, 'marcus');
   onTestFinished(() => marcus.close());
   const chat = await marcus.newGroup('Plans', ['olena']);
   await openChat(page, 'Plans');

@@ -76,5 +76,4 @@ export const desktopNav = (pane: StackRef): Nav => ({
     // The pane hands on what belongs to another region.
     if (makeWay({ name })) pane.navigate(name, params);
   },
-  shows: screenExists,
 });
