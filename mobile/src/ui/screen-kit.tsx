@@ -184,17 +184,19 @@ export function Form({ title, onSubmit, ready, busy, error, kind = 'primary', pi
 /** The one way a screen runs an action: shows it as busy, and a failure as text until the next try. */
 export function useAction() {
   const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  // Put into words at each drawing, so that it follows the language.
+  const [problem, setProblem] = useState<{ text: () => string } | null>(null);
+  const setError = useCallback((text: () => string) => setProblem({ text }), []);
   const run = useCallback(async (action: () => Promise<unknown>) => {
     setBusy(true);
-    setError(null);
+    setProblem(null);
     try {
       await action();
     } catch (failure) {
-      setError(errorText(failure));
+      setError(() => errorText(failure));
     } finally {
       setBusy(false);
     }
   }, []);
-  return { busy, error, run, setError };
+  return { busy, error: problem && problem.text(), run, setError };
 }
