@@ -79,8 +79,9 @@ export function Field({ label, onText, rows = 1, ...input }: FieldProps) {
 export type ButtonKind = 'primary' | 'secondary' | 'danger' | 'link';
 
 const looks = (colors: Palette): Record<ButtonKind, { fill: string; hovered?: string; color: string; border?: string }> => ({
-  primary: { fill: colors.accentFill, color: colors.onAccent },
-  danger: { fill: colors.dangerFill, color: colors.onAccent },
+  // Contrast themes take the fill away and show the edge.
+  primary: { fill: colors.accentFill, color: colors.onAccent, border: 'transparent' },
+  danger: { fill: colors.dangerFill, color: colors.onAccent, border: 'transparent' },
   secondary: { fill: colors.panel, hovered: colors.hover, color: colors.text, border: colors.line },
   link: { fill: 'transparent', hovered: colors.hover, color: colors.accentText },
 });
