@@ -100,7 +100,7 @@ export const PreviewText = ({ color, children }: { color: string; children?: Rea
 
 /** A small icon that says something by itself. */
 export const RowMark = ({ icon, label, color }: { icon: IconName; label: string; color: string }) => (
-  <span role="img" aria-label={label} title={label} style={{ flex: 'none', display: 'flex' }}>
+  <span role="img" aria-label={label} aria-description="" title={label} style={{ flex: 'none', display: 'flex' }}>
     <Icon name={icon} size={14} color={color} />
   </span>
 );
