@@ -101,7 +101,7 @@ test('who only listens learns who wrote or called, what and when, and nothing th
     .first()
     .textContent();
   const calls = await heard(page, '[data-testid=calls]', 'button');
-  expect(calls.slice(0, 2)).toEqual([`Marcus; ${missed!.replace(/\d\d:\d\d/, 'TIME')}`, 'Call back; Call back']);
+  expect(calls.slice(0, 2)).toEqual([`Marcus; ${missed!.replace(/\d\d:\d\d/, 'TIME')}`, 'Call back']);
   expect(app.pageErrors).toEqual([]);
 });
 
@@ -147,5 +147,57 @@ test('films rest for whoever wants less motion, dialogs say their names, and con
   expect(await drawn(voice.locator('.level').last(), 'backgroundColor')).toBe(text);
   const entries = page.getByRole('menuitem');
   expect([await drawn(entries.first(), 'outlineStyle'), await drawn(entries.last(), 'outlineStyle')]).toEqual(['solid', 'none']);
+  await page.keyboard.press('Escape');
+
+  const ring = (name: string) => drawn(button(page, name).locator('div').first(), 'outlineStyle');
+  expect([await ring('Post a story'), await ring('Gwen Hartley')]).toEqual(['none', 'solid']);
+  await press(page, 'Search in this chat');
+  await page.keyboard.type('the good butter');
+  await page.getByTestId('right-panel').getByText('the good butter', { exact: true }).click();
+  const found = messages.filter({ hasText: 'the good butter' }).last();
+  await expect.poll(() => drawn(found, 'outlineStyle')).toBe('solid');
+  expect(await drawn(messages.last(), 'outlineStyle')).toBe('none');
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('whoever has only the keyboard never loses it', async () => {
+  await using started = await startWithMarcus(withTelegram('keyboard-only'));
+  const { app, page } = started;
+  const has = (element: Locator) => element.and(page.locator(':focus')).waitFor();
+  const enter = async (control: Locator) => {
+    await control.focus();
+    await page.keyboard.press('Enter');
+  };
+  const heading = (name: string) => page.getByRole('heading', { name, exact: true });
+
+  await enter(button(page, 'Calls'));
+  await has(heading('Calls'));
+  await enter(button(page, 'Back to the chats'));
+  await has(button(page, 'Calls'));
+  await enter(button(page, 'Post a story'));
+  await has(heading('Post a story'));
+
+  await enter(
+    page
+      .getByTestId('chat-list')
+      .getByRole('button', { name: /^Mira Reed/ })
+      .first(),
+  );
+  const chat = screenOf(page, 'TgChat');
+  await has(chat.getByLabel('Message', { exact: true }));
+  await drive(app, '/say Mira In the end ||the dog lives||');
+  const newest = chat.getByRole('article', { name: 'In the end •••' });
+  await enter(button(newest, 'Tap to reveal'));
+  await has(newest.getByText('the dog lives', { exact: true }));
+  await newest.focus();
+  const old = chat.getByRole('article', { name: 'What was the name of that quarry?' });
+  await expect.poll(() => page.keyboard.press('PageUp').then(() => old.count())).toBe(1);
+  await has(newest);
+
+  await enter(page.getByTestId('chat-list').getByRole('button', { name: /^Leeds in pictures Photo/ }));
+  const poll = page.getByRole('article', { name: 'Which one goes on the calendar?' });
+  await enter(button(poll, 'Retract vote'));
+  await has(poll);
+  expect(await poll.evaluate((message) => getComputedStyle(message).outlineStyle)).toBe('solid');
   expect(app.pageErrors).toEqual([]);
 });
