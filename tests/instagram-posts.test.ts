@@ -137,12 +137,16 @@ test('comments are answered, hidden and deleted, and follow what others do', asy
   await page.keyboard.type('Forty');
   await page.keyboard.press('Enter');
   await shows(screen, 'Forty');
+  await screen
+    .getByRole('button', { name: /How much\?$/ })
+    .and(page.locator(':focus'))
+    .waitFor();
   expect(first.replies.map(({ text }) => text)).toEqual(['Forty']);
 
   control.comment('marco_v', 'annas.shop', '500', 'Buy followers here');
   await shows(screen, 'Buy followers here');
   await act('Buy followers here', 'Hide');
-  await shows(screen, 'Hidden');
+  await screen.getByRole('button', { name: /Hidden Buy followers here$/ }).waitFor();
   await act('Buy followers here', 'Delete');
   (await shop.app.boxes.next()).answer('Delete');
   await expect.poll(() => posts()[0]!.comments.length).toBe(1);
