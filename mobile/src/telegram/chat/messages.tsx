@@ -104,14 +104,16 @@ export function Messages({ chat, commands, onLink }: MessagesProps) {
       <StickyDay day={day} />
       {loading && opened.number === 0 && <LateSpinner />}
       <EarlierMessages chat={chat} />
-      <Announcer latest={hasNewer ? null : latestOf(chat, messages.at(-1))} />
+      <Announcer latest={hasNewer ? null : latestOf(chat, rows.at(-1))} />
     </Wallpaper>
   );
 }
 
 /** The newest message of somebody else as it is read out. */
-function latestOf({ account }: OpenTgChat, message: td.message | undefined) {
-  if (!message) return null;
+function latestOf({ account }: OpenTgChat, row: TgFeedRow | undefined) {
+  if (row?.kind !== 'item') return null;
+  // The first picture of an album holds its words.
+  const message = entryMessages(row.item)[0]!;
   const text = message.is_outgoing ? '' : `${senderName(account, message.sender_id)}: ${lineOf(account, message)}`;
   return { key: message.id, text };
 }
