@@ -53,11 +53,14 @@ test('who only listens learns who wrote or called, what and when, and nothing th
   await chats.getByText('Mira Reed', { exact: true }).first().click();
   const chat = screenOf(page, 'TgChat');
   await chat.getByRole('article').first().waitFor();
+  await drive(app, '/album Mira Three of them');
+  await announces(chat, 'Mira Reed: Photo · Three of them');
   await drive(app, '/say Mira In the end ||the **dog** lives||');
   await announces(chat, 'Mira Reed: In the end •••');
   await choose(chat.getByRole('article', { name: 'In the end' }), 'Reply');
   await write(chat, 'Phew');
   expect((await heard(page, '[data-route=TgChat]', 'heading'))[0]).toBe('Mira Reed');
+  expect((await heard(page, '[data-testid=chat-header]', 'button'))[0]).toBe('Mira Reed Telegram · not end-to-end encrypted online');
   expect((await heard(page, '[data-route=TgChat]', 'article')).slice(-2)).toEqual([
     'Mira Reed, TIME, In the end •••; Reply',
     'You, TIME, Phew; Reply',
@@ -102,6 +105,12 @@ test('who only listens learns who wrote or called, what and when, and nothing th
     .textContent();
   const calls = await heard(page, '[data-testid=calls]', 'button');
   expect(calls.slice(0, 2)).toEqual([`Marcus; ${missed!.replace(/\d\d:\d\d/, 'TIME')}`, 'Call back']);
+
+  // In a narrow window the pictures stand alone.
+  await press(page, 'Back to the chats');
+  await page.getByRole('tab', { name: /Marcus Reed/ }).click();
+  await app.resize(420, 800);
+  await button(chats, 'Reeds and roots Telegram · not end-to-end encrypted 3').waitFor();
   expect(app.pageErrors).toEqual([]);
 });
 
@@ -184,7 +193,8 @@ test('whoever has only the keyboard never loses it', async () => {
       .first(),
   );
   const chat = screenOf(page, 'TgChat');
-  await has(chat.getByLabel('Message', { exact: true }));
+  const composer = chat.getByLabel('Message', { exact: true });
+  await has(composer);
   await drive(app, '/say Mira In the end ||the dog lives||');
   const newest = chat.getByRole('article', { name: 'In the end •••' });
   await enter(button(newest, 'Tap to reveal'));
@@ -193,6 +203,11 @@ test('whoever has only the keyboard never loses it', async () => {
   const old = chat.getByRole('article', { name: 'What was the name of that quarry?' });
   await expect.poll(() => page.keyboard.press('PageUp').then(() => old.count())).toBe(1);
   await has(newest);
+
+  await composer.focus();
+  await drive(app, '/call Mira');
+  await enter(button(page.getByTestId('telegram-call'), 'Decline'));
+  await has(composer);
 
   await enter(page.getByTestId('chat-list').getByRole('button', { name: /^Leeds in pictures Photo/ }));
   const poll = page.getByRole('article', { name: 'Which one goes on the calendar?' });
