@@ -199,20 +199,32 @@ test('whoever has only the keyboard never loses it', async () => {
   const newest = chat.getByRole('article', { name: 'In the end •••' });
   await enter(button(newest, 'Tap to reveal'));
   await has(newest.getByText('the dog lives', { exact: true }));
+  await composer.focus();
+  await drive(app, '/call Mira');
+  await enter(button(page.getByTestId('telegram-call'), 'Decline'));
+  await has(composer);
+  const declined = chat.getByRole('article', { name: /Call$/ }).last();
+  await declined.waitFor();
+
+  await composer.fill('Hello? (fail)');
+  await page.keyboard.press('Enter');
+  await chat.getByRole('status').getByText('Not sent. Tap to retry.').waitFor({ state: 'attached' });
+  await enter(button(chat, 'Not sent. Tap to retry.'));
+  await has(chat.getByRole('article', { name: 'Hello? (sent)' }));
+  await page.keyboard.press('Enter');
+  await enter(page.getByRole('menuitem', { name: 'Delete', exact: true }));
+  (await app.boxes.next()).answer('Delete for everyone');
+  await has(declined);
+
   await newest.focus();
   const old = chat.getByRole('article', { name: 'What was the name of that quarry?' });
   await expect.poll(() => page.keyboard.press('PageUp').then(() => old.count())).toBe(1);
   await has(newest);
 
-  await composer.focus();
-  await drive(app, '/call Mira');
-  await enter(button(page.getByTestId('telegram-call'), 'Decline'));
-  await has(composer);
-
   await enter(page.getByTestId('chat-list').getByRole('button', { name: /^Leeds in pictures Photo/ }));
   const poll = page.getByRole('article', { name: 'Which one goes on the calendar?' });
   await enter(button(poll, 'Retract vote'));
   await has(poll);
-  expect(await poll.evaluate((message) => getComputedStyle(message).outlineStyle)).toBe('solid');
+  await expect.poll(() => poll.evaluate((message) => getComputedStyle(message).outlineStyle)).toBe('solid');
   expect(app.pageErrors).toEqual([]);
 });

@@ -14,6 +14,7 @@ import { Wallpaper } from '../../ui/wallpaper';
 import { LateSpinner } from '../late-spinner';
 import { Sponsored, useSponsored, type SponsoredMessage } from '../sponsored/sponsored';
 import { tgGroupable, tgRows, type TgFeedRow } from './entries';
+import { failureOf } from './failure';
 import { MessageView, type MessageViewProps } from './message-view';
 import { lineOf, senderName } from './names';
 import type { OpenTgChat } from './open-chat';
@@ -109,12 +110,15 @@ export function Messages({ chat, commands, onLink }: MessagesProps) {
   );
 }
 
-/** The newest message of somebody else as it is read out. */
+/** The newest message of somebody else as it is read out, or that the own one wasn't sent. */
 function latestOf({ account }: OpenTgChat, row: TgFeedRow | undefined) {
   if (row?.kind !== 'item') return null;
   // The first picture of an album holds its words.
-  const message = entryMessages(row.item)[0]!;
-  const text = message.is_outgoing ? '' : `${senderName(account, message.sender_id)}: ${lineOf(account, message)}`;
+  const messages = entryMessages(row.item);
+  const message = messages[0]!;
+  const text = message.is_outgoing
+    ? (failureOf(messages)?.text ?? '')
+    : `${senderName(account, message.sender_id)}: ${lineOf(account, message)}`;
   return { key: message.id, text };
 }
 
