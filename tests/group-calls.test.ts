@@ -33,6 +33,7 @@ test('a group hears and sees each other, wherever its members come from and go t
   const { site, page, olena, marcus, app } = team;
   patient(page);
   await marcus.newGroup('Works', ['olena']);
+  await marcus.newGroup('Lunch', ['olena']);
   await openChat(page, 'Works');
   const loaded = () => page.evaluate(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('livekit')));
   expect(await loaded()).toBe(false);
@@ -64,11 +65,16 @@ test('a group hears and sees each other, wherever its members come from and go t
     member.cut();
     await expect.poll(() => member.isConnected, CONNECTING).toBe(true);
     await moves(tile(page, 'Marcus').locator('video'));
-    // She reads the chat meanwhile, and still hears him.
+
+    step('she reads other chats meanwhile, still hears him, and sees that she is heard');
     await press(page, 'Back to the chat');
     await press(his.page, 'Turn on the microphone');
     await getsSound(page);
     await press(page.getByTestId('group-call-bar'), 'Back to the call');
+    expect(await page.getByTestId('call-elsewhere').count()).toBe(0);
+    await openChat(page, 'Lunch');
+    await press(page, 'Back to the call: Works');
+    await shows(room(page), 'Olena (You)');
 
     step('behind the lock screen she is still in the call, and needs no password to fall silent');
     app.lockScreen();

@@ -39,7 +39,8 @@ test('nobody is named before being announced, and a restart finds everything as 
     if ('chat_id' in update) expect(known).toContain(update.chat_id);
   }
   const [first] = client.of('updateNewChat');
-  await client.ask('toggleChatIsMarkedAsUnread', { chat_id: first!.chat.id, is_marked_as_unread: true });
+  // The last request before the end is done, too, whether or not its answer is heard.
+  void client.ask('toggleChatIsMarkedAsUnread', { chat_id: first!.chat.id, is_marked_as_unread: true }).catch(() => {});
   await client.close();
 
   await using again = new TestClient(client.home);

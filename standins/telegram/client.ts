@@ -156,6 +156,8 @@ export class Client implements TdBareClient {
     return (this.closing ??= this.end());
   }
   private async end(): Promise<void> {
+    // What was asked before is still done.
+    await new Promise(setImmediate);
     for (const timer of this.timers) clearTimeout(timer);
     if (!this.forgotten) this.enter('authorizationStateClosing');
     while (this.sending) await new Promise(setImmediate);

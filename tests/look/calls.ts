@@ -42,6 +42,15 @@ export const callScreens: Record<string, Screen> = {
       shown('call_connecting'),
     ],
   },
+  'call-group-elsewhere': {
+    steps: [
+      ...chat,
+      press('group_call_start'),
+      ({ page }) => page.getByTestId('group-call').waitFor(),
+      openChat('Daniel Okafor'),
+      ({ page }) => page.getByTestId('call-elsewhere').first().waitFor(),
+    ],
+  },
   'call-group-locked': {
     video: true,
     steps: [

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { TdBareClient, TdBinding, TdBoundRecord } from './binding';
 import type { JsonRecord } from './wire';
-import { createWorker } from './worker';
+import { createWorker, LAST_WORDS_MS } from './worker';
 import type { PagePort, ParentPort } from './worker';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
@@ -206,6 +206,10 @@ test('it ends once all clients are closed, and not in good order while one is op
   const page = orderly.open();
   page.say({ t: 'create', n: 1 }, { t: 'create', n: 2 });
   orderly.tell({ type: 'quit' });
+  // What the page said before the end may come after it.
+  page.ask(1, { '@type': 'setChatDraftMessage' });
+  expect(orderly.clients[0]!.asked).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(LAST_WORDS_MS);
   orderly.clients[0]!.end();
   await turn();
   expect(orderly.ended).toEqual([]);
@@ -216,7 +220,7 @@ test('it ends once all clients are closed, and not in good order while one is op
   const hanging = start();
   hanging.open().say({ t: 'create', n: 1 });
   hanging.tell({ type: 'quit' });
-  await vi.advanceTimersByTimeAsync(2499);
+  await vi.advanceTimersByTimeAsync(LAST_WORDS_MS + 2499);
   expect(hanging.ended).toEqual([]);
   await vi.advanceTimersByTimeAsync(1);
   expect(hanging.ended).toEqual([true]);
@@ -225,6 +229,7 @@ test('it ends once all clients are closed, and not in good order while one is op
   const lively = late.open();
   lively.say({ t: 'create', n: 1 });
   late.tell({ type: 'quit' });
+  await vi.advanceTimersByTimeAsync(LAST_WORDS_MS);
   lively.say({ t: 'create', n: 2 });
   late.clients[0]!.end();
   await turn();

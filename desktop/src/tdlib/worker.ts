@@ -9,6 +9,8 @@ export const MAX_CLIENTS = 16;
 /** How long a new page waits for the old one's clients. */
 export const PORT_WAIT_MS = 5000;
 export const QUIT_WAIT_MS = 2500;
+/** The page's last words, such as a half-written text, come by another way than the end does, and may come after it. */
+export const LAST_WORDS_MS = 50;
 
 export interface PagePort {
   on(event: 'message', listener: (message: { data: unknown }) => void): unknown;
@@ -232,6 +234,7 @@ export function createWorker(deps: WorkerDeps) {
   }
 
   async function quit(): Promise<void> {
+    await wait(LAST_WORDS_MS);
     closeAll();
     await Promise.race([Promise.all(closing), wait(QUIT_WAIT_MS)]);
     exit(open.size > 0);

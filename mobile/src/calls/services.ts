@@ -13,6 +13,8 @@ import { GroupCallController } from './group/controller';
 import { livekitRoom } from './group/room';
 import { groupCallSystem, SystemCallRouter } from './router';
 
+const OWN_CALL = 'tsr.call';
+
 export interface CallServicesOptions {
   api: ApiClient;
   chats: ChatService;
@@ -30,6 +32,10 @@ export function createCallServices({ api, chats, session }: CallServicesOptions)
     system: router.for('tsn'),
     media: desktopMedia,
     audio: desktopAudio,
+    memory: {
+      get: () => localStorage.getItem(OWN_CALL),
+      set: (id) => (id === null ? localStorage.removeItem(OWN_CALL) : localStorage.setItem(OWN_CALL, id)),
+    },
     engine: (options) => new CallEngine(options),
     busyElsewhere: () => groupCalls.active(),
     ownedElsewhere: (uuid) => groupCalls.owns(uuid),

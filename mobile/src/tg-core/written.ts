@@ -19,7 +19,7 @@ export function writtenOf(content: td.MessageContent): Written | null {
 }
 
 /** The part from one place to another, with what is left of its formatting. */
-function cut({ text, entities }: Written, from: number, to: number): Written {
+export function cut({ text, entities }: Written, from: number, to: number): Written {
   const left = entities.flatMap((entity) => {
     const offset = Math.max(entity.offset, from);
     const length = Math.min(entity.offset + entity.length, to) - offset;

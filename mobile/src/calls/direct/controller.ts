@@ -15,6 +15,8 @@ export interface CallControllerOptions extends Pick<ConnectorOptions, 'chatKey' 
   system: SystemCalls;
   media: CallMedia;
   audio: typeof desktopAudio;
+  /** Outlives a crash: the call that this device was in. */
+  memory: { get(): string | null; set(id: string | null): void };
   /** The user is in a group call. */
   busyElsewhere(): boolean;
   /** The system's call of this UUID is a group call. */
@@ -85,6 +87,8 @@ export class CallController {
 
   constructor(options: CallControllerOptions) {
     this.#options = options;
+    const crashed = options.memory.get();
+    if (crashed !== null) this.#left = { id: crashed, own: true };
     const dispatch = (event: CallStateEvent) => this.#dispatch(event);
     const state = () => this.state.get();
     this.#devices = new CallDevices({ media: options.media, line: () => this.#connector.engine, state, dispatch });
@@ -164,7 +168,7 @@ export class CallController {
     }
     this.#dispatch({ type: 'placed', call });
     if (this.#isOver()) return this.#finish();
-    this.#taken = true;
+    this.#take(call);
     this.#uuid = ulidToUuid(call.id);
     system.outgoing(this.#uuid, call.peer.name ?? peer.name ?? 'Tessarine', call.video);
     audio.start();
@@ -237,7 +241,7 @@ export class CallController {
       this.#devices.use(local, call.video);
       const record = await this.#accept(call);
       if (!record || !this.#isLive(call)) return;
-      this.#taken = true;
+      this.#take(call);
       this.#options.audio.start();
       this.#apply(record);
     } catch (failure) {
@@ -271,6 +275,11 @@ export class CallController {
       }
     }
     return null;
+  }
+
+  #take({ id }: ServerCall): void {
+    this.#taken = true;
+    this.#options.memory.set(id);
   }
 
   /** Ends the call here at once; the site is told and asked how it ended. */
@@ -372,6 +381,7 @@ export class CallController {
   #release(): void {
     clearInterval(this.#watch);
     this.#uuid = null;
+    if (this.#taken) this.#options.memory.set(null);
     this.#taken = false;
     this.#unsure = false;
     this.#connector.close();

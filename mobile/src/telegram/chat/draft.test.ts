@@ -5,13 +5,17 @@ import { type td, TdClient, TgAccount, type TdRecord, voiceContent } from '../..
 import type { TgRecording } from '../voice/recording';
 import { TgDraft } from './draft';
 
+/** Tells the page that the app is about to end. */
+let leave: () => void;
+vi.mock('../../desktop/leaving', () => ({ onLeaving: (listener: () => void) => ((leave = listener), () => {}) }));
+
 const CHAT = 7;
 const formatted = (text: string, entities: td.textEntity[] = []) => make('formattedText', { text, entities });
 const message = (id: number, content: td.MessageContent) => make('message', { id, chat_id: CHAT, is_outgoing: true, content });
 const textMessage = (id: number, text: td.formattedText) => message(id, make('messageText', { text }));
 
 /** An account whose library answers like this; "refuse" makes it refuse, "hold" lets a request wait. */
-function writing(stored?: string) {
+function writing(stored?: string, messages: td.message[] = []) {
   const asked: TdRecord[] = [];
   const rules: Record<string, 'refuse' | 'hold'> = {};
   const held: (() => void)[] = [];
@@ -24,7 +28,7 @@ function writing(stored?: string) {
     const answer = () => {
       if (rules[type] === 'refuse') reply({ '@type': 'error', code: 400, message: 'NO' });
       else if (type === 'parseMarkdown') reply(formatted(request.text.text.replaceAll('__', ''), request.text.entities));
-      else reply({ '@type': 'ok', ...draft });
+      else reply({ '@type': 'ok', messages, ...draft });
     };
     if (/^(send|edit|set)/.test(type)) asked.push(request);
     if (rules[type] === 'hold') held.push(answer);
@@ -93,6 +97,48 @@ test('what is being sent does not come back when the chat is opened again', asyn
   await release();
   await sending;
   expect(text()).toBe('another');
+});
+
+test('what has not gone out yet when the app ends is the draft again', async () => {
+  const { draft, type, take, rules, release } = writing();
+  draft.open();
+  await vi.advanceTimersByTimeAsync(0);
+  const drafts = () => take().map(({ draft_message }) => (draft_message as { content: { text: td.formattedText } }).content.text.text);
+  type('sent');
+  rules.parseMarkdown = 'hold';
+  const sending = draft.send();
+  leave();
+  type('and typed on');
+  leave();
+  expect(drafts()).toEqual(['sent', 'sent\n\nand typed on']);
+  await release();
+  await sending;
+  take();
+  leave();
+  expect(drafts()).toEqual(['and typed on']);
+});
+
+test('what has gone out although the library was lost is not sent again', async () => {
+  for (const [kept, since, left] of [
+    ['Two cups', '', ''],
+    ['Two cups', 'And a biscuit', 'And a biscuit'],
+    ['Three cups', '', 'Two cups'],
+  ]) {
+    const { draft, type, rules, text, account } = writing();
+    draft.open();
+    await vi.advanceTimersByTimeAsync(0);
+    rules.sendMessage = 'hold';
+    type('Two cups');
+    const sending = draft.send();
+    await vi.advanceTimersByTimeAsync(0);
+    type(since!);
+    account.client.close();
+    await sending;
+    expect(text()).toMatch(/^Two cups/);
+    draft.follow(writing(undefined, [textMessage(5, formatted(kept!))]).account);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(text()).toBe(left);
+  }
 });
 
 test('a refused recording answers what it answered before, be it nothing', async () => {

@@ -8,6 +8,7 @@ import {
   asFormatted,
   ChatHistory,
   copyInto,
+  cut,
   dropUpload,
   type HistorySource,
   joinWritten,
@@ -17,6 +18,7 @@ import {
   sendMedia,
   sendUpload,
   type td,
+  TdClosedError,
   type TgAccount,
   type TgSendOptions,
   type TgSendTarget,
@@ -115,6 +117,10 @@ export class TgDraft {
   #steps = 0;
   /** Counts what is being sent: until then the library keeps the words as the draft. */
   #sending = 0;
+  /** What has left the field, and not yet the page: if the app ends now, it is the draft again. */
+  readonly #taken = new Set<Kept>();
+  /** Handed over as the library was lost: if it has gone out all the same, then as a message after this one. */
+  #doubtful: { sent: Kept; text: string; after: number } | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #open = false;
 
@@ -131,13 +137,30 @@ export class TgDraft {
     this.#chat = new ChatHistory(account.client, chatId, source);
     // A library that is lost may not have written down the last that it was told.
     if (this.#changed || (this.#own && this.state.get().text !== '')) this.#touch();
+    void this.#lookForSent();
+  }
+
+  /** Takes words out of the field again that have gone out after all. */
+  async #lookForSent(): Promise<void> {
+    const doubtful = this.#doubtful;
+    if (!doubtful) return;
+    this.#doubtful = null;
+    const { sent, text, after } = doubtful;
+    const newest = await this.#chat.page(0, 0, 10).catch(() => []);
+    if (!newest.some(({ id, is_outgoing, content }) => id > after && is_outgoing && writtenOf(content)?.text === text)) return;
+    const { context, ...written } = this.state.get();
+    const isThere = written.text === sent.text || written.text.startsWith(`${sent.text}\n\n`);
+    if (!isThere || context?.kind === 'edit') return;
+    const since = trimmed(cut(written, sent.text.length, written.text.length));
+    this.state.set(filled({ ...since, context: context === sent.context ? null : context }));
+    this.#touch();
   }
 
   /** Its screen is there until the returned function is called. */
   open(): () => void {
     this.#open = true;
     void this.#load();
-    const stops = [windowShown.subscribe(() => !windowShown.get() && this.#save()), onLeaving(() => this.#save())];
+    const stops = [windowShown.subscribe(() => !windowShown.get() && this.#save()), onLeaving(() => this.#save([...this.#taken]))];
     return () => {
       for (const stop of stops) stop();
       this.#open = false;
@@ -225,13 +248,18 @@ export class TgDraft {
     if (context?.kind === 'edit') return this.#saveEdit(context);
     if (written.trim() === '') return;
     const sent = this.#take();
+    const after = this.#account.chats.chats.get(this.#chat.chatId)?.last_message?.id ?? 0;
+    let gone: string | null = null;
     try {
       const text = await this.#chat.formatted(trimmed(sent));
       this.#checkLength(text, 'message_text_length_max');
+      this.#taken.delete(sent);
+      gone = text.text;
       await this.#chat.sendText(text, { replyTo, ...choice });
       this.saveAgain();
     } catch (failure) {
       this.putBack(sent, failure);
+      if (failure instanceof TdClosedError && gone !== null) this.#doubtful = { sent, text: gone, after };
     } finally {
       this.#sending--;
     }
@@ -246,7 +274,7 @@ export class TgDraft {
   async sendFiles(files: readonly PickedMedia[]): Promise<void> {
     const { replyTo } = this;
     const sent = this.#take();
-    const caption = this.#captionOf(sent);
+    const caption = this.#captionOf(sent).finally(() => this.#taken.delete(sent));
     let left = sent;
     try {
       await sendMedia(uploadsOf(this.#account), this.#target(replyTo), {
@@ -335,11 +363,14 @@ export class TgDraft {
     this.#own = false;
     this.#steps++;
     this.state.set(filled(NOTHING));
-    return { text, entities, context };
+    const taken = { text, entities, context };
+    this.#taken.add(taken);
+    return taken;
   }
 
   /** Above what was typed since. */
   putBack(returned: Kept, failure: unknown): void {
+    this.#taken.delete(returned);
     const old = this.state.get();
     const isEditing = old.context?.kind === 'edit';
     const since = isEditing ? this.#aside : old;
@@ -410,14 +441,17 @@ export class TgDraft {
     this.#timer = setTimeout(() => this.#save(), SAVE_MS);
   }
 
-  #save(): void {
+  #save(taken: readonly Kept[] = []): void {
     clearTimeout(this.#timer);
     const { context, ...written } = this.state.get();
-    if (!this.#changed || context?.kind === 'edit') return;
+    if ((!this.#changed && taken.length === 0) || context?.kind === 'edit') return;
     this.#changed = false;
     this.#own = true;
     // It is saved with the next change, or once the library is back.
-    this.#chat.saveDraft(written, context?.message.id ?? null).catch(() => (this.#changed = true));
+    const answered = context ?? taken[0]?.context;
+    this.#chat
+      .saveDraft([...taken, written].reduce<Written>(joinWritten, NOTHING_WRITTEN), answered?.message.id ?? null)
+      .catch(() => (this.#changed = true));
   }
 }
 

@@ -13,7 +13,7 @@ import { CallAbove, PaneCall, useCallPhase, useRingsAbove, useWayForCalls } from
 import { handleHotkey } from './hotkey-commands';
 import { listenHotkeys } from './hotkeys';
 import { isPanelInSight, panelFillsPane, shellLayout, usePanelShown } from './layout';
-import { bindNav, nav } from '../nav';
+import { bindNav } from '../nav';
 import { desktopNav, dispatchUnhandled } from './pane';
 import { PanelHost } from './panel';
 import { screenNamed, screensOf } from './registry';
@@ -21,6 +21,7 @@ import { chatKey, openChatOf } from './routes';
 import { comeBack, resetShell, setOpenChat, setScreens, shell, stepAside } from './shell-store';
 import { SettingsHost } from './settings/settings-modal';
 import { isMac } from './shortcuts';
+import { returnToGroupCall } from './sidebar/sidebar-call';
 import { SidebarColumn } from './sidebar/sidebar-column';
 import { Cover, Stack } from '../stack';
 import { useStore } from '../use-store';
@@ -29,14 +30,6 @@ import { coverShown } from '../user-here';
 /** Over a narrow pane the panel would hide half of a form, and the chat that it belongs to is covered anyway. */
 const wantsWholePane = (name: string): boolean =>
   name === 'GroupCall' || (innerWidth < SIZE.panel.besideFrom && name !== 'Chats' && chatKey(name) === null);
-
-/** A group call goes on while the app is locked. After that its user must see that they are in it. */
-function returnToGroupCall(): void {
-  const { call } = services().groupCalls.state.get();
-  if (!call) return;
-  nav.openChat({ kind: 'tsn', id: call.conversation_id });
-  nav.navigate('GroupCall');
-}
 
 /** Everything that reaches the whole window, for as long as its body is there. */
 function wireWindow(onNavigationReady: () => void): () => void {
@@ -60,6 +53,7 @@ function wireWindow(onNavigationReady: () => void): () => void {
     startPointerTracking(),
     listenHotkeys((hotkey) => handleHotkey(navigationRef, hotkey), isMac()),
   ];
+  // A group call goes on while the app is locked. After that its user must see that they are in it.
   returnToGroupCall();
   // A click on a notice may be waiting for the pane.
   onNavigationReady();

@@ -14,6 +14,7 @@ import { useTheme } from '../../../ui/theme';
 import { SIZE, TYPE } from '../../../ui/tokens';
 import { useMoment } from '../../../ui/use-moment';
 import { useStore } from '../../../ui/use-store';
+import { useNarrowWindow } from '../../../ui/window-size';
 import type { ConversationDetail, Member } from '../../messages/records';
 import { rowTitle } from '../../list/row-texts';
 import { placeTitle } from '../../topics/topic-rules';
@@ -32,6 +33,7 @@ export interface ChatTitleProps {
 export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps) {
   useLocale();
   const { panel, text, muted } = useTheme();
+  const narrow = useNarrowWindow();
   const { conversation, typing } = chat;
   const { id, me } = conversation;
   const { chats, calls } = services();
@@ -72,7 +74,8 @@ export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps
           </Text>
         </View>
       }
-      source={<Text style={{ flex: 'none', fontSize: TYPE.meta, fontWeight: 600, color: muted }}>{t('shell_source_ours')}</Text>}
+      // In a narrow window the name needs the room more, and the picture's badge says the same.
+      source={!narrow && <Text style={{ flex: 'none', fontSize: TYPE.meta, fontWeight: 600, color: muted }}>{t('shell_source_ours')}</Text>}
       status={detail && statusOf(detail, member, isTyping, seen)}
       onTitlePress={openInfo}
       actions={

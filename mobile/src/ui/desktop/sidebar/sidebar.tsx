@@ -14,6 +14,7 @@ import { registerSearchField } from '../sidebar-state';
 import { SearchBox } from '../../search-box';
 import { setView, shell, type SidebarView } from '../shell-store';
 import { isMac } from '../shortcuts';
+import { CallElsewhere } from './sidebar-call';
 import { SidebarChats } from './sidebar-chats';
 import { MeFooter } from './sidebar-me';
 
@@ -48,6 +49,7 @@ export function Sidebar({ mode, publishes }: SidebarProps) {
           search={mode === 'full' && <SearchField value={query} onChange={setQuery} />}
         />
       )}
+      <CallElsewhere mode={mode} />
       <MeFooter mode={mode} />
     </View>
   );
