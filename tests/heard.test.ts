@@ -195,6 +195,7 @@ test('whoever has only the keyboard never loses it', async () => {
   const chat = screenOf(page, 'TgChat');
   const composer = chat.getByLabel('Message', { exact: true });
   await has(composer);
+  await chat.getByRole('article').first().waitFor();
   await drive(app, '/say Mira In the end ||the dog lives||');
   const newest = chat.getByRole('article', { name: 'In the end •••' });
   await enter(button(newest, 'Tap to reveal'));
@@ -210,7 +211,9 @@ test('whoever has only the keyboard never loses it', async () => {
   await page.keyboard.press('Enter');
   await chat.getByRole('status').getByText('Not sent. Tap to retry.').waitFor({ state: 'attached' });
   await enter(button(chat, 'Not sent. Tap to retry.'));
-  await has(chat.getByRole('article', { name: 'Hello? (sent)' }));
+  const sent = chat.getByRole('article', { name: 'Hello? (sent)' });
+  await has(sent);
+  await arrived(sent);
   await page.keyboard.press('Enter');
   await enter(page.getByRole('menuitem', { name: 'Delete', exact: true }));
   (await app.boxes.next()).answer('Delete for everyone');
