@@ -34,6 +34,16 @@ const doors = (files, patterns, paths = []) => ({
   rules: { 'no-restricted-imports': ['error', { patterns: [standins, ...patterns], paths }] },
 });
 
+const onlyTheHost = {
+  name: 'electron',
+  importNames: ['ipcMain'],
+  message: 'Only bridge-host registers channels: add an operation to `BridgeDeps`.',
+};
+const diskAsItIs = {
+  name: 'node:fs/promises',
+  allowTypeImports: true,
+  message: "The runtime's own `fs` takes a user's file named *.asar for a folder: use files/disk.",
+};
 const shellKnowsNoPage = { regex: '(^|/)mobile/', message: 'The shell knows nothing of the page: it takes plain values over the bridge.' };
 
 export default {
@@ -60,11 +70,8 @@ export default {
     'react/exhaustive-deps': 'off',
   },
   overrides: [
-    doors(
-      ['desktop/src/**'],
-      [shellKnowsNoPage],
-      [{ name: 'electron', importNames: ['ipcMain'], message: 'Only bridge-host registers channels: add an operation to `BridgeDeps`.' }],
-    ),
+    doors(['desktop/src/**'], [shellKnowsNoPage], [onlyTheHost]),
+    doors(['desktop/src/files/**'], [shellKnowsNoPage], [onlyTheHost, diskAsItIs]),
     // The pill is a window of its own with one channel of its own.
     doors(['desktop/src/bridge/bridge-host.ts', 'desktop/src/window/pill.ts'], [shellKnowsNoPage]),
     // The page's floors, from the top down.

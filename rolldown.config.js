@@ -17,7 +17,7 @@ const pillPage = {
 
 // A sandboxed bridge script can load nothing but `electron`: each becomes one file.
 export const shellBuilds = [
-  shell('main', ['electron']),
+  shell('main', ['electron', 'original-fs']),
   shell('preload', ['electron'], 'bridge/preload'),
   shell('pill-preload', ['electron'], 'window/pill-preload'),
   // The binding has parts that a bundle can't hold.

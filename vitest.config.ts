@@ -11,7 +11,10 @@ if (process.env.TESSARINE_SHAKE) {
 }
 
 // Loading the real package would start a download of the runtime.
-const alias = { electron: fileURLToPath(new URL('standins/runtime/unit.ts', import.meta.url)) };
+const alias = {
+  electron: fileURLToPath(new URL('standins/runtime/unit.ts', import.meta.url)),
+  'original-fs': fileURLToPath(new URL('standins/runtime/unit-fs.ts', import.meta.url)),
+};
 const exclude = ['**/dist/**', '**/node_modules/**'];
 /** Pictures of a call are encoded and decoded by the processor: beside other tests they come too late. */
 const alone = ['tests/calls.test.ts', 'tests/call-phases.test.ts', 'tests/group-calls.test.ts'];

@@ -16,7 +16,9 @@ for (const file of readdirSync('tests/bench').filter((name) => name.endsWith('.t
   const made = await rolldown({
     input: `tests/bench/${file}`,
     platform: 'node',
-    external: [/^[^./]/],
+    external: [/^(?!original-fs$)[^./]/],
+    // The runtime's other name for it.
+    resolve: { alias: { 'original-fs': 'node:fs' } },
     // Modules of the shell ask where they lie.
     transform: { target: 'node20', define: { __dirname: JSON.stringify(path.resolve('desktop/shell')) } },
   });

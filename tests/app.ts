@@ -20,7 +20,7 @@
  * The system's side: `app.lockScreen()`, `app.suspend()`, `app.openLink(url)`, `app.startAgain(...args)`,
  * `app.menu('Settings', 'Settings')`, `app.tray('Quit')`, `app.window.close()`, `app.resize(width, height)`.
  * Life: `quit()`, `kill()` (as a power cut), `start()` and `restart()` keep the profile, which lies in `app.profile`.
- * `crashPage()` ends the page's process alone, `services` holds the ids of the shell's own workers. Another window's page: `await app.other(/pill/)`.
+ * `crashPage()` ends the page's process alone, `hangPage()` keeps it busy for ever, `services` holds the ids of the shell's own workers. Another window's page: `await app.other(/pill/)`.
  */
 import { fork, spawn } from 'node:child_process';
 import type { ChildProcess } from 'node:child_process';
@@ -287,10 +287,22 @@ export class App {
 
   /** The page's process dies. Ends when the app has brought the page back, which is a new `page`. */
   async crashPage(): Promise<void> {
+    const session = await this.page.context().newCDPSession(this.page);
+    await this.comesBack(() => void session.send('Page.crash').catch(() => {}));
+  }
+  /** The page answers nothing any more, until `help` gets the user a new `page`. */
+  async hangPage(help: () => void): Promise<void> {
+    await this.page.evaluate(() => {
+      setTimeout(() => {
+        for (;;);
+      });
+    });
+    await this.comesBack(help);
+  }
+  private async comesBack(after: () => void): Promise<void> {
     const { loads } = this.main;
     const crashed = this.page.waitForEvent('crash');
-    const session = await this.page.context().newCDPSession(this.page);
-    session.send('Page.crash').catch(() => {});
+    after();
     await crashed;
     await this.told(() => this.main.loads > loads, 'the page did not come back');
     await this.connect();

@@ -5,7 +5,8 @@ import { ApiFailure } from '../mobile/src/core/api-failure';
 import {
   connectBusiness,
   type IgAccount,
-  IgAccountStore,
+  IgAccounts,
+  type IgItems,
   type IgSession,
   IgSync,
   officialBackends,
@@ -47,20 +48,44 @@ export async function connectedShop(account = SHOP!) {
   const saved: string[] = [];
   const unsure = new UnsureDeeds();
   const igAccount: IgAccount = { ...profile, key: 'shop1', kind: 'business' };
-  /** A start of the app, on a computer whose clock is so many milliseconds ahead. */
-  const make = ({ ahead = 0, ...given }: Partial<IgHttp> & { ahead?: number } = {}) =>
+  const backends = (ahead: number, given: Partial<IgHttp> = {}) =>
     officialBackends({
       http: { ...http, ...given },
       media: tempMedia(server),
       sleep: async (ms) => site.control.moveClock(ms / 1000),
       now: () => now() + ahead,
-    })(igAccount, JSON.stringify(credential), { saveCredential: async (text) => void saved.push(text), seen, unsure });
-  /** The same with all that the account's screens work with. */
-  const open = (ahead = 0) => {
-    const session: IgSession = { account: igAccount, backend: make({ ahead }), store: new IgAccountStore(), unsure };
-    const sync = new IgSync(session, 'push', { now: () => now() + ahead, random: () => 0.5, timer: () => () => {} });
-    sync.start();
-    return { session, sync };
+    });
+  const make = (given?: Partial<IgHttp>) =>
+    backends(0, given)(igAccount, JSON.stringify(credential), { saveCredential: async (text) => void saved.push(text), seen, unsure });
+
+  const device = new Map<string, string>();
+  let starts = 0;
+  /**
+   * A start of the app, on a computer whose clock is so many milliseconds ahead. The start before it was ended as by a power cut:
+   * it writes nothing more, and hears no answer.
+   */
+  const open = async (ahead = 0) => {
+    const start = ++starts;
+    const running = <T>(result: T) => (start === starts ? result : new Promise<never>(() => {}));
+    const items: IgItems = {
+      get: async (key) => device.get(key) ?? null,
+      set: async (key, value) => void (await running(device)).set(key, value),
+      remove: async (key) => void (await running(device)).delete(key),
+    };
+    const request: IgHttp['request'] = async (sent) => {
+      await running(null);
+      return http.request(sent).finally(() => running(null));
+    };
+    const accounts = new IgAccounts({ plain: items, secret: items, randomId: () => 'shop1', backend: backends(ahead, { request }) });
+    await accounts.start(1);
+    const token = JSON.stringify(credential);
+    const follow = (session: IgSession) => {
+      const sync = new IgSync(session, 'push', { now: () => now() + ahead, random: () => 0.5, timer: () => () => {} });
+      sync.start();
+      return { session, sync };
+    };
+    const opened = follow(accounts.get('shop1') ?? (await accounts.add(1, 'business', profile, token)));
+    return { ...opened, reconnect: async () => follow((await accounts.reconnect(1, profile, token))!) };
   };
   return { ...shop, profile, connect, make, open, backend: make(), stored, saved, now, pages: () => pages };
 }

@@ -151,6 +151,23 @@ test('picks, saves and opens files through the system', async () => {
   expect([await saving, await readFile(path.join(app.profile, 'saved.pdf'), 'utf8')]).toEqual([true, 'note']);
   await page.evaluate((from) => tessarine.files.openWithSystem(from), written);
   expect(await app.files.next()).toEqual({ path: written });
+
+  // The runtime takes whatever has such a name for a folder.
+  const [plan, account] = [path.join(app.profile, 'plan.asar'), path.join(app.profile, 'telegram/7/a1b2')];
+  await writeFile(plan, 'plan');
+  await mkdir(account, { recursive: true });
+  const sending = page.evaluate(
+    (folder) => tessarine.files.pick({ multiple: false, kind: 'any', copyTo: { folder: `${folder}/outgoing/1`, largest: 9 } }),
+    account,
+  );
+  (await app.openDialogs.next()).answer([plan]);
+  const [copy] = await sending;
+  expect(copy).toMatchObject({ path: expect.stringContaining(account), name: 'plan.asar', size: 4 });
+  const keeping = page.evaluate((from) => tessarine.files.saveAs(from, 'plan.asar'), copy!.path);
+  (await app.saveDialogs.next()).answer(path.join(app.profile, 'saved.asar'));
+  expect([await keeping, await readFile(path.join(app.profile, 'saved.asar'), 'utf8')]).toEqual([true, 'plan']);
+  await page.evaluate((folder) => tessarine.files.removeDirectory(folder), account);
+  expect(await readdir(path.dirname(account))).toEqual([]);
 });
 
 test('no decrypted file outlives a quit or a crash', async () => {
@@ -158,7 +175,7 @@ test('no decrypted file outlives a quit or a crash', async () => {
   const writeSome = () =>
     app.page.evaluate(async () => {
       const write = (name: string) => tessarine.files.write('uploads', name, new Uint8Array([1]));
-      const [kept] = [await write('kept'), await write('gone')];
+      const [kept] = [await write('kept'), await write('gone.asar')];
       await tessarine.files.clearOpened([kept]);
       return tessarine.files.list(kept.slice(0, -'/kept'.length));
     });

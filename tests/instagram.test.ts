@@ -83,14 +83,20 @@ test('each person has accounts of their own, and of those who left nothing stays
   await app.page.keyboard.press('Enter');
   await control.held('sending');
 
-  await signOut(app);
+  app.lockScreen();
+  await press(app.page, 'Sign out');
+  const question = await app.boxes.next();
+  expect(question.detail).toContain('Something that you wrote here was not sent.');
+  question.answer('Sign out');
+  await sees(app.page, 'Sign in');
   control.release('sending');
   await signIn(app.page, site, 'marcus');
   await openAccounts(app);
   await shows(settingsCard(app), 'Connect a business account');
   expect(await settingsCard(app).getByText('@annas.shop').count()).toBe(0);
-  // What became of Olena's message is not for him.
+  // What became of Olena's message is not for him, and her words have gone with her.
   expect(app.boxes.waiting).toEqual([]);
+  expect(stored('telegram-secrets.json')).not.toContain('tessarine.ig.unsent.');
   await app.page.keyboard.press('Escape');
   await signOut(app);
   await signIn(app.page, site);

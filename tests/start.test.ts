@@ -52,11 +52,13 @@ test('keeps its cookies from run to run, and starts again after a power cut', as
   site.close();
 });
 
-test('a page whose process dies is back a moment later', async () => {
+test('a page whose process dies is back a moment later, and one that hangs when the user loads it anew', async () => {
   await using app = await startApp();
   await app.crashPage();
-  expect(await app.page.evaluate(() => tessarine.version)).toBe('2.0.0');
+  expect(await app.page.evaluate(() => tessarine.version)).toMatch(/^2\./);
   expect(app.output).toContain('The page process ended: crashed');
+  await app.hangPage(() => app.menu('View', 'Reload'));
+  expect(await app.page.evaluate(() => tessarine.version)).toMatch(/^2\./);
 });
 
 test('no decrypted file outlasts a shutdown of Windows, which asks no app to quit', async () => {

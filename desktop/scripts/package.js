@@ -43,6 +43,17 @@ export function checkVersion({ version }, lock) {
     throw new Error(`package-lock.json names another version than package.json (${version}): run "npm install --package-lock-only".`);
 }
 
+/** Nobody has its private half. */
+const PLACEHOLDER_KEY = 'MCowBQYDK2VwAyEAy9LlWoKWX1dbakZEz7FDy1Yp5Ppg7NUl9jcvF19/r9A=';
+
+/** What is packed before the release key is made could never be updated, and would still look like a release. */
+export function checkKey({ UPDATE_PUBLIC_KEY: key }) {
+  if (key === PLACEHOLDER_KEY)
+    throw new Error(
+      'desktop/src/config.ts has no release key of yours yet: these apps would refuse every update. See "The release key" in desktop/RELEASING.md.',
+    );
+}
+
 /** Each app carries the library of its own processor, and npm has installed only this machine's. */
 async function bringLibraries(names) {
   const { addTdlibArch, lockEntry, registryInUse } = await import('./add-tdlib-arch.js');
@@ -57,6 +68,8 @@ async function bringLibraries(names) {
 
 async function release({ libraries, ...run }) {
   checkVersion(JSON.parse(readFileSync('package.json', 'utf8')), JSON.parse(readFileSync('package-lock.json', 'utf8')));
+  const { shellConfig } = await import('./shell-config.js');
+  checkKey(await shellConfig());
   await bringLibraries(libraries);
   const { pack } = await import('./pack.js');
   await pack({ root: '.', output: 'desktop/dist', ...run });

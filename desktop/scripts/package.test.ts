@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { checkVersion } from './package.js';
+import { checkKey, checkVersion } from './package.js';
 
 test('a release has a version of the second kind, and the lock file the same', () => {
   const lock = (version: string, root = version) => ({ version, packages: { '': { version: root } } });
@@ -8,4 +8,10 @@ test('a release has a version of the second kind, and the lock file the same', (
     expect(() => checkVersion({ version }, lock(version)), version).toThrow('2.x.y');
   for (const other of [lock('2.0.0', '2.1.0'), lock('2.1.0', '2.0.0')])
     expect(() => checkVersion({ version: '2.1.0' }, other)).toThrow('another version');
+});
+
+test('no release carries the key that nobody has', () => {
+  const first = 'MCowBQYDK2VwAyEAy9LlWoKWX1dbakZEz7FDy1Yp5Ppg7NUl9jcvF19/r9A=';
+  expect(() => checkKey({ UPDATE_PUBLIC_KEY: first })).toThrow('no release key of yours');
+  checkKey({ UPDATE_PUBLIC_KEY: first.replace('y9', 'y8') });
 });

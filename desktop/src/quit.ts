@@ -1,6 +1,6 @@
 interface Quit {
   /** What must be over before the process may end, in this order. Each has a limit of its own, and none can keep the app open. */
-  steps: readonly (() => Promise<void>)[];
+  steps: readonly (() => Promise<unknown>)[];
   /** The platform's installer is waiting: all steps are done already. */
   isInstallingUpdate(): boolean;
   /** Whether a TDLib worker runs. */

@@ -54,8 +54,12 @@ export function layOut(archive: string, into: string): string {
   return root;
 }
 
-/** In the real runtime's main process an archive counts as a folder. Node's own removal of what lies around it then leaves it behind, and fails. */
-export function countAsFolders(): void {
+/**
+ * In the real runtime's main process an archive counts as a folder, and so does whatever else has such a name. Node's own removal
+ * of what lies around it then leaves it behind, and fails; and nobody can open or copy it. Yields `fs` as it was.
+ */
+export function countAsFolders(): typeof fs {
+  const original = { ...fs, promises: { ...fs.promises } };
   const { lstatSync } = fs;
   const folder = lstatSync('/');
   const isArchive = (file: unknown) => /\.asar$/i.test(String(file)) && lstatSync(String(file), { throwIfNoEntry: false })?.isFile();
@@ -70,4 +74,6 @@ export function countAsFolders(): void {
     replace(fs, `${name}Sync`, () => folder);
     replace(fs.promises, name, () => Promise.resolve(folder));
   }
+  for (const name of ['open', 'readFile', 'copyFile']) replace(fs.promises, name, () => Promise.reject(new Error('Invalid package')));
+  return original;
 }

@@ -1,5 +1,6 @@
-// Preloaded with `node -r`: `require('electron')` gives the stand-in.
+// Preloaded with `node -r`: `require('electron')` gives the stand-in, and `require('original-fs')` the disk as it is.
 import Module from 'node:module';
+import { countAsFolders } from './archive';
 import * as standin from './electron';
 import { startLiveView } from './live-view';
 import { setPerson } from './native';
@@ -9,8 +10,9 @@ import { settings } from './settings';
 if (settings.person) setPerson({ ask: askPerson });
 if (settings.view) startLiveView();
 
+const given: Record<string, unknown> = { electron: standin, 'original-fs': countAsFolders() };
 const loader = Module as unknown as { _load(request: string, ...rest: unknown[]): unknown };
 const load = loader._load;
 loader._load = function (request, ...rest) {
-  return request === 'electron' ? standin : load.call(this, request, ...rest);
+  return given[request] ?? load.call(this, request, ...rest);
 };

@@ -64,6 +64,7 @@ export class WebContents extends EventEmitter {
   private readonly secret = secret();
   private readonly keySecret = secret();
   private destroyed = false;
+  private crashed = false;
   private loading: string | null = null;
   private openHandler: ((details: object) => { action: string }) | null = null;
   private chromium!: Chromium;
@@ -168,6 +169,7 @@ export class WebContents extends EventEmitter {
       const { id, parentId, url } = to as { id: string; parentId?: string; url: string };
       if (parentId) return this.noteFrame(url);
       this.frameId = id;
+      this.crashed = false;
       this.mainFrame.url = toApp(url);
     },
     'Page.navigatedWithinDocument': ({ frameId, url }) => {
@@ -197,7 +199,10 @@ export class WebContents extends EventEmitter {
     // A window that slipped past the page's own questions: the browser closes it, the shell is asked all the same.
     'Page.windowOpen': ({ url, windowName }) =>
       void this.wasStopped().then((stopped) => stopped || this.asked(toApp(String(url)), String(windowName))),
-    'Inspector.targetCrashed': () => this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 5 }),
+    'Inspector.targetCrashed': () => {
+      this.crashed = true;
+      this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 5 });
+    },
     'Fetch.requestPaused': (params) => void this.paused(params as unknown as Paused).catch(() => {}),
   };
 
@@ -268,6 +273,12 @@ export class WebContents extends EventEmitter {
   }
   isDestroyed(): boolean {
     return this.destroyed;
+  }
+  isCrashed(): boolean {
+    return this.crashed;
+  }
+  forcefullyCrashRenderer(): void {
+    this.cdp('Page.crash').catch(() => {});
   }
   isDevToolsOpened(): boolean {
     return false;

@@ -3,6 +3,7 @@ import { net, session, type Session } from 'electron';
 import { ArrivingFiles } from '../files/arriving-files';
 import type { ProxyRequest, ProxyResponse } from './bridge';
 import { bodyBytes, bodySize, exchange, forPage, forwardable, type Answer, type OpenRequest } from './exchange';
+import { carry } from './posts';
 
 /** The Graph API and the resumable uploads. The page's Instagram core builds its addresses with the same names. */
 export const OFFICIAL_HOSTS: readonly string[] = ['graph.instagram.com', 'rupload.facebook.com'];
@@ -35,7 +36,12 @@ let made: Session | undefined;
 /** In memory only, and without a cache. */
 const ownSession = () => (made ??= session.fromPartition('instagram-proxy', { cache: false }));
 
-export async function request(record: unknown, open: OpenRequest = (options) => net.request(options)): Promise<ProxyResponse> {
+export function request(record: unknown, open?: OpenRequest): Promise<ProxyResponse> {
+  const answer = send(record, open);
+  return Object(record).method === 'GET' ? answer : carry(answer);
+}
+
+async function send(record: unknown, open: OpenRequest = (options) => net.request(options)): Promise<ProxyResponse> {
   const { method, url, headers, body, file, responseType } = (record ?? {}) as Partial<ProxyRequest & { file: string }>;
   const given = file === undefined ? body : files.take(file);
   if (typeof url !== 'string' || typeof method !== 'string') throw refused('malformed.');
@@ -44,7 +50,7 @@ export async function request(record: unknown, open: OpenRequest = (options) => 
   if (method === 'GET' && given !== undefined && given !== null) throw refused('a GET has no body.');
   if (bodySize(given) > MAX_UPLOAD) throw refused('body too large.');
 
-  const send = (address: string): Promise<Answer> =>
+  const ask = (address: string): Promise<Answer> =>
     exchange(open, {
       options: { session: ownSession(), method, url: address, credentials: 'omit' },
       headers: forwardable(headers, DROPPED),
@@ -54,13 +60,13 @@ export async function request(record: unknown, open: OpenRequest = (options) => 
     });
 
   let at = new URL(url).href;
-  let answer = await send(at);
+  let answer = await ask(at);
   for (let followed = 0; method === 'GET' && REDIRECTS.includes(answer.status) && followed < MAX_REDIRECTS; followed++) {
     const location = answer.headers['location'];
     const next = location !== undefined && URL.canParse(location, at) ? new URL(location, at).href : '';
     if (!allowedIgUrl(next, method)) throw refused('redirected away from Instagram.');
     at = next;
-    answer = await send(at);
+    answer = await ask(at);
   }
   return forPage(answer, responseType);
 }

@@ -3,7 +3,7 @@ import { sendToPage } from '../window/main-window';
 const MOST_MS = 3000;
 
 let isThere = false;
-let leaving: Promise<void> | null = null;
+let leaving: Promise<boolean> | null = null;
 let left = () => {};
 export const pageLeft = (): void => left();
 
@@ -15,15 +15,15 @@ export function setPageThere(there: boolean): void {
 
 /**
  * The page ends its calls, since who talks to this user would otherwise wait half a minute in silence. Ends once it has, or
- * after three seconds: a busy page hears late.
+ * after three seconds, with false: a busy page hears late, and one that hangs never.
  */
-export function pageLeaves(): Promise<void> {
-  if (!isThere) return Promise.resolve();
-  return (leaving ??= new Promise<void>((done) => {
-    const late = setTimeout(done, MOST_MS);
+export function pageLeaves(): Promise<boolean> {
+  if (!isThere) return Promise.resolve(true);
+  return (leaving ??= new Promise<boolean>((done) => {
+    const late = setTimeout(done, MOST_MS, false);
     left = () => {
       clearTimeout(late);
-      done();
+      done(true);
     };
     sendToPage('leaving');
   }).finally(() => (leaving = null)));

@@ -1,4 +1,4 @@
-// The page's requests on their way to the site: what the user has just written goes out before the app ends, or loads anew.
+// The page's requests on their way to the site or to Instagram: what was just written goes out before the app ends, or loads anew.
 
 /** Within so long after a key or an answer the page sends what comes next. */
 const NEXT_MS = 300;

@@ -111,15 +111,19 @@ test('only Instagram may be asked, and its media hosts only for reading', () => 
 });
 
 test('the end of the app waits for what is written, and for what that needs first', async () => {
+  const [ours, graph] = [`${SITE}/api`, 'https://graph.instagram.com/me'];
   const cases = [
-    [{ method: 'POST', body: '{}' }, true],
-    [{ method: 'GET', headers: { Accept: 'application/json' } }, true],
-    [{ method: 'GET', headers: { 'X-Poll': '1' } }, false],
-    [{ method: 'GET', responseType: 'arraybuffer' }, false],
+    [site, { url: ours, method: 'POST', body: '{}' }, true],
+    [site, { url: ours, method: 'GET', headers: { Accept: 'application/json' } }, true],
+    [site, { url: ours, method: 'GET', headers: { 'X-Poll': '1' } }, false],
+    [site, { url: ours, method: 'GET', responseType: 'arraybuffer' }, false],
+    [instagram, { url: graph, method: 'POST', body: '{}' }, true],
+    [instagram, { url: graph, method: 'DELETE' }, true],
+    [instagram, { url: graph, method: 'GET' }, false],
   ] as const;
-  for (const [record, isWaitedFor] of cases) {
+  for (const [ask, record, isWaitedFor] of cases) {
     const arrived = new Promise<ServerResponse>((done) => (answer = (_, res) => done(res)));
-    const asked = site({ url: `${SITE}/api`, ...record });
+    const asked = ask(record);
     const response = await arrived;
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     try {

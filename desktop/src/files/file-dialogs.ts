@@ -1,9 +1,9 @@
 // Where files leave or enter the page's folders: each time the user or the system takes the step.
-import { copyFile, readFile, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { app, dialog, nativeImage, shell, type BrowserWindow, type FileFilter, type OpenDialogOptions } from 'electron';
 import type { FileRoots, PickedFile } from '../bridge/bridge';
 import { isRecord } from '../lib';
+import { copyFile, readFile, realpath, stat } from './disk';
 import { confine, contentType, safeName } from './local-paths';
 import { copyOutgoing } from './outgoing';
 import { allowPicked } from './picked-videos';

@@ -11,7 +11,7 @@ import { resolveLocal } from './local-scheme';
 
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof disk>();
-  return { ...real, rm: vi.fn(real.rm), realpath: vi.fn(real.realpath) };
+  return { ...real, unlink: vi.fn(real.unlink), realpath: vi.fn(real.realpath) };
 });
 
 const bytes = (text: string) => new TextEncoder().encode(text);
@@ -176,12 +176,12 @@ test('empties the cache but for what it is told to keep', async () => {
 test('one busy file does not keep the others', async () => {
   const busy = await files.write(roots, 'forward', 'a', bytes('a'));
   await files.write(roots, 'uploads', 'b', bytes('b'));
-  const { rm: remove } = await vi.importActual<typeof disk>('node:fs/promises');
-  vi.mocked(disk.rm).mockImplementation((path, options) =>
-    path === busy ? Promise.reject(Object.assign(new Error('busy'), { code: 'EBUSY' })) : remove(path, options),
+  const { unlink } = await vi.importActual<typeof disk>('node:fs/promises');
+  vi.mocked(disk.unlink).mockImplementation((path) =>
+    path === busy ? Promise.reject(Object.assign(new Error('busy'), { code: 'EBUSY' })) : unlink(path),
   );
   await expect(files.clearOpened(roots, [])).rejects.toThrow('busy');
-  vi.mocked(disk.rm).mockImplementation(remove);
+  vi.mocked(disk.unlink).mockImplementation(unlink);
   expect(await readdir(roots.opened, { recursive: true })).toEqual(['forward', join('forward', 'a')]);
 });
 
@@ -217,6 +217,7 @@ test('names', async () => {
     ['...', 'file'],
     [' a/b\\c\n ', 'a_b_c_'],
     ['й'.repeat(200), 'й'.repeat(60)],
+    [`${'й'.repeat(200)}.docx. `, `${'й'.repeat(57)}.docx`],
     ['a'.repeat(118) + '😀', 'a'.repeat(118)],
   ] as const;
   for (const [name, safe] of names) expect(safeName(name)).toBe(safe);

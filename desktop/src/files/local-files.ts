@@ -1,10 +1,11 @@
 // The page's files: the cache of what it decrypted or prepares for sending, and Telegram's data. Nothing else of the disk.
 import { readdirSync, rmdirSync, unlinkSync } from 'node:fs';
-import { lstat, mkdir, open, readdir, rm, stat as status } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FileRoots, FileStat, OpenedFolder } from '../bridge/bridge';
 import { TDLIB_DIR } from '../config';
-import { codeOf, confine, confineTo, openChecked, OUTSIDE, realish, safeName } from './local-paths';
+import { codeOf } from '../lib';
+import { erase, lstat, mkdir, open, readdir, stat as status } from './disk';
+import { confine, confineTo, openChecked, OUTSIDE, realish, safeName } from './local-paths';
 import { removeWithCopies, writeOutgoing } from './outgoing';
 
 const FOLDERS: readonly OpenedFolder[] = ['opened', 'forward', 'uploads', 'recordings'];
@@ -83,7 +84,7 @@ async function create(roots: FileRoots, folder: unknown, name: unknown, bytes: u
     } catch (error) {
       // Half of a decrypted file is of no use to anybody, and nobody would know its path.
       await handle.close().catch(() => {});
-      await rm(path, { force: true }).catch(() => {});
+      await erase(path).catch(() => {});
       throw error;
     }
     return path;
@@ -98,7 +99,7 @@ export async function remove(roots: FileRoots, path: unknown): Promise<void> {
     if (codeOf(error) === 'ENOENT') return;
     throw error;
   }
-  await rm(real, { force: true });
+  await erase(real);
 }
 
 /** Only below Telegram's folder: an account's data goes as a whole. */
@@ -127,12 +128,12 @@ export async function clearOpened(roots: FileRoots, keep: unknown): Promise<void
   const sweep = async (path: string): Promise<boolean> => {
     const found = await lstat(path).catch(() => null);
     if (found === null) return true;
-    if (!found.isDirectory()) return !kept.has(path) && attempt(rm(path, { force: true }));
+    if (!found.isDirectory()) return !kept.has(path) && attempt(erase(path));
     let empty = true;
     const sweepAll = async () => {
       for (const name of await readdir(path)) if (!(await sweep(join(path, name)))) empty = false;
     };
-    return (await attempt(sweepAll())) && empty && attempt(rm(path, { recursive: true, force: true }));
+    return (await attempt(sweepAll())) && empty && attempt(erase(path));
   };
 
   const cache = await realish(roots.opened);

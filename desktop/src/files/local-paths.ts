@@ -1,17 +1,16 @@
 // Which paths the page may name, and what their names mean. A path counts as the place it really leads to, never as its text.
 import { constants } from 'node:fs';
-import { lstat, open, realpath, type FileHandle } from 'node:fs/promises';
-import { basename, dirname, isAbsolute, join, resolve, sep, win32 } from 'node:path';
+import type { FileHandle } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path';
 import type { FileRoots } from '../bridge/bridge';
+import { codeOf } from '../lib';
+import { lstat, open, realpath } from './disk';
+import { MAX_PATH, onForeignShare } from './path-text';
 
 export const OUTSIDE = 'path outside the allowed folders';
 
 const outside = () => new Error(OUTSIDE);
 export const isOutside = (error: unknown) => error instanceof Error && error.message === OUTSIDE;
-export const codeOf = (error: unknown) => (error as NodeJS.ErrnoException | null)?.code;
-
-/** No system knows a longer path, and each missing part of one costs a question to the disk. */
-export const MAX_PATH = 32_767;
 
 /** The real form of a path whose last parts need not exist. */
 export async function realish(path: string): Promise<string> {
@@ -32,18 +31,6 @@ export async function realish(path: string): Promise<string> {
 export function under(child: string, root: string, rootItself: boolean): boolean {
   if (child === root) return rootItself;
   return child.startsWith(root.endsWith(sep) ? root : root + sep);
-}
-
-const volumeOf = (path: string) => win32.parse(win32.resolve(path)).root.toLowerCase();
-
-/**
- * Whether a path names a network share or a device on which none of the known paths lies. Windows signs in to another
- * computer with the user's credentials merely to resolve a path there, so such a one is refused by its text, unseen.
- */
-export function onForeignShare(path: string, known: readonly string[]): boolean {
-  if (process.platform !== 'win32') return false;
-  const volume = volumeOf(path);
-  return volume.startsWith('\\\\') && !known.some((each) => volumeOf(each) === volume);
 }
 
 /** The real path when it lies inside one of the roots. */
@@ -122,22 +109,25 @@ export function contentType(name: string): string {
 
 /** The device names of Windows: they open a device whatever folder or extension they are given. */
 const RESERVED = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[0-9\u00b9\u00b2\u00b3])(\..*)?$/is;
-const MAX_NAME_BYTES = 120;
+/** With the folders above it, Windows takes little more than this many letters. */
+const MAX_NAME = 120;
 
-/** A file name that every supported system accepts. */
-export function safeName(name: unknown, mostBytes = MAX_NAME_BYTES): string {
+/** A file name that every supported system accepts. However long the given one is, its ending still says what the file is. */
+export function safeName(name: unknown, mostBytes = MAX_NAME): string {
   const plain = Array.from(String(name ?? ''), (char) => (char < ' ' || char === '/' || char === '\\' ? '_' : char))
     .join('')
     .trim();
+  const found = /\.\w{1,10}(?=[. ]*$)/.exec(plain);
+  const ending = found?.[0] ?? '';
   let kept = '';
-  let bytes = 0;
-  for (const char of plain) {
+  let bytes = ending.length;
+  for (const char of plain.slice(0, found?.index)) {
     bytes += Buffer.byteLength(char);
-    if (bytes > mostBytes) break;
+    if (bytes > mostBytes || kept.length + char.length + ending.length > MAX_NAME) break;
     kept += char;
   }
   // A colon would name a second stream of the file, and Windows drops dots and spaces at the end.
-  let result = kept.replaceAll(':', '_').replace(/[. ]+$/, '');
+  let result = (kept + ending).replaceAll(':', '_').replace(/[. ]+$/, '');
   // Ordinary characters elsewhere, so a colleague's file may well have them.
   if (process.platform === 'win32') result = result.replace(/[<>"|?*]/g, '_');
   if (RESERVED.test(result.trim())) result = `_${result}`;

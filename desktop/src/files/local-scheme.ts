@@ -4,7 +4,8 @@ import { sep } from 'node:path';
 import type { CustomScheme, WebContents } from 'electron';
 import type { FileRoots } from '../bridge/bridge';
 import { APP_ORIGIN, FILE_SCHEME } from '../config';
-import { absoluteFrom, badWindowsSegment, confineTo, contentType, isOutside, onForeignShare, openChecked, realish } from './local-paths';
+import { absoluteFrom, badWindowsSegment, confineTo, contentType, isOutside, openChecked, realish } from './local-paths';
+import { onForeignShare } from './path-text';
 import { isPicked, pickedPaths } from './picked-videos';
 
 export const SCHEME: CustomScheme = {

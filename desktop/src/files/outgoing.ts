@@ -1,8 +1,10 @@
 // The app's copies of what is on its way to Telegram. They lie beside the account's own data, since the library goes on sending after a restart.
-import { chmod, constants, copyFile, mkdir, mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
+import { constants } from 'node:fs';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import type { FileRoots } from '../bridge/bridge';
-import { codeOf, confineTo, realish, safeName, under } from './local-paths';
+import { codeOf } from '../lib';
+import { chmod, copyFile, erase, mkdir, mkdtemp, stat, writeFile } from './disk';
+import { confineTo, realish, safeName, under } from './local-paths';
 
 /** Below Telegram's folder: the person, their account, and what the copies are for, such as a chat. */
 const PLACE = /^\d+[/\\][A-Za-z0-9]{2,32}[/\\]outgoing[/\\][A-Za-z0-9-]{1,32}$/;
@@ -12,17 +14,8 @@ const making = new Map<Promise<unknown>, string>();
 /** Folders that are being deleted. */
 const leaving = new Set<string>();
 
-/** Disks take no name over 255 bytes, and with the folders above it Windows takes little more than this many letters. */
-const tooLong = (name: string) => name.length > 120 || Buffer.byteLength(name) > 240;
-
-/** The recipient sees the name. However long it is, its ending says what the file is. */
-function nameOf(name: unknown): string {
-  const whole = safeName(name, Infinity);
-  const ending = /\.\w{1,10}$/.exec(whole)?.[0] ?? '';
-  const stem = Array.from(whole.slice(0, whole.length - ending.length));
-  while (tooLong(stem.join('') + ending)) stem.pop();
-  return safeName(stem.join('') + ending, Infinity);
-}
+/** The recipient sees the name: it keeps all that disks take. */
+const MAX_NAME_BYTES = 240;
 
 const folderThere = (folder: string): Promise<void> =>
   mkdir(folder).catch((error: unknown) => {
@@ -35,11 +28,11 @@ async function make(place: string, name: unknown, fill: (path: string) => Promis
   for (const folder of [dirname(place), place]) await folderThere(folder);
   const folder = await mkdtemp(place + sep);
   try {
-    const path = join(folder, nameOf(name));
+    const path = join(folder, safeName(name, MAX_NAME_BYTES));
     await fill(path);
     return path;
   } catch (error) {
-    await rm(folder, { recursive: true, force: true }).catch(() => {});
+    await erase(folder).catch(() => {});
     throw error;
   }
 }
@@ -73,7 +66,7 @@ export async function removeWithCopies(real: string): Promise<void> {
   leaving.add(real);
   try {
     await Promise.allSettled([...making].flatMap(([made, place]) => (under(place, real, true) ? [made] : [])));
-    await rm(real, { recursive: true, force: true });
+    await erase(real);
   } finally {
     leaving.delete(real);
   }

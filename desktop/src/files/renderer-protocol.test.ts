@@ -77,7 +77,7 @@ test('the app’s host serves the folder and nothing else', async () => {
 
 test('workers are bound by the page’s policy, since every file brings it along', async () => {
   const { headers } = await handleApp(new Request('app://tessarine/odd'), folder);
-  expect(headers.get('content-security-policy')).toMatch(
-    /^default-src 'none'; .*connect-src 'self' wss:\/\/chat\.tessarine\.example https:\/\/chat\.tessarine\.example blob:;/,
-  );
+  const policy = headers.get('content-security-policy')!.split('; ');
+  expect(policy).toContain("default-src 'none'");
+  expect(policy).toContain("connect-src 'self' wss://chat.tessarine.example https://chat.tessarine.example blob:");
 });

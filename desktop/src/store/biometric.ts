@@ -2,7 +2,7 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { safeStorage, systemPreferences } from 'electron';
-import { codeOf } from '../files/local-paths';
+import { codeOf } from '../lib';
 
 const MAX_REASON = 120;
 

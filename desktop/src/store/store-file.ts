@@ -2,8 +2,7 @@
 import { open, readdir, readFile, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { isRecord } from '../lib';
-import { codeOf } from '../files/local-paths';
+import { codeOf, isRecord } from '../lib';
 
 const VERSION = 3;
 export const KEY = /^[A-Za-z0-9._-]{1,120}$/;

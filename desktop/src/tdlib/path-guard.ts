@@ -1,7 +1,7 @@
 // Which folders and files the page may name to the Telegram library.
 import { realpathSync } from 'node:fs';
 import path from 'node:path';
-import { MAX_PATH, onForeignShare } from '../files/local-paths';
+import { MAX_PATH, onForeignShare } from '../files/path-text';
 
 /** How long a picked file stays readable, at most. */
 export const PICKED_TTL_MS = 10 * 60 * 1000;

@@ -36,6 +36,15 @@ export function loadApp(): void {
     .catch(() => {});
 }
 
+/** Ends once the runtime has told of it, so that what is loaded next gets a process of its own. */
+export async function endPageProcess(): Promise<void> {
+  const contents = mainWindow()?.webContents;
+  if (!contents || contents.isCrashed()) return;
+  const gone = new Promise((done) => contents.once('render-process-gone', done));
+  contents.forcefullyCrashRenderer();
+  await gone;
+}
+
 export function loadCurrentOrApp(): void {
   const contents = mainWindow()?.webContents;
   if (contents && isAppOrigin(contents.getURL())) contents.reload();

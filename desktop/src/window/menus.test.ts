@@ -12,7 +12,7 @@ vi.mock('electron', () => ({
 
 vi.mock('../updates/updater', () => ({}));
 vi.mock('./main-window', () => ({ loadCurrentOrApp: () => reload.steps.push('load') }));
-vi.mock('../bridge/page-leaves', () => ({ pageLeaves: async () => void reload.steps.push('leave') }));
+vi.mock('../bridge/page-leaves', () => ({ pageLeaves: async () => reload.steps.push('leave') > 0 }));
 vi.mock('../bridge/posts', () => ({
   postsSent: () => new Promise<void>((done) => (reload.end = done)),
 }));

@@ -65,6 +65,11 @@ test('a page that fails to load is tried once more, a crashed one every time', (
   expect(fail()).toEqual([APP]);
   const gone = ['crashed', 'oom', 'clean-exit', 'killed'].map((reason) => loadsAfter('render-process-gone', { reason }));
   expect(gone).toEqual([[APP], [APP], [], []]);
+
+  // The user has loaded it anew before that.
+  window.loads.length = 0;
+  window.webContents.emit('render-process-gone', {}, { reason: 'crashed' });
+  expect(loadsAfter('did-start-navigation')).toEqual([]);
 });
 
 test('a quit or a reload waits for the page only while there is one', async () => {

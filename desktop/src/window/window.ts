@@ -102,9 +102,12 @@ function reportEscape({ webContents }: BrowserWindow): void {
 
 function reloadAfterFailure({ webContents }: BrowserWindow): void {
   let retried = false;
+  let afterCrash: NodeJS.Timeout | undefined;
   webContents.on('did-finish-load', () => {
     retried = false;
   });
+  // The user was quicker.
+  webContents.on('did-start-navigation', () => clearTimeout(afterCrash));
   webContents.on('did-fail-load', (_, code, description, url, isMainFrame) => {
     if (!isMainFrame || code === ABORTED || !isAppOrigin(url)) return;
     console.error('The app failed to load:', code, description);
@@ -114,7 +117,7 @@ function reloadAfterFailure({ webContents }: BrowserWindow): void {
   });
   webContents.on('render-process-gone', (_, { reason }) => {
     console.error('The page process ended:', reason);
-    if (reason !== 'clean-exit' && reason !== 'killed') setTimeout(loadApp, RETRY_DELAY_MS);
+    if (reason !== 'clean-exit' && reason !== 'killed') afterCrash = setTimeout(loadApp, RETRY_DELAY_MS);
   });
 }
 

@@ -13,6 +13,8 @@ export type PagePlace = 'latest' | 'older';
 export class IgAccountStore {
   readonly threads: Observable<readonly IgDirectThread[]> = createObservable<readonly IgDirectThread[]>([]);
   readonly unread: Observable<number> = createObservable(0);
+  /** What was not sent, or not yet. Instagram doesn't have it: whoever replaces this store takes it along. */
+  readonly unsent: Observable<readonly IgDirectMessage[]> = createObservable<readonly IgDirectMessage[]>([]);
   readonly media: Observable<readonly IgMedia[]> = createObservable<readonly IgMedia[]>([]);
   /** "reconnect" once Instagram no longer takes the account's sign-in. A new connection opens a new store. */
   readonly state: Observable<'ready' | 'reconnect'> = createObservable<'ready' | 'reconnect'>('ready');
@@ -59,7 +61,10 @@ export class IgAccountStore {
   }
 
   /** What a message that leaves now, by Instagram's clock, can be told by. */
-  traceOf = (thread: string, at: number): IgTrace => this.#in(thread).trace(at);
+  newTrace = (thread: string, at: number): IgTrace => this.#in(thread).trace(at);
+
+  /** What an earlier try of this message can be told by, also when it turned out to have arrived. */
+  traceOf = (thread: string, localId: string): IgTrace | undefined => this.#in(thread).traceOf(localId);
 
   addPending(thread: string, message: IgDirectMessage): void {
     this.#in(thread).put({ ...message, local: true, pending: true, failed: false });
@@ -70,15 +75,11 @@ export class IgAccountStore {
     this.#in(thread).settle(localId, sent);
   }
 
-  /** What was not sent, or not yet. A new connection brings a new store, and these are nowhere else. */
-  unsentMessages(): IgDirectMessage[] {
-    const all = [...this.#messages.values()].flatMap((messages) => messages.all.get());
-    return all.filter(({ failed, pending }) => failed || pending);
-  }
+  dropUnsent = (thread: string, localId: string): void => this.#in(thread).drop(localId);
 
-  /** Whoever still sends one of them can't tell this store how that ends: until Instagram shows it, it counts as failed. */
+  /** Takes those of before. Whoever still sends one can't tell this store how that ends: until Instagram shows it, it counts as failed. */
   keepUnsent(messages: readonly IgDirectMessage[]): void {
-    for (const message of messages) this.#in(message.threadId).put({ ...message, pending: false, failed: true });
+    for (const message of messages) this.#in(message.threadId).put({ ...message, local: true, pending: false, failed: true });
   }
 
   patchMessage(thread: string, id: string, change: (message: IgDirectMessage) => Partial<IgDirectMessage>): void {
@@ -116,9 +117,17 @@ export class IgAccountStore {
   }
 
   #in(thread: string): ThreadMessages {
-    const messages = this.#messages.get(thread) ?? new ThreadMessages();
+    const known = this.#messages.get(thread);
+    if (known) return known;
+    const messages = new ThreadMessages();
     this.#messages.set(thread, messages);
+    messages.all.subscribe(() => this.#listUnsent());
     return messages;
+  }
+
+  #listUnsent(): void {
+    const all = [...this.#messages.values()].flatMap((messages) => messages.all.get());
+    this.unsent.set(all.filter(({ failed, pending }) => failed || pending));
   }
 
   #setThreads(threads: readonly IgDirectThread[]): void {

@@ -9,6 +9,9 @@ import { credentialFrom } from './token-keeper';
 
 const profile = (igId: string, username = `shop${igId}`) => ({ igId, username, name: username, avatar: null });
 
+/** Sealed with a key that is no more. */
+const LOST = '?';
+
 /** A device whose store can fail, and what each open session could write to it. */
 function device() {
   const stored = new Map<string, string>();
@@ -17,7 +20,8 @@ function device() {
   let ids = 0;
   const items = (scope: string): IgItems => {
     const check = (act: string, key: string) => {
-      if (broken?.test(`${act} ${scope} ${key}`)) throw new Error('The key store does not answer.');
+      const lost = act === 'get' && stored.get(`${scope} ${key}`) === LOST;
+      if (lost || broken?.test(`${act} ${scope} ${key}`)) throw new Error('The key store does not answer.');
     };
     return {
       get: async (key) => (check('get', key), stored.get(`${scope} ${key}`) ?? null),
@@ -136,12 +140,14 @@ test('what cannot be read is neither deleted nor written over', async () => {
 });
 
 test('the data of somebody who left goes as a whole, or the wipe fails and is tried again', async () => {
-  const { start, now, ...store } = device();
+  const { start, stored, now, ...store } = device();
   const accounts = start();
   for (const user of [7, 8]) {
     await accounts.start(user);
     await accounts.add(user, 'business', profile('1'), `of ${user}`);
   }
+  // As after a sign-out that this device never heard of.
+  stored.set('secret tessarine.ig.unsent.key1', '[]');
   const whole = now();
   await accounts.wipeOwner(8);
   expect(now()).toEqual(whole);
@@ -158,6 +164,40 @@ test('the data of somebody who left goes as a whole, or the wipe fails and is tr
     'secret tessarine.ig.cred.key2',
   ]);
   expect([await accounts.hasData(7), await accounts.storedOwners()]).toEqual([false, [8]]);
+});
+
+test('words that were not sent outlive the app, but not the sign-in', async () => {
+  const { start, stored, ...store } = device();
+  const begin = async () => {
+    const accounts = start();
+    await accounts.start(7);
+    const session = accounts.all()[0] ?? (await accounts.add(7, 'business', profile('1'), 'a'));
+    const write = async (id: string, text = id) => {
+      session.store.addPending('t', ownMessage('t', { kind: 'text', text, replyTo: 'm' }, { id, from: '1', at: 1 }));
+      await session.saved();
+    };
+    return { accounts, write, unsent: () => session.store.unsent.get() };
+  };
+  const first = await begin();
+  await first.write('One');
+  store.break(/^get secret .*unsent/);
+  await (await begin()).write('Not in its place');
+  store.break(null);
+  const next = await begin();
+  expect(next.unsent()).toEqual([{ ...first.unsent()[0], pending: false, failed: true }]);
+  await next.write('Too long for the store', 'ї'.repeat(40_000));
+  await next.write('Two');
+  const last = await begin();
+  expect(last.unsent().map(({ id }) => id)).toEqual(['One', 'Two']);
+
+  const sealed = 'secret tessarine.ig.unsent.key1';
+  const whole = stored.get(sealed);
+  stored.set(sealed, LOST);
+  const session = await last.accounts.reconnect(7, profile('1'), 'b');
+  await session!.saved();
+  expect(stored.get(sealed)).toBe(whole);
+  await last.accounts.stop();
+  expect(stored.has(sealed)).toBe(false);
 });
 
 test('a session that was replaced or removed writes nothing more', async () => {

@@ -6,6 +6,7 @@ import { IgAccountStore } from './account-store';
 import { IgAccountLimitError, IgDuplicateAccountError } from './errors';
 import { parseJson } from './graph';
 import type { IgAccount, IgAccountKind, IgProfile } from './records';
+import { followUnsent, type KeptUnsent, unsentIn } from './unsent';
 import { UnsureDeeds } from './unsure';
 
 /** The most Instagram accounts of one person. */
@@ -18,6 +19,8 @@ export interface IgSession {
   store: IgAccountStore;
   /** The same for all of a user's accounts, until the sign-out. */
   unsure: UnsureDeeds;
+  /** Ends when the device knows what is still to be sent, or can't be told. */
+  saved(): Promise<void>;
 }
 
 /** One part of the device's store. Null means that nothing is kept; a value that can't be read is a failure. */
@@ -38,6 +41,8 @@ export const igListKey = (user: number): string => `tessarine.ig.accounts.${user
 /** What was a list once, and can't be read as one any more. */
 export const igDamagedKey = (user: number): string => `tessarine.ig.damaged.${user}`;
 export const igCredentialKey = (account: string): string => `tessarine.ig.cred.${account}`;
+/** Sealed like the sign-in, since these are the user's words. */
+export const igUnsentKey = (account: string): string => `tessarine.ig.unsent.${account}`;
 export const igSeenKey = (account: string): string => `tessarine.ig.seen.${account}`;
 /** Who has added an account on this device. */
 export const IG_OWNERS_KEY = 'tessarine.ig.owners';
@@ -116,14 +121,14 @@ export class IgAccounts {
   /** Opens a user's accounts. Called again, it opens those that could not be read before. */
   start(user: number): Promise<void> {
     return this.#inTurn(async () => {
-      if (this.#owner !== user) this.#end();
+      if (this.#owner !== user) await this.#end();
       this.#owner = user;
       await this.#load();
     });
   }
 
   stop(): Promise<void> {
-    return this.#inTurn(async () => this.#end());
+    return this.#inTurn(() => this.#end());
   }
 
   /** `owner` is who began the connection: it is never kept for anybody else. */
@@ -158,8 +163,11 @@ export class IgAccounts {
       if (!old) return null;
       const account: IgAccount = { ...old, ...pickProfile(profile) };
       const next = stored.map((other) => (other === old ? account : other));
+      const { secret } = this.#deps;
       await this.#shut(old.key, async () => {
-        await this.#deps.secret.set(igCredentialKey(old.key), credential);
+        await secret.set(igCredentialKey(old.key), credential);
+        // What can't be unsealed beside a new sign-in never will be, and would keep its place for good.
+        await secret.get(igUnsentKey(old.key)).catch(() => secret.remove(igUnsentKey(old.key)));
         await this.#save(owner, next);
       });
       this.#stored = next;
@@ -229,8 +237,7 @@ export class IgAccounts {
       // Without it, be it lost or locked away, the account says that it needs connecting again.
       const credential = await secret.get(igCredentialKey(key)).catch(() => null);
       if (credential === null && this.#sessions.has(key)) continue;
-      this.#close(key);
-      this.#open(account, credential ?? '');
+      await this.#open(account, credential ?? '');
       if (credential === null) this.#unread.add(key);
     }
     this.#stored = listed;
@@ -250,24 +257,37 @@ export class IgAccounts {
     return [];
   }
 
-  #end(): void {
-    for (const key of this.#sessions.keys()) this.#close(key);
+  /** What was written and not sent ends with the sign-in. */
+  async #end(): Promise<void> {
+    const keys = [...this.#sessions.keys()];
+    for (const key of keys) this.#close(key);
     this.#unsure = new UnsureDeeds();
     this.#stored = null;
     this.#owner = null;
     this.#publish();
+    await Promise.allSettled(keys.map((key) => this.#deps.secret.remove(igUnsentKey(key))));
   }
 
-  #reopen(account: IgAccount, credential: string): IgSession {
-    const unsent = this.get(account.key)?.store.unsentMessages() ?? [];
-    this.#close(account.key);
-    const session = this.#open(account, credential);
-    session.store.keepUnsent(unsent);
+  async #reopen(account: IgAccount, credential: string): Promise<IgSession> {
+    const session = await this.#open(account, credential);
     this.#publish();
     return session;
   }
 
-  #open(account: IgAccount, credential: string): IgSession {
+  /** Opens an account, or opens it anew. What it hasn't sent yet stays. */
+  async #open(account: IgAccount, credential: string): Promise<IgSession> {
+    const { key } = account;
+    const kept = await this.#deps.secret.get(igUnsentKey(key)).catch(() => undefined);
+    const before = this.get(key);
+    // An open session knows best, unless it may have been opened without them.
+    const unsent = [before && !this.#unread.has(key) ? [] : unsentIn(kept), before?.store.unsent.get() ?? []];
+    this.#close(key);
+    const session = this.#make(account, credential, kept);
+    session.store.keepUnsent(unsent.flat());
+    return session;
+  }
+
+  #make(account: IgAccount, credential: string, unsent: KeptUnsent): IgSession {
     const { key } = account;
     const gate: Gate = { shut: false };
     const { plain, secret, backend } = this.#deps;
@@ -280,7 +300,9 @@ export class IgAccounts {
       saveCredential: write(secret, igCredentialKey(key)),
       seen: { get: () => plain.get(igSeenKey(key)), set: write(plain, igSeenKey(key)) },
     };
-    const session: IgSession = { account, backend: backend(account, credential, storage), store: new IgAccountStore(), unsure };
+    const store = new IgAccountStore();
+    const saved = followUnsent(store, unsent, write(secret, igUnsentKey(key)));
+    const session: IgSession = { account, backend: backend(account, credential, storage), store, unsure, saved };
     this.#sessions.set(key, session);
     this.#gates.set(key, gate);
     tell(this.#opened, session);
@@ -312,6 +334,7 @@ export class IgAccounts {
 
   async #forget(key: string): Promise<void> {
     await this.#deps.secret.remove(igCredentialKey(key));
+    await this.#deps.secret.remove(igUnsentKey(key));
     await this.#deps.plain.remove(igSeenKey(key));
   }
 

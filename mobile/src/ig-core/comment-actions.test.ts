@@ -63,7 +63,7 @@ test('what was done although its answer was lost shows so, also behind the first
   const own = { created_at: shop.site.now(), kind: 'IMAGE' as const, caption: '', blob: null, thumbnail: null, likes: 0, comments: [] };
   state.accounts.get(SHOP!)!.posts.push({ id: 'post', ...own });
   const spam = control.comment('lina.k', 'annas.shop', 'post', 'Buy followers');
-  const { session } = shop.open();
+  const { session } = await shop.open();
   await reloadComments(session, 'post');
   for (let more = 0; more < 50; more++) control.comment('marco_v', 'annas.shop', 'post', 'Nice');
   const comments = session.store.comments('post');

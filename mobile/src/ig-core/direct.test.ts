@@ -5,7 +5,7 @@ import { connectedShop } from '../../../tests/connected-shop';
 import { IgAccountStore } from './account-store';
 import type { IgSession } from './accounts';
 import { unusableBackend } from './backend';
-import { canAnswer, seenTarget, sendMessage, windowNotice } from './direct';
+import { canAnswer, retryMessage, seenTarget, sendMessage, windowNotice } from './direct';
 import type { IgDirectMessage, IgDirectThread, IgOutgoing } from './records';
 import { UnsureDeeds } from './unsure';
 
@@ -48,6 +48,7 @@ function session(kind: 'business' | 'personal' = 'business'): IgSession {
     store,
     backend: unusableBackend(),
     unsure: new UnsureDeeds(),
+    saved: async () => {},
   };
 }
 
@@ -96,7 +97,7 @@ async function talking(ago: number) {
   const talk = state.accounts.get(SHOP!)!.threads[0]!.messages;
   const fromPhone = (text: string) => talk.push(newMessage(state, { from: SHOP!, created_at: shop.site.now(), text }));
   fromPhone('Yes');
-  const { session, sync } = shop.open(300_000);
+  const { session, sync, reconnect } = await shop.open(300_000);
   await sync.refreshInbox();
   const [lina] = session.store.threads.get();
   const send = (id: string, outgoing: IgOutgoing) => sendMessage({ session, sync, thread: lina! }, outgoing, id);
@@ -104,6 +105,7 @@ async function talking(ago: number) {
     control,
     fromPhone,
     session,
+    reconnect,
     load: () => sync.loadMessages(lina!.id),
     text: (id: string, text: string) => send(id, { kind: 'text', text }),
     photo: (id: string) => send(id, { kind: 'image', bytes: new Uint8Array([0xff, 0xd8, 0xff, ...Buffer.from(id)]), mime: 'image/jpeg' }),
@@ -181,6 +183,34 @@ test('each message of this device is accounted for by one of Instagram’s, by I
 
   control.revoke('annas.shop');
   expect([await text('e', 'Hm'), shop.session.store.state.get()]).toEqual([{ ok: false, key: 'ig_reconnect' }, 'reconnect']);
+});
+
+test('a try is noted before it leaves, and found by a connection that was made meanwhile', async () => {
+  await using shop = await talking(60);
+  const { control, session, reconnect, load, text, there } = shop;
+  await load();
+  const log: string[] = [];
+  const { backend, saved } = session;
+  const send = backend.send.bind(backend);
+  backend.send = (...given) => (log.push('sent'), send(...given));
+  session.saved = async () => {
+    await new Promise(setImmediate);
+    await saved();
+    log.push('noted');
+  };
+  control.rule({ method: 'POST', path: '/me/messages', hold: 'sending' });
+  const sending = text('a', 'Yes');
+  await control.held('sending');
+  expect(log).toEqual(['noted', 'sent']);
+
+  const next = await reconnect();
+  control.release('sending');
+  await sending;
+  await next.sync.refreshInbox();
+  const [thread] = next.session.store.threads.get();
+  const [waiting] = next.session.store.unsent.get();
+  expect(await retryMessage({ ...next, thread: thread! }, waiting!)).toEqual({ ok: true });
+  expect([there(), next.session.store.unsent.get()]).toEqual([['Do you ship?', 'Yes', 'Yes'], []]);
 });
 
 test('a photo that passed for sent, as another of that moment did arrive, can be sent again', async () => {

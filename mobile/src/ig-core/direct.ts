@@ -77,14 +77,11 @@ export async function sendMessage(to: Sending, outgoing: IgOutgoing, localId: st
   const { session, sync } = to;
   const { account, backend, store, unsure } = session;
   const { id } = to.thread;
-  const before = store
-    .messages(id)
-    .get()
-    .find((one) => one.id === localId);
+  const before = store.traceOf(id, localId);
   const message = {
     ...ownMessage(id, outgoing, { id: localId, from: account.igId, at: backend.now() }),
     local: true,
-    trace: before?.trace,
+    trace: before,
   };
   const leaveTrace = (trace?: IgTrace) => store.patchMessage(id, localId, () => ({ trace }));
   sync?.activity();
@@ -92,10 +89,11 @@ export async function sendMessage(to: Sending, outgoing: IgOutgoing, localId: st
   try {
     await unsure.once<IgTrace>({
       name: localId,
+      before,
       begin: async () => {
         // Only its messages tell how long a thread can be answered, and what is there already.
         if (store.messagesCursor(id) === undefined) await read(to);
-        return store.traceOf(id, backend.now());
+        return store.newTrace(id, backend.now());
       },
       look: async (trace) => {
         leaveTrace(trace);
@@ -108,6 +106,8 @@ export async function sendMessage(to: Sending, outgoing: IgOutgoing, localId: st
       },
       act: async (trace) => {
         leaveTrace(trace);
+        // Whenever the app ends from here on, its next start knows of this try.
+        await session.saved();
         const thread = store.thread(id) ?? to.thread;
         const sent = await backend
           .send(thread, outgoing, windowOf(session, thread, backend.now()))

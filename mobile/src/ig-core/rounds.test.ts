@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { SHOP } from '../../../standins/instagram/fixture';
 import { connectedShop } from '../../../tests/connected-shop';
 import { reloadComments, runCommentAction } from './comment-actions';
-import { sendMessage } from './direct';
+import { retryMessage, type SendResult, sendMessage } from './direct';
 import type { IgComment, IgOutgoing } from './records';
 
 const ROUNDS = 150;
@@ -20,9 +20,20 @@ function chance(seed: number) {
   return { below, once: (in_: number) => below(in_) === 0 };
 }
 
+interface Deed {
+  /** What it leaves at Instagram. */
+  key: string;
+  isText: boolean;
+  run(): Promise<unknown>;
+}
+
+const must = (result: SendResult) => {
+  if (!result.ok) throw new Error(result.key);
+};
+
 const jpeg = (name: string) => new Uint8Array([0xff, 0xd8, 0xff, 0xe0, ...Buffer.from(name)]);
 
-test(`everything reaches Instagram once through ${ROUNDS} random rounds, by whatever clock`, async () => {
+test(`everything reaches Instagram once through ${ROUNDS} random rounds and many ends of the app, by whatever clock`, async () => {
   await using shop = await connectedShop();
   const { site, instagram } = shop;
   const { control, state } = instagram;
@@ -39,54 +50,72 @@ test(`everything reaches Instagram once through ${ROUNDS} random rounds, by what
   });
   const say = (who: string) => control.say(who, 'annas.shop', { text: 'Hello?' });
   for (const who of [LINA, MARCO]) say(who);
-  /** What was sent, and where it belongs. */
-  const wanted: string[] = [];
+  const done: Deed[] = [];
+  /** What nobody could send again after an end of the app. */
+  const lost = new Set<string>();
   const failures = new Set<string>();
-  let at = shop.open();
+  let broughtBack = 0;
+  let at = await shop.open();
 
   for (let round = 0; round < ROUNDS; round++) {
     const { below, once } = chance(round);
-    if (round % 50 === 0) at = shop.open(CLOCKS[round / 50]! * 1000);
-    const { session, sync } = at;
-    const { backend, store } = session;
-    await sync.refreshInbox();
+    await at.sync.refreshInbox();
     // The site keeps what a lost sending leaves behind for an hour, and takes only so much.
     site.state.instagram_media.clear();
 
-    const act = (): (() => Promise<unknown>) => {
+    const act = (): Deed => {
       const who = once(2) ? LINA : MARCO;
-      const name = `${round}.${wanted.length}`;
-      const thread = store.threads.get().find(({ title }) => title === who)!;
-      const send = (outgoing: IgOutgoing) => async () => {
-        const result = await sendMessage({ session, sync, thread }, outgoing, name);
-        if (!result.ok) throw new Error(result.key);
+      const name = `${round}.${done.length}`;
+      const { session, sync } = at;
+      const thread = session.store.threads.get().find(({ title }) => title === who)!;
+      const send = (outgoing: IgOutgoing) => () => sendMessage({ session, sync, thread }, outgoing, name).then(must);
+      const deed = (key: string, run: Deed['run'], isText = false) => {
+        done.push({ key, run, isText });
+        return done.at(-1)!;
       };
       switch (below(6)) {
         case 0: {
           const text = once(2) ? 'Yes' : name;
-          wanted.push(`${who} ${text}`);
-          return send({ kind: 'text', text });
+          return deed(`${who} ${text}`, send({ kind: 'text', text }), true);
         }
         case 1:
         case 2:
-          wanted.push(`${who} photo ${name}`);
-          return send({ kind: 'image', bytes: jpeg(name), mime: 'image/jpeg' });
+          return deed(`${who} photo ${name}`, send({ kind: 'image', bytes: jpeg(name), mime: 'image/jpeg' }));
         case 3: {
-          wanted.push(`post ${name}`);
           const item = { kind: 'image', name: `file ${below(2)}`, read: async () => jpeg(name) } as const;
-          return () => backend.publish({ kind: 'photo', item, caption: name });
+          return deed(`post ${name}`, () => session.backend.publish({ kind: 'photo', item, caption: name }));
         }
         default: {
           const { id, text } = control.comment(who, 'annas.shop', '500', `What of ${name}?`);
           const from = { id: thread.peers[0]!.id, username: who, name: who, avatar: null };
           const comment: IgComment = { id, mediaId: '500', parentId: null, from, text, at: 0, hidden: false, likes: 0 };
           const inPrivate = once(3);
-          wanted.push(`${inPrivate ? who : id} ${name}`);
-          return () => runCommentAction(session, comment, inPrivate ? 'reply_privately' : 'reply', name);
+          const run = () => runCommentAction(session, comment, inPrivate ? 'reply_privately' : 'reply', name);
+          return deed(`${inPrivate ? who : id} ${name}`, run);
         }
       }
     };
-    const open: (() => Promise<unknown>)[] = [];
+    let open: Deed[] = [];
+    /** The app ends in the middle of something. What it shows after its next start is all that can be sent again. */
+    const end = async () => {
+      const last = act();
+      control.rule({ method: 'POST', path: '/me/messages|/replies|/media_publish', cut: true, after: once(2), hold: 'end' });
+      await Promise.race([control.held('end'), last.run().catch(() => {})]);
+      at = await shop.open(CLOCKS[below(CLOCKS.length)]! * 1000);
+      control.release('end');
+      control.clearRules();
+      for (const { key, isText } of [last, ...open]) if (!isText) lost.add(key);
+      // More than one page holds.
+      const talkative = [[], [LINA], [MARCO]][below(3)]!;
+      for (const who of talkative) for (let more = 0; more < 25; more++) say(who);
+      const { session, sync } = at;
+      await sync.refreshInbox();
+      open = session.store.unsent.get().map((message) => {
+        const thread = session.store.thread(message.threadId)!;
+        return { key: '', isText: true, run: () => retryMessage({ session, sync, thread }, message).then(must) };
+      });
+      broughtBack += open.length;
+    };
     for (let left = 1 + below(4); left > 0; left--) {
       for (let trouble = below(4); trouble > 0; trouble--) {
         const ways = [
@@ -103,25 +132,25 @@ test(`everything reaches Instagram once through ${ROUNDS} random rounds, by what
       }
       const deed = act();
       site.control.moveClock(5 + below(90));
-      await deed().catch((error: Error) => {
+      await deed.run().catch((error: Error) => {
         failures.add(error.message);
         open.push(deed);
       });
       // Meanwhile the world goes on.
       if (once(3)) say(once(2) ? LINA : MARCO);
-      if (once(3)) sync.look();
-      if (once(4)) await reloadComments(session, '500').catch(() => {});
+      if (once(3)) at.sync.look();
+      if (once(4)) await reloadComments(at.session, '500').catch(() => {});
       if (once(9)) for (let more = 0; more < 55; more++) control.comment(LINA, 'annas.shop', '500', 'Nice');
       if (once(2) && open.length > 0) {
         site.control.moveClock(5);
         const again = open.splice(below(open.length), 1)[0]!;
-        await again().catch(() => open.push(again));
+        await again.run().catch(() => open.push(again));
       }
+      if (once(6)) await end();
     }
     control.clearRules();
-    for (const deed of open) await deed();
-    const shown = store.threads.get().flatMap(({ id }) => store.messages(id).get());
-    expect([round, shown.filter(({ failed, pending }) => failed || pending)]).toEqual([round, []]);
+    for (const deed of open) await deed.run();
+    expect([round, at.session.store.unsent.get()]).toEqual([round, []]);
   }
 
   const bytes = (blob: string) => Buffer.from(state.files.get(blob)!.bytes.slice(4)).toString();
@@ -135,6 +164,10 @@ test(`everything reaches Instagram once through ${ROUNDS} random rounds, by what
     ...account.posts.filter(({ id }) => id !== '500').map(({ caption }) => `post ${caption}`),
     ...account.posts.flatMap(({ comments }) => comments.flatMap(({ id, replies }) => replies.map(({ text }) => `${id} ${text}`))),
   ];
-  expect(there.toSorted()).toEqual(wanted.toSorted());
+  const kept = (keys: readonly string[]) => keys.filter((key) => !lost.has(key)).toSorted();
+  expect(kept(there)).toEqual(kept(done.map(({ key }) => key)));
+  const atMostOnce = there.filter((key) => lost.has(key));
+  expect(atMostOnce).toEqual([...new Set(atMostOnce)]);
   expect(failures.size).toBeGreaterThan(1);
+  expect(broughtBack).toBeGreaterThan(9);
 });

@@ -69,6 +69,7 @@ function account(mode: 'push' | 'poll' = 'push') {
     backend,
     store: new IgAccountStore(),
     unsure: new UnsureDeeds(),
+    saved: async () => {},
   };
   const news: string[] = [];
   const env = {

@@ -202,17 +202,26 @@ export class IgSync {
 
   async #loadThread(thread: IgDirectThread): Promise<void> {
     const { backend, store } = this.#session;
-    const mark = this.#threadMarks.get(thread.id);
+    const mark = this.#threadMarks.get(thread.id) ?? this.#unclearMark(thread);
     let newest: Mark | null = null;
     for (let cursor: string | null = null; ;) {
       const page = await backend.messages(thread, cursor);
       if (this.#stopped) return;
       store.applyMessages(thread.id, page, 'latest');
       newest ??= page.items[0] ?? NOTHING;
-      cursor = mark && !reaches(page.items, mark) ? page.cursor : null;
+      cursor = reaches(page.items, mark) ? null : page.cursor;
       if (cursor === null) break;
     }
     this.#threadMarks.set(thread.id, { id: newest.id, at: newest.at });
+  }
+
+  /** Where to look for what may have arrived before this sync began: many newer ones may have come since. */
+  #unclearMark({ id }: IgDirectThread): Mark {
+    const traces = this.#session.store
+      .messages(id)
+      .get()
+      .flatMap(({ trace }) => trace ?? []);
+    return { id: '', at: Math.min(...traces.map(({ since }) => since)) };
   }
 
   #refreshOpenThread(): Promise<void> {

@@ -6,6 +6,8 @@ import type { IgDirectMessage, IgTrace } from './records';
 const messageOrder: Order<IgDirectMessage> = (one, other) =>
   Number(one.pending ?? false) - Number(other.pending ?? false) || one.at - other.at || byId(one, other);
 
+const MINUTE = 60_000;
+
 const kindOf = ({ attachments: [first] }: IgDirectMessage) => first?.type ?? 'text';
 
 const canBe = (own: IgDirectMessage, { id, at, text }: IgDirectMessage, kind: string): boolean =>
@@ -37,7 +39,11 @@ export class ThreadMessages {
   #newest = 0;
 
   /** What a message that leaves now can be told by. */
-  trace = (at: number): IgTrace => ({ at, since: this.#newest, others: new Set(this.#named.map(({ id }) => id)) });
+  trace(at: number): IgTrace {
+    // Older ones are told by their time. Of what was just sent that isn't known to the second.
+    const others = this.#named.filter((message) => message.at > this.#newest - MINUTE);
+    return { at, since: this.#newest, others: new Set(others.map(({ id }) => id)) };
+  }
 
   take(page: readonly IgDirectMessage[]): void {
     this.#newest = page.reduce((newest, { at }) => Math.max(newest, at), this.#newest);
@@ -45,9 +51,17 @@ export class ThreadMessages {
     this.#show();
   }
 
+  traceOf = (id: string): IgTrace | undefined => this.#own.find((one) => one.id === id)?.trace;
+
   /** Adds a message of this device, or replaces it. */
   put(message: IgDirectMessage): void {
     this.#own = [...this.#own.filter(({ id }) => id !== message.id), message];
+    this.#show();
+  }
+
+  /** Forgets a message of this device. */
+  drop(localId: string): void {
+    this.#own = this.#own.filter(({ id }) => id !== localId);
     this.#show();
   }
 

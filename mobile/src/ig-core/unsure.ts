@@ -4,6 +4,8 @@ import { mayBeDone } from './errors';
 export interface Deed<Trace> {
   /** The same for each try. */
   name: string;
+  /** What an earlier try is told by, made before the app or the account was last opened. */
+  before?: Trace | undefined;
   /** Comes before the first try, and gives what the deed can be told by later. */
   begin(): Trace | Promise<Trace>;
   /** Looks what came of the tries so far: "never" when nothing can come of them any more. Fails while Instagram can't be asked. */
@@ -30,7 +32,8 @@ export class UnsureDeeds {
     return running;
   }
 
-  async #run<Trace>({ name, begin, look, act }: Deed<Trace>): Promise<void> {
+  async #run<Trace>({ name, before, begin, look, act }: Deed<Trace>): Promise<void> {
+    if (before !== undefined && !this.#traces.has(name)) this.#traces.set(name, before);
     if (this.#traces.has(name)) {
       const found = await look(this.#traces.get(name) as Trace);
       if (found !== 'not yet') this.#traces.delete(name);

@@ -28,7 +28,10 @@ export function messageMenuItems(to: Sending, message: IgDirectMessage, { onRepl
       const result = await retryMessage(to, message);
       if (!result.ok) onError(t(result.key));
     };
-    return message.attachments.length > 0 ? copy : [{ title: t('ig_menu_retry'), onPress: () => void retry() }, ...copy];
+    const again = { title: t('ig_menu_retry'), onPress: () => void retry() };
+    // It would outlive each start of the app.
+    const drop = { title: t('ig_comments_delete'), danger: true, onPress: () => store.dropUnsent(thread.id, message.id) };
+    return [...(message.attachments.length > 0 ? [] : [again]), ...copy, drop];
   }
   const own = (from: string) => from === account.igId;
   const liked = message.reactions.some(({ from }) => own(from));
