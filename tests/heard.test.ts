@@ -75,14 +75,13 @@ test('who only listens learns who wrote or called, what and when, and nothing th
   const thread = screenOf(page, 'IgThread');
   await thread.getByRole('article', { name: 'Do you ship?' }).waitFor();
   await write(thread, 'Everywhere');
-  instagram.control.say('lina.k', 'annas.shop', { text: 'Lovely' });
+  // Instagram counts in whole seconds: within the same one her answer would stand first.
+  instagram.control.say('lina.k', 'annas.shop', { text: 'Lovely', ago: -2 });
   await announces(thread, 'lina.k: Lovely');
   expect((await heard(page, '[data-route=IgThread]', 'heading'))[0]).toBe('lina.k');
-  expect(await heard(page, '[data-route=IgThread]', 'article')).toEqual([
-    'lina.k, TIME, Do you ship?; Reply',
-    'You, TIME, Everywhere; Reply',
-    'lina.k, TIME, Lovely; Reply',
-  ]);
+  await expect
+    .poll(() => heard(page, '[data-route=IgThread]', 'article'))
+    .toEqual(['lina.k, TIME, Do you ship?; Reply', 'You, TIME, Everywhere; Reply', 'lina.k, TIME, Lovely; Reply']);
 
   // Whoever is at the list of chats has the buttons of a ringing call next, and presses none by chance.
   using marcus = await addMarcus(site);
