@@ -1,10 +1,9 @@
 import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { Colleague } from '../standins/site/colleague';
 import { newKeyRecord } from '../standins/site/demo/seal';
 import type { RunningSite } from '../standins/site/server';
 import { addUser } from '../standins/site/state';
-import { PASSWORD, press } from './person';
+import { colleagueAt, PASSWORD, press } from './person';
 import { connect as connectShop, startShop } from './shop';
 import { arrived, button, choose, screenOf } from './team';
 import { connect as connectTelegram, drive, startWithMarcus, withTelegram } from './telegram/simulated';
@@ -26,11 +25,10 @@ async function heard(page: Page, part: string, role?: string): Promise<string[]>
     );
 }
 
-async function addMarcus({ state, port, publicOrigin, control }: RunningSite) {
-  const user = addUser(state, { login: 'marcus', name: 'Marcus', password: PASSWORD });
+async function addMarcus(site: RunningSite) {
+  const user = addUser(site.state, { login: 'marcus', name: 'Marcus', password: PASSWORD });
   user.key = await newKeyRecord(user.id, PASSWORD);
-  const code = () => control.code('marcus');
-  const marcus = await Colleague.signIn({ port, publicOrigin, login: 'marcus', password: PASSWORD, code });
+  const marcus = await colleagueAt(site, 'marcus');
   return Object.assign(marcus, { [Symbol.dispose]: () => marcus.close() });
 }
 

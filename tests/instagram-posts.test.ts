@@ -121,30 +121,65 @@ test('comments are answered, hidden and deleted, and follow what others do', asy
   const first = control.comment('lina.k', 'annas.shop', '500', 'How much?');
   await expect.poll(() => site.control.listens('olena')).toBe(true);
 
+  // What couldn't be read isn't said to be empty: neither the posts nor a post's comments.
+  const screen = screenOf(page, 'IgComments').last();
+  const unread = async () => {
+    (await shop.app.boxes.next()).answer('OK');
+    await shows(screen, 'Instagram did not answer. Try again.');
+    await button(screen, 'Back').click();
+  };
+  control.rule({ path: '/me/media', status: 500 });
+  await button(page, 'Comments').click();
+  await unread();
   await button(page, 'Comments').click();
   await button(page, 'New lamps').waitFor();
+  // A failure is told once, and not again with every step of the wheel.
+  control.rule({ path: '/me/media', times: 0, status: 500 });
+  await button(page, 'New lamps').hover();
+  const list = button(page, 'New lamps').locator('../..');
+  const scroll = (by: number) =>
+    list.evaluate(async (box, top) => {
+      box.scrollBy({ top });
+      // The page hears of it before the next picture is drawn.
+      for (let pictures = 0; pictures < 2; pictures++) await new Promise(requestAnimationFrame);
+    }, by);
+  await scroll(9000);
+  (await shop.app.boxes.next()).answer('OK');
+  await shop.app.caughtUp();
+  const asked = () => control.log().filter(({ path }) => path.includes('/me/media')).length;
+  const before = asked();
+  for (let steps = 0; steps < 5; steps++) await scroll(-20);
+  await shop.app.caughtUp();
+  expect(asked()).toBe(before);
+  control.clearRules();
+  control.rule({ path: '/500/comments', status: 500 });
+  await button(page, 'New lamps').click();
+  await unread();
   // The first page doesn't fill a window like this, so nobody could scroll to the next one.
   await page.setViewportSize({ width: 620, height: 1700 });
   await expect.poll(() => button(page, 'Old lamps').count()).toBe(29);
   await page.setViewportSize({ width: 1200, height: 800 });
   await button(page, 'New lamps').click();
-  const screen = screenOf(page, 'IgComments').last();
   const act = async (text: string, action: string) => {
     await screen.getByText(text, { exact: true }).click();
     await menuItem(page, action).click();
   };
   await act('How much?', 'Reply');
   await page.keyboard.type('Forty');
+  // Whoever were told of this failure would take the reply for lost, and send it again.
+  control.rule({ method: 'GET', path: '/500/comments', status: 500 });
   await page.keyboard.press('Enter');
-  await shows(screen, 'Forty');
+  await expect.poll(() => first.replies.map(({ text }) => text)).toEqual(['Forty']);
+  await screen.getByRole('textbox').waitFor({ state: 'detached' });
   await screen
     .getByRole('button', { name: /How much\?$/ })
     .and(page.locator(':focus'))
     .waitFor();
-  expect(first.replies.map(({ text }) => text)).toEqual(['Forty']);
 
   control.comment('marco_v', 'annas.shop', '500', 'Buy followers here');
   await shows(screen, 'Buy followers here');
+  await shows(screen, 'Forty');
+  expect(shop.app.boxes.waiting).toEqual([]);
   await act('Buy followers here', 'Hide');
   await screen.getByRole('button', { name: /Hidden Buy followers here$/ }).waitFor();
   await act('Buy followers here', 'Delete');

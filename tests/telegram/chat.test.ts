@@ -6,6 +6,7 @@ import type { td } from '../../mobile/src/tg-core';
 import type { AppOptions } from '../app';
 import { filesIn } from '../files-in';
 import { inside, press, sees, unlock } from '../person';
+import { devicesOn, watchDevices } from '../devices';
 import { step } from '../step';
 import { arrived, choose, field, openChat, write } from '../team';
 import { bubble, drive, onTheirWay, startWithMarcus, withTelegram } from './simulated';
@@ -114,6 +115,16 @@ test('dropped files answer what is being answered, and leave the words alone; th
   expect(sent.map((request) => ('input_message_contents' in request ? request.input_message_contents.length : 1))).toEqual([10, 1, 1]);
   expect(sent.map(({ reply_to }) => reply_to?.['@type'])).toEqual(Array(3).fill('inputMessageReplyToMessage'));
   expect(JSON.stringify(sent)).not.toContain('Half');
+
+  step('whoever looks at a photo while it is sent goes on seeing it');
+  await drive(app, '/offline');
+  await drop(page, 1);
+  await page.getByTestId('feed').locator('[aria-busy=true]').getByRole('button', { name: 'Photo', exact: true }).click();
+  const picture = page.locator('img[alt="Photo"]');
+  await expect.poll(() => picture.getAttribute('src')).toContain('outgoing');
+  await drive(app, '/online');
+  await expect.poll(() => copies().length).toBe(0);
+  await expect.poll(() => picture.getAttribute('src')).not.toContain('outgoing');
   expect(app.pageErrors).toEqual([]);
 });
 
@@ -121,8 +132,19 @@ test('a voice message goes as Opus in Ogg with one channel; what is refused wait
   await using started = await startWithMarcus({ ...telegram, microphone: 'tests/fixtures/speech.wav' });
   const { app, page } = started;
   await openChat(page, 'Mira Reed');
-  await press(page, 'Record a voice message (tap)');
-  await page.getByText(/^Recording… [1-9]/).waitFor();
+  const begin = async (seconds = 1) => {
+    await press(page, 'Record a voice message (tap)');
+    await page.getByText(RegExp(`^Recording… [${seconds}-9]`)).waitFor();
+  };
+  // Nobody is recorded without seeing it, and what was said until then isn't lost.
+  await watchDevices(page);
+  await begin();
+  app.menu('Settings', 'Settings');
+  await expect.poll(() => devicesOn(page)).toEqual([]);
+  await page.keyboard.press('Escape');
+  await page.getByText('Not sent. Tap to retry.').locator('..').getByRole('button', { name: 'Delete' }).click();
+
+  await begin();
   await page.keyboard.type('x');
   await drive(app, '/log');
   await drive(app, '/fail sendMessage');
@@ -149,6 +171,18 @@ test('a voice message goes as Opus in Ogg with one channel; what is refused wait
   }, ogg.toString('base64'));
   expect([ogg.subarray(0, 4).toString(), channels]).toEqual(['OggS', 1]);
   expect(seconds).toBeGreaterThan(0.9);
+
+  // Whoever listens at once hears it through, and can do so again, although its copy goes meanwhile.
+  await begin(5);
+  await press(page, 'Send');
+  const own = page.getByTestId('feed').getByRole('article', { name: /^You, .*Voice message/ });
+  await expect.poll(() => own.count()).toBe(2);
+  const sound = (name: string) => own.last().getByRole('button', { name });
+  await sound('Play').click();
+  await sound('Pause').waitFor();
+  await expect.poll(() => onTheirWay(app)).toEqual([]);
+  await sound('Play').click();
+  await sound('Pause').waitFor();
 });
 
 test('a long chat goes far back and on to its end without a hole', async () => {

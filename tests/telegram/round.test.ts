@@ -6,7 +6,7 @@ import type { td } from '../../mobile/src/tg-core';
 import { openRoute, withAnyRoute } from '../any-route';
 import { startApp } from '../app';
 import { press, sees, signIn, siteWithOlena } from '../person';
-import { devicesOn, watchDevices } from '../recordings';
+import { devicesOn, watchDevices } from '../devices';
 import { connect, drive, withTelegram } from './simulated';
 
 declare const tessarine: DesktopBridge;
@@ -30,6 +30,11 @@ test('a round video goes square in H.264, once Telegram takes it; without that n
 
   await watchDevices(page);
   await openRoute(page, 'TgRecordRound', params);
+  await expect.poll(() => devicesOn(page)).toEqual(['audio', 'video']);
+  // Nobody is filmed without seeing it.
+  app.menu('Settings', 'Settings');
+  await expect.poll(() => devicesOn(page)).toEqual([]);
+  await page.keyboard.press('Escape');
   await press(page, 'Record');
   await page.getByText(/^Recording… 0:(0[2-9]|[1-5]\d)$/).waitFor();
   await drive(app, '/fail sendMessage');

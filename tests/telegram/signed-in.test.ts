@@ -90,6 +90,8 @@ real('texts go there and back, and what the user sends can be seen, heard and op
     const saved = path.join(app.profile, 'saved.txt');
     (await app.saveDialogs.next()).answer(saved);
     await expect.poll(() => readFileSync(saved, 'utf8')).toBe('Assam first');
+    // What it was sent from goes a moment later, and the player with it.
+    await expect.poll(() => feed(app.page).locator('audio').last().getAttribute('src')).not.toContain('outgoing');
     await playThrough(app.page, 'audio', 'Play');
   };
   await seen();

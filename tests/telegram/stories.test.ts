@@ -54,7 +54,7 @@ test('stories are watched one after the other, and count as open only while they
   await viewer(page).waitFor({ state: 'detached' });
   await expect.poll(steps).toBe('open 1, close 1, open 1, close 1, open 2, close 2, open 1, close 1, open 2, close 2');
 
-  step('a film runs by itself, and stands still while it is held or after Space');
+  step('a film runs by itself, and stands still while it is held, after Space, and under the settings');
   await button(page, 'Gwen Hartley').click();
   await button(viewer(page), 'Next').click();
   const film = viewer(page).locator('video');
@@ -74,6 +74,10 @@ test('stories are watched one after the other, and count as open only while they
   await page.mouse.down();
   await expect.poll(stands).toBe(true);
   await page.mouse.up();
+  await expect.poll(stands).toBe(false);
+  app.menu('Settings', 'Settings');
+  await expect.poll(stands).toBe(true);
+  await page.keyboard.press('Escape');
   await expect.poll(stands).toBe(false);
   // All of them seen, the ring leads to the first again.
   await button(page, 'Gwen Hartley').click();

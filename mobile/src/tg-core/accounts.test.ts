@@ -140,7 +140,7 @@ function computer() {
     database.user = user;
     state(database.openedBy!, 'Ready');
   };
-  return { accounts: new TgAccounts(hub, platform), asked, databases, deaf, keep, plain, secret, signIn, state, stored, stuck };
+  return { accounts: new TgAccounts(hub, platform), asked, databases, deaf, hub, keep, plain, secret, signIn, state, stored, stuck };
 }
 
 const steps = (accounts: TgAccounts) => accounts.views.get().map(({ key, step }) => `${key} ${step}`);
@@ -379,6 +379,26 @@ test('a removed account is closed before its folder goes, whatever the library a
   await vi.advanceTimersByTimeAsync(30_000);
   await failure;
   expect([hung.stored(1), hung.databases.size]).toEqual([['aa'], 1]);
+});
+
+test('whoever removes an account while the library is lost is told that Telegram keeps the session', async () => {
+  for (const opensAgain of [true, false]) {
+    const { accounts, hub, keep, plain, stored } = computer();
+    keep(1, 'aa', 10);
+    keep(1, 'ab', null);
+    await accounts.start(1);
+    await settle();
+    hub.closeAll();
+    if (!opensAgain) {
+      plain.locked.on = true;
+      await expect(accounts.restart()).rejects.toThrow('locked');
+      plain.locked.on = false;
+    }
+    await accounts.remove('ab');
+    expect(accounts.notice.get()).toBeNull();
+    await accounts.remove('aa');
+    expect([accounts.notice.get(), stored(1)]).toEqual(['session_left', []]);
+  }
 });
 
 test('an account removed while it opens does not come back', async () => {

@@ -152,12 +152,11 @@ export class TgAccounts {
     const account = this.#open.get(key);
     this.#leaving.add(key);
     try {
-      if (account) {
-        const { isReady } = account;
-        const { closed, told } = await leaveTelegram(account.client, isReady, LEAVE_MS);
-        if (!closed) throw new Error('The Telegram account could not be closed');
-        if (isReady && !told) this.notice.set('session_left');
-      }
+      // After a loss of the library an account may not have been opened again.
+      const isSignedIn = account ? account.isReady : this.#stored.some((entry) => entry.key === key && entry.userId);
+      const { closed, told } = account ? await leaveTelegram(account.client, isSignedIn, LEAVE_MS) : { closed: true, told: false };
+      if (!closed) throw new Error('The Telegram account could not be closed');
+      if (isSignedIn && !told) this.notice.set('session_left');
       await this.#forget(owner, key, account);
     } finally {
       this.#leaving.delete(key);

@@ -25,7 +25,7 @@ export async function closeClient(client: TdClient, milliseconds: number): Promi
  * end: then Telegram isn't told, and keeps the session.
  */
 export async function leaveTelegram(client: TdClient, ready: boolean, milliseconds: number): Promise<{ closed: boolean; told: boolean }> {
-  if (client.closed) return { closed: true, told: true };
+  if (client.closed) return { closed: true, told: false };
   const refused = client.invoke({ '@type': ready ? 'logOut' : 'destroy' }).then(
     () => client.whenClosed(),
     () => {},

@@ -18,10 +18,13 @@ beforeEach(() => {
     list: async (folder: string) => [...new Set(below(folder).map((path) => path.slice(folder.length + 1).split('/')[0]))],
     removeDirectory: async (folder: string) => below(folder).forEach((path) => disk.delete(path)),
     async write(folder: string, name: string) {
-      const path = `${folder}/xxxxxx/${name}`;
-      disk.add(path);
+      // Its folder is there before the file.
+      const place = `${folder}/xxxxxx/`;
+      disk.add(place);
       await new Promise(setImmediate);
-      return path;
+      disk.delete(place);
+      disk.add(place + name);
+      return place + name;
     },
   };
   vi.stubGlobal('tessarine', { files });

@@ -9,8 +9,16 @@ import { TdError } from './td-error';
 /** What the copies for stories are kept under, beside those for chats. */
 export const STORIES = 'stories';
 
-/** The library names a file by its real path, which may lead there through other folders. */
-const markOf = (path: string): string => path.split(/[/\\]/).slice(-3).join('/').normalize();
+/**
+ * The library names a file by its real path, which may lead there through other folders. A copy is known by the folder of its own:
+ * while it is being made, that is there without the file.
+ */
+const markOf = (path: string): string =>
+  path
+    .split(/[/\\]/)
+    .slice(-3, isOutgoing(path) ? -1 : undefined)
+    .join('/')
+    .normalize();
 
 /** The app's own copies of files that Telegram may still read, whichever account sends them, by their marks. */
 const held = new Map<string, string>();

@@ -16,7 +16,6 @@ import { confirm } from '../../ui/confirm';
 import { FocusLayer } from '../../ui/focus-layer';
 import { Pressable, Text, View } from '../../ui/kit';
 import { ActionMenu, type MenuEntry } from '../../ui/menus';
-import { NoRows } from '../../ui/plain-list';
 import { Button, Field, Hint, Screen } from '../../ui/screen-kit';
 import { type ScreenProps, useIsFocused } from '../../ui/stack';
 import { focusRing, useTheme } from '../../ui/theme';
@@ -25,7 +24,7 @@ import { useStore } from '../../ui/use-store';
 import { useIgSession } from '../hooks';
 import { IgAvatar, IgSourceMark } from '../marks';
 import { sayWhy } from '../say';
-import { PostPicture, Posts } from './posts';
+import { NothingRead, PostPicture, Posts, type ReadState } from './posts';
 
 interface CommentsParams {
   account: string;
@@ -76,18 +75,25 @@ function Comments({ session, mediaId }: { session: IgSession; mediaId: string })
   const { text } = useTheme();
   const comments = useStore(store.comments(mediaId), (list) => list);
   const post = useStore(store.media, (posts) => posts.find(({ id }) => id === mediaId));
-  const [loaded, setLoaded] = useState(false);
+  const [state, setState] = useState<ReadState>('loading');
   const [menu, setMenu] = useState<{ title: string; items: readonly MenuEntry[] } | null>(null);
   const [answer, setAnswer] = useState<Answer | null>(null);
   const focused = useIsFocused();
 
-  const reload = () => reloadComments(session, mediaId).catch((error) => sayWhy(session, error));
-  useEffect(() => void reload().finally(() => setLoaded(true)), [session, mediaId]);
+  const read = () => reloadComments(session, mediaId).then(() => setState('read'));
+  useEffect(() => {
+    void read().catch((error) => {
+      setState('failed');
+      sayWhy(session, error);
+    });
+  }, [session, mediaId]);
+  // What nobody asked for fails in silence: the next one brings it.
+  const refresh = () => void read().catch(() => {});
   useEffect(() => {
     if (!focused) return;
     return services().realtime.onInstagram((payload) => {
       const event = parseRelayEvent(payload);
-      if (event?.kind === 'comment' && event.account === account.igId) void reload();
+      if (event?.kind === 'comment' && event.account === account.igId) refresh();
     });
   }, [focused, session, mediaId]);
 
@@ -120,7 +126,7 @@ function Comments({ session, mediaId }: { session: IgSession; mediaId: string })
         </View>
       )}
       {comments.length === 0 ? (
-        <NoRows loading={!loaded} text={t('ig_comments_empty')} />
+        <NothingRead state={state} />
       ) : (
         <View style={{ flex: 1, overflowY: 'auto' }}>
           {comments.map((comment) => (
@@ -134,7 +140,7 @@ function Comments({ session, mediaId }: { session: IgSession; mediaId: string })
           session={session}
           answer={answer}
           onClose={() => setAnswer(null)}
-          onSent={reload}
+          onSent={refresh}
         />
       )}
       <ActionMenu visible={menu !== null} title={menu?.title} items={menu?.items ?? []} onClose={() => setMenu(null)} />
@@ -184,7 +190,7 @@ interface ReplyBarProps {
   session: IgSession;
   answer: Answer;
   onClose: () => void;
-  onSent: () => unknown;
+  onSent: () => void;
 }
 
 function ReplyBar({ session, answer: { comment, action }, onClose, onSent }: ReplyBarProps) {

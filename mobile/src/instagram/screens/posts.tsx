@@ -11,29 +11,38 @@ import { sayWhy } from '../say';
 
 const pictureOf = ({ thumbnail, url, kind }: IgMedia) => thumbnail ?? (kind === 'image' || kind === 'carousel' ? url : null);
 
+export type ReadState = 'loading' | 'read' | 'failed';
+
+/** In place of a list without rows: what couldn't be read isn't said to be empty. */
+export const NothingRead = ({ state }: { state: ReadState }) => (
+  <NoRows loading={state === 'loading'} text={t(state === 'failed' ? 'ig_error_generic' : 'ig_comments_empty')} />
+);
+
 /** The account's own posts, to choose one whose comments to read. */
 export function Posts({ session, navigation }: { session: IgSession; navigation: Navigation }) {
   const { backend, store, account } = session;
   const { panel2, scrim, accent } = useTheme();
   const posts = useStore(store.media, (list) => list);
-  const [busy, setBusy] = useState(true);
+  const [state, setState] = useState<ReadState>('loading');
   const loading = useRef(false);
   const load = async (cursor: string | null) => {
     if (loading.current) return;
     loading.current = true;
-    setBusy(true);
+    let outcome: ReadState = 'failed';
     try {
       store.applyMedia(await backend.ownMedia(cursor), cursor === null ? 'latest' : 'older');
+      outcome = 'read';
     } catch (error) {
       sayWhy(session, error);
+      throw error;
     } finally {
       loading.current = false;
-      setBusy(false);
+      setState(outcome);
     }
   };
-  useEffect(() => void load(null), [session]);
+  useEffect(() => void load(null).catch(() => {}), [session]);
   const end = useMore(async () => store.mediaCursor !== null && load(store.mediaCursor), posts);
-  if (posts.length === 0) return <NoRows loading={busy} text={t('ig_comments_empty')} />;
+  if (posts.length === 0) return <NothingRead state={state} />;
   return (
     <View {...end} style={{ flex: 1, gap: 10, padding: 16, overflowY: 'auto' }}>
       <SectionTitle>{t('ig_comments_posts')}</SectionTitle>

@@ -22,7 +22,7 @@ function PlayButton({ file, sound }: { file: TgFileView; sound: Sound }) {
     <Pressable
       aria-label={t(sound.playing ? 'tg_media_pause' : 'tg_media_play')}
       aria-busy={file.downloading || undefined}
-      onPress={() => (file.complete ? sound.toggle() : file.start())}
+      onPress={() => (file.complete || sound.playing ? sound.toggle() : file.start())}
       style={({ focused }) => ({
         ...focusRing(focused, accent),
         outlineOffset: 2,

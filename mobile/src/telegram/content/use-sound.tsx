@@ -15,6 +15,9 @@ export function useSound(path: string | null, onPlay?: () => void, onEnd?: () =>
   const player = useRef<HTMLAudioElement>(null);
   const [playing, setPlaying] = useState(false);
   const [played, setPlayed] = useState(0);
+  // What plays goes on, also when its file has just gone from where it was sent.
+  const [source, setSource] = useState(path);
+  if (path !== source && !playing) setSource(path);
   const follow = () => {
     const { paused, currentTime, duration } = player.current!;
     setPlaying(!paused);
@@ -28,10 +31,10 @@ export function useSound(path: string | null, onPlay?: () => void, onEnd?: () =>
       // A file that doesn't play tells so by an event.
       else player.current?.play().catch(() => {});
     },
-    element: path !== null && (
+    element: source !== null && (
       <audio
         ref={player}
-        src={localUri(path)}
+        src={localUri(source)}
         preload="none"
         onPlay={() => {
           follow();
@@ -39,6 +42,7 @@ export function useSound(path: string | null, onPlay?: () => void, onEnd?: () =>
         }}
         onPause={follow}
         onTimeUpdate={follow}
+        onError={() => setPlaying(false)}
         onEnded={() => {
           follow();
           onEnd?.();

@@ -26,8 +26,8 @@ function networkOf({ core }: TgAccount): Network {
 export class FileAccess {
   readonly #account: TgAccount;
   readonly #settings: typeof loadMediaSettings;
-  /** What the user stopped: it doesn't start again by itself. */
-  readonly #cancelled = new Set<number>();
+  /** Whether the user asked for a file, or stopped it: then it doesn't start again by itself. */
+  readonly #wishes = new Map<number, boolean>();
   /** As what a file was drawn. */
   readonly #kinds = new Map<number, FileKind>();
 
@@ -42,13 +42,14 @@ export class FileAccess {
     const { id, complete, downloading, size } = fileState(file);
     this.#kinds.set(id, kind);
     const doubtful = mayBeGone(file);
-    if ((complete && !doubtful) || downloading || this.#cancelled.has(id)) return;
+    const isStopped = () => this.#wishes.get(id) === false;
+    if ((complete && !doubtful) || downloading || isStopped()) return;
     const { auto } = await this.#settings(key);
     const allowed = shouldAutoDownload(kind, size, networkOf(this.#account), auto);
-    if (!wanted() || this.#cancelled.has(id) || (!allowed && !doubtful)) return;
+    if (!wanted() || isStopped() || (!allowed && !doubtful)) return;
     await download(client, id, kind === 'photo' ? PHOTO : OTHER).catch(() => {});
     // It was only to look whether the file is still there.
-    if (!allowed) await cancelDownload(client, id).catch(() => {});
+    if (!allowed && !this.#wishes.get(id)) await cancelDownload(client, id).catch(() => {});
   }
 
   /** A copy that something was sent from is gone: what was drawn from it is fetched. */
@@ -58,12 +59,12 @@ export class FileAccess {
   }
 
   start(id: number): void {
-    this.#cancelled.delete(id);
+    this.#wishes.set(id, true);
     download(this.#account.client, id, ASKED).catch(() => {});
   }
 
   cancel(id: number): void {
-    this.#cancelled.add(id);
+    this.#wishes.set(id, false);
     cancelDownload(this.#account.client, id).catch(() => {});
   }
 }

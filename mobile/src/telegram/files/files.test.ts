@@ -41,6 +41,10 @@ test('files come by the settings and the network, and not again once they were s
     core.apply(make('updateFile', { file }));
   await access.lookAgain();
   expect(asked.splice(0)).toEqual(['20 at 4', '21 at 4', 'no 21']);
+  // Whoever opened a large one goes on looking at it.
+  access.start(21);
+  await access.lookAgain();
+  expect(asked.splice(0)).toEqual(['21 at 32', '20 at 4', '21 at 4']);
 
   access.cancel(1);
   expect(asked.splice(0)).toEqual(['no 1']);

@@ -4,7 +4,7 @@ import { localUri } from '../../desktop/files-address';
 import { windowShown } from '../../desktop/window-shown';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
-import { bestPhoto } from '../../tg-core/content';
+import { bestPhoto, isOriginal } from '../../tg-core/content';
 import { canExport, viewerMedia, type td, type TgAccount } from '../../tg-core';
 import { Text, View } from '../../ui/kit';
 import { MediaFile, MediaNotice } from '../../ui/media-file';
@@ -14,7 +14,6 @@ import { HeaderButton } from '../../ui/stack-header';
 import { useTheme } from '../../ui/theme';
 import { MEDIA, TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
-import { coverShown } from '../../ui/user-here';
 import { sayFailure } from '../chat/open-chat';
 import { percentOf } from '../content/media-box';
 import { useOpened } from '../content/use-opened';
@@ -38,7 +37,9 @@ export function TgMediaViewerScreen({ route: { params } }: ScreenProps<Params>) 
   const message = useMessage(account, params.chat, params.message);
   return (
     <View style={{ flex: 1, backgroundColor: MEDIA.background }}>
-      {account && message && <Viewer key={`${message.id}:${params.media}`} account={account} message={message} index={params.media ?? 0} />}
+      {account && message && (
+        <Viewer key={`${params.chat}:${params.message}:${params.media}`} account={account} message={message} index={params.media ?? 0} />
+      )}
     </View>
   );
 }
@@ -52,22 +53,24 @@ async function wholeMessage({ client }: TgAccount, chat_id: number, message_id: 
 }
 
 function useMessage(account: TgAccount | undefined, chat: number, id: number): td.message | null {
-  const [found, setFound] = useState<{ by: TgAccount; message: td.message } | null>(null);
+  const [found, setFound] = useState<{ by: TgAccount; id: number; message: td.message } | null>(null);
   useEffect(() => {
+    if (!account) return;
     let gone = false;
-    if (account)
-      wholeMessage(account, chat, id).then(
-        (message) => !gone && setFound({ by: account, message }),
-        () => {},
-      );
+    const show = (message: td.message) => !gone && setFound({ by: account, id, message });
+    wholeMessage(account, chat, id).then(show, () => {});
+    const stop = account.client.onUpdate((update) => {
+      // One that is looked at on its way: what it was sent from is gone soon.
+      if (update['@type'] === 'updateMessageSendSucceeded' && update.old_message_id === id && update.message.chat_id === chat)
+        show(update.message);
+    });
     return () => {
       gone = true;
+      stop();
     };
   }, [account, chat, id]);
-  if (!found) return null;
-  const { by, message } = found;
   // Of another place until the answer for this one is there. The files of a lost library have other numbers in the next.
-  return by === account && message.chat_id === chat && message.id === id ? message : null;
+  return found?.by === account && found?.id === id && found.message.chat_id === chat ? found.message : null;
 }
 
 /** Whether a message's content goes once it was opened. */
@@ -83,19 +86,15 @@ const isOver = (update: td.AnyUpdate, message: td.message): boolean =>
     ? update.message_id === message.id && update.new_content['@type'] !== message.content['@type']
     : update['@type'] === 'updateDeleteMessages' && update.is_permanent && update.message_ids.includes(message.id));
 
-/** Whether the user can see the screen around this view now. */
-function useIsSeen(): boolean {
-  const isWindowShown = useStore(windowShown, (shown) => shown);
-  const isCovered = useStore(coverShown, Boolean);
-  return useIsInSight() && isWindowShown && !isCovered;
-}
-
 function Viewer({ account, message, index }: { account: TgAccount; message: td.message; index: number }) {
   const { accent } = useTheme();
   const media = viewerMedia(message.content, index);
   const photo = media !== null && 'photo' in media;
   const file = useFile(account, media && ('photo' in media ? bestPhoto(media.photo.sizes, WIDTH)?.photo : media.video), null);
-  const { id, path, downloading, start } = file;
+  // The same picture as it was sent, until the server's is here.
+  const original = useFile(account, media && 'photo' in media ? media.photo.sizes.find(isOriginal)?.photo : null, null);
+  const { id, downloading, start } = file;
+  const path = file.path ?? original.path;
   useEffect(() => {
     // Also one that is here already: the library then looks whether that is so.
     if (id && !downloading) start();
@@ -103,7 +102,8 @@ function Viewer({ account, message, index }: { account: TgAccount; message: td.m
   const navigation = useNavigation();
   const opened = useOpened(account, message);
   // A slow download may end while the user is elsewhere: the picture would be gone before it was ever seen.
-  const isShown = useIsSeen() && path !== null;
+  const isWindowShown = useStore(windowShown, (shown) => shown);
+  const isShown = useIsInSight() && isWindowShown && path !== null;
   useEffect(() => {
     if (isShown && passes(message)) opened.begin();
   }, [opened, isShown]);

@@ -80,6 +80,7 @@ test('what would keep the page busy is refused, however few bytes it has', () =>
     'one outline with many paints': animation([drawing([outline, ...times(17, paint)])]),
     'a layer that hangs on itself': animation([drawing([], { ind: 1, parent: 1 })]),
     'layers that hang on many': animation([1, 2, 3, 4, 5, 6].flatMap((ind) => times(10, drawing([], { ind, parent: ind + 1 })))),
+    'layers that are looked for among thousands': animation(times(3000, drawing([], { parent: 1 }))),
     'no layer': animation([null]),
     'no shapes': animation([{ ty: 4, shapes: { length: 1e9 } }]),
   };

@@ -6,6 +6,8 @@ const MOST_TEXT = 4 * 1024 * 1024;
 const MOST_PAINTS = 16;
 const MOST_POINTS = 100;
 const DEEPEST = 64;
+/** In one composition: each may be looked for among all the others. */
+const MOST_LAYERS = 1000;
 
 interface Shape {
   ty?: unknown;
@@ -74,7 +76,7 @@ export function playable(source: Lottie): object {
   }
 
   function checkLayers(among: Layer[], depth: number): void {
-    if (depth > DEEPEST) throw new TgsError('too large');
+    if (depth > DEEPEST || among.length > MOST_LAYERS) throw new TgsError('too large');
     // The player takes "01" for 1 as well.
     for (const layer of among) for (const name of ['ind', 'parent'] as const) if (typeof layer[name] !== 'number') delete layer[name];
     // As the player looks for them: several layers may answer to one number.

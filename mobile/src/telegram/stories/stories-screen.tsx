@@ -7,7 +7,7 @@ import { confirm } from '../../ui/confirm';
 import { Pressable, Text, View } from '../../ui/kit';
 import { listenArrows, StepButton } from '../../ui/media-steps';
 import { Spinner } from '../../ui/spinner';
-import { useIsFocused, useScreenOptions, type Navigation, type ScreenProps } from '../../ui/stack';
+import { useIsInSight, useScreenOptions, type Navigation, type ScreenProps } from '../../ui/stack';
 import { focusRing } from '../../ui/theme';
 import { MEDIA, TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
@@ -61,7 +61,7 @@ function Viewer({ account, params, navigation }: ViewerProps) {
   if (current === undefined && start !== undefined) setCurrent(start);
   const { story, failed, refresh } = useStory(store, chat, current);
 
-  const onScreen = useIsFocused();
+  const onScreen = useIsInSight();
   const shown = useStore(windowShown, (value) => value) && onScreen;
   useEffect(() => {
     if (current === undefined || !shown) return;

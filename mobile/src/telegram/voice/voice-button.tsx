@@ -7,7 +7,7 @@ import { actionStyle } from '../../ui/composer-card';
 import { useEscapeLayer } from '../../ui/escape-layers';
 import { Icon } from '../../ui/icon';
 import { Pressable, Text, View } from '../../ui/kit';
-import { useIsFocused } from '../../ui/stack';
+import { useIsFocused, useIsInSight } from '../../ui/stack';
 import { HeaderButton } from '../../ui/stack-header';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
@@ -28,23 +28,36 @@ export function VoiceButton({ recorder, draft }: { recorder: VoiceRecorder; draf
   const [starting, setStarting] = useState(false);
   const seconds = useStore(recorder.seconds, (value) => value);
   const focused = useIsFocused();
+  const inSight = useIsInSight();
   const shown = useStore(windowShown, (value) => value);
-  useEffect(() => {
-    // Nobody is recorded without seeing it.
-    if (!shown || !focused) recorder.cancel();
-  }, [recorder, shown, focused]);
-  useEffect(() => () => recorder.cancel(), [recorder]);
-  useEscapeLayer(seconds !== null, () => recorder.cancel());
-
+  const finish = async () => {
+    const take = await recorder.stop();
+    return take && take.duration >= 1 ? voiceRecording(take) : null;
+  };
+  const send = async () => {
+    const recording = await finish();
+    if (recording) await draft.sendRecording(recording);
+  };
+  const keep = async () => {
+    const { replyTo } = draft;
+    const recording = await finish();
+    if (recording) draft.unsent.set((old) => [...old, { ...recording, replyTo }]);
+  };
   const start = async () => {
     setStarting(true);
     await recorder.start().catch(say);
     setStarting(false);
   };
-  const send = async () => {
-    const take = await recorder.stop();
-    if (take && take.duration >= 1) await draft.sendRecording(voiceRecording(take));
-  };
+
+  useEffect(() => {
+    // Nobody is recorded without seeing it.
+    if (!shown || !focused) recorder.cancel();
+    // The settings and a call lie only above the chat: what was said until then waits there.
+    else if (!inSight) void keep().catch(say);
+  }, [recorder, shown, focused, inSight]);
+  useEffect(() => () => recorder.cancel(), [recorder]);
+  useEscapeLayer(seconds !== null, () => recorder.cancel());
+
   const recording = seconds !== null;
   return (
     <>

@@ -79,5 +79,4 @@ export const desktopNav = (pane: StackRef): Nav => ({
     pane.navigate(name, params);
     if (pane.getCurrentRoute()?.key !== before?.key) leaveSidebarAfterKey();
   },
-  shows: screenExists,
 });

@@ -11,36 +11,24 @@ import { focusRing, useTheme } from '../../theme';
 import { useMaybe, useStore } from '../../use-store';
 import { Chip } from './chip';
 import { nav } from '../../nav';
-import { hasScreen } from '../registry';
 import { isSet, plainFlagStore, type FlagStore } from './source-notices-flags';
 
 /** What stands over the threads of an Instagram account. */
 export function IgSourceHeader({ account }: { account: string }) {
   const session = useIgSession(account);
   const state = useMaybe(session?.store.state, (value) => value, 'ready');
-  const shortcuts = (
-    [
-      ['IgComments', 'ig_comments_title'],
-      ['IgPublish', 'ig_publish_title'],
-    ] as const
-  ).filter(([route]) => hasScreen(route));
   return (
     <View style={{ flex: 'none' }}>
       {state === 'reconnect' && (
         <View style={{ alignItems: 'flex-start', gap: 8, padding: 10 }}>
           <Hint>{t('ig_reconnect')}</Hint>
-          {hasScreen('IgConnectBusiness') && (
-            <Chip label={t('ig_accounts_reconnect')} active={false} onPress={() => nav.openSettings({ name: 'IgConnectBusiness' })} />
-          )}
+          <Chip label={t('ig_accounts_reconnect')} active={false} onPress={() => nav.openSettings({ name: 'IgConnectBusiness' })} />
         </View>
       )}
-      {shortcuts.length > 0 && (
-        <ChipStrip style={{ paddingTop: 10 }}>
-          {shortcuts.map(([route, label]) => (
-            <Chip key={route} label={t(label)} active={false} onPress={() => nav.navigate(route, { account })} />
-          ))}
-        </ChipStrip>
-      )}
+      <ChipStrip style={{ paddingTop: 10 }}>
+        <Chip label={t('ig_comments_title')} active={false} onPress={() => nav.navigate('IgComments', { account })} />
+        <Chip label={t('ig_publish_title')} active={false} onPress={() => nav.navigate('IgPublish', { account })} />
+      </ChipStrip>
     </View>
   );
 }
@@ -99,7 +87,7 @@ const NO_RINGS: readonly StoryRing[] = [];
 /** The stories of an account's contacts; nothing while there are none. */
 export function StoriesStrip({ account: key }: { account: string }) {
   const account = useAccount(key);
-  return account && hasScreen('TgStories') ? <Stories key={key} account={account} /> : null;
+  return account ? <Stories key={key} account={account} /> : null;
 }
 
 function Stories({ account }: { account: TgAccount }) {
