@@ -107,6 +107,16 @@ test('what changes while a page is on its way counts for that page', async () =>
   expect(history.state.get().loading).toBe(false);
 });
 
+test('who deletes a message while it is sent has it deleted', async () => {
+  const { client, asked, say, tell } = library(numbers(1, 3));
+  const history = new ChatHistory(client, CHAT);
+  await history.open();
+  say(3.5);
+  tell({ '@type': 'updateMessageSendSucceeded', message: message(4), old_message_id: 3.5 });
+  await history.remove([3.5, 2], true);
+  expect(requests(asked, 'deleteMessages')).toMatchObject([{ message_ids: [4, 2], revoke: true }]);
+});
+
 test('after a sleep in which nothing was announced, the messages between are loaded', async () => {
   const { client, messages, tell } = library(numbers(1, 40));
   const history = new ChatHistory(client, CHAT);

@@ -247,7 +247,10 @@ export class ChatHistory {
   }
 
   async remove(ids: readonly number[], revoke: boolean): Promise<void> {
-    await this.client.invoke({ '@type': 'deleteMessages', chat_id: this.chatId, message_ids: [...ids], revoke });
+    const { messages } = this.state.get();
+    // One that was sent meanwhile has another id, and the library would delete nothing and not say so.
+    const message_ids = ids.map((id) => messages.find((message) => this.keyOf(message.id) === this.keyOf(id))?.id ?? id);
+    await this.client.invoke({ '@type': 'deleteMessages', chat_id: this.chatId, message_ids, revoke });
   }
 
   /** What was typed here and not sent, on whichever device. */

@@ -91,14 +91,14 @@ export function StoriesStrip({ account: key }: { account: string }) {
 }
 
 function Stories({ account }: { account: TgAccount }) {
-  const { border, accent } = useTheme();
+  const { accent } = useTheme();
   const store = phoneStories(account);
   const rings = useMaybe(store.rings, (value) => value, NO_RINGS);
   useEffect(() => void store.load().catch(() => {}), [store]);
   if (rings.length === 0) return null;
   return (
     <ChipStrip style={{ gap: 4, padding: '10px 8px' }}>
-      <StoryCircle label={t('tg_story_post')} ring={border} onPress={() => nav.navigate('TgStoryPost', { account: account.key })}>
+      <StoryCircle label={t('tg_story_post')} onPress={() => nav.navigate('TgStoryPost', { account: account.key })}>
         <Icon name="plus" size={22} color={accent} />
       </StoryCircle>
       {rings.map(({ chatId, title, own, unread }) => {
@@ -108,8 +108,7 @@ function Stories({ account }: { account: TgAccount }) {
             key={chatId}
             label={label}
             caption={label}
-            description={unread ? t('tg_story_unseen') : undefined}
-            ring={unread ? accent : border}
+            unseen={unread}
             onPress={() => nav.navigate('TgStories', { account: account.key, chat: chatId })}
           >
             {firstLetters(label)}
@@ -131,29 +130,29 @@ export const firstLetters = (text: string): string =>
 interface StoryCircleProps {
   label: string;
   caption?: string;
-  /** What its ring tells, as it is read out. */
-  description?: string | undefined;
-  ring: string;
+  /** Its ring tells of news. */
+  unseen?: boolean;
   onPress: () => void;
   children: React.ReactNode;
 }
 
-function StoryCircle({ label, caption, description, ring, onPress, children }: StoryCircleProps) {
-  const { text, muted, accent } = useTheme();
+function StoryCircle({ label, caption, unseen = false, onPress, children }: StoryCircleProps) {
+  const { text, muted, accent, border } = useTheme();
   return (
     <Pressable
       aria-label={label}
-      aria-description={description}
+      aria-description={unseen ? t('tg_story_unseen') : undefined}
       onPress={onPress}
       style={({ focused }) => ({ ...focusRing(focused, accent), flex: 'none', width: 64, alignItems: 'center', gap: 4, borderRadius: 8 })}
     >
       <View
+        data-lit={unseen || undefined}
         style={{
           width: 56,
           height: 56,
           alignItems: 'center',
           justifyContent: 'center',
-          border: `2px solid ${ring}`,
+          border: `2px solid ${unseen ? accent : border}`,
           borderRadius: '50%',
           fontSize: 15,
           fontWeight: 700,
