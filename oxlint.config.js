@@ -3,7 +3,7 @@ const page = {
   regex: '^(node:|electron$|(\\.\\./)+desktop/src/)',
   message: 'The page reaches the shell only through mobile/src/desktop (`bridge()`).',
 };
-const standins = { regex: '(^|/)standins/', message: 'The product never knows its stand-ins.' };
+const standins = { regex: '(^|/)(standins|tests)/', message: 'The product never knows its stand-ins and its tests.' };
 const react = {
   regex: '^react(-dom)?(/|$)',
   message: 'Logic runs without React: keep state in a store and let the screen read it (ui/use-store).',
@@ -74,6 +74,7 @@ export default {
     doors(['desktop/src/files/**'], [shellKnowsNoPage], [onlyTheHost, diskAsItIs]),
     // The pill is a window of its own with one channel of its own.
     doors(['desktop/src/bridge/bridge-host.ts', 'desktop/src/window/pill.ts'], [shellKnowsNoPage]),
+    doors(['mobile/src/**'], [{ regex: '', message: 'This folder is no room yet: give it its floor here and in ARCHITECTURE.md.' }]),
     // The page's floors, from the top down.
     doors(['mobile/src/app/**'], [page, insides]),
     doors(['mobile/src/ui/desktop/**'], [page, insides, app]),

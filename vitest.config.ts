@@ -1,8 +1,9 @@
 import { availableParallelism } from 'node:os';
 import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
-import { PATIENCE_MS } from './tests/queue';
-import { zone } from './tests/shake';
+// With their endings, Node itself can read them; without, each run begins with a warning.
+import { PATIENCE_MS } from './tests/queue.ts';
+import { zone } from './tests/shake.ts';
 
 // The workers and their apps inherit it.
 if (process.env.TESSARINE_SHAKE) {
@@ -45,7 +46,7 @@ export default defineConfig({
           name: 'app',
           globalSetup: ['tests/build-first.ts'],
           sequence: { groupOrder: 1 },
-          include: ['tests/**/*.test.ts'],
+          include: ['tests/**/*.test.{ts,tsx}'],
           exclude: [...exclude, ...alone],
           ...limits,
           ...accidents,

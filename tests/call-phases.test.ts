@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { startApp } from './app';
-import { openDevices, patient, watchDevices } from './call-media';
+import { patient } from './call-media';
+import { devicesOn, watchDevices } from './devices';
 import { press, signIn, unlock } from './person';
 import { step } from './step';
 import { openChat, shows, startTeam } from './team';
@@ -61,13 +62,13 @@ test('whatever becomes of the session, a call can be ended or is over', async ()
     }
     await watchDevices(patient(app.page));
     const isOver = async () => {
-      await expect.poll(() => openDevices(app.page)).toEqual([]);
+      await expect.poll(() => devicesOn(app.page)).toEqual([]);
       await call.isOver();
     };
 
     step('the app locks');
     await call.begin();
-    expect(await openDevices(app.page)).toEqual(['audio']);
+    expect(await devicesOn(app.page)).toEqual(['audio']);
     app.lockScreen();
     await app.page.getByTestId('desktop-shell').waitFor({ state: 'detached' });
     await press(app.page, call.end);

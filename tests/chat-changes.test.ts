@@ -139,10 +139,16 @@ test('an open chat goes with the clock and the language', async () => {
   await page.clock.fastForward('05:00');
   await shows(feed, 'Yesterday');
 
+  await button(page, 'Chat info').click();
+  site.control.rule({ path: '/settings$', status: 500 });
+  await button(page.getByTestId('right-panel'), 'Archive').click();
+  await shows(page, 'The service is not available right now. Try again in a moment.');
+
   await button(page, 'Settings').click();
   await page.getByRole('tab', { name: 'Language' }).click();
   await button(page, 'Українська').click();
   await feed.getByText('Учора').waitFor({ state: 'attached' });
   expect(await feed.innerHTML()).not.toContain('Hidden text');
+  await page.getByText('Сервіс зараз недоступний. Спробуйте трохи згодом.').waitFor({ state: 'attached' });
   expect(app.pageErrors).toEqual([]);
 });

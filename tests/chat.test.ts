@@ -1,18 +1,8 @@
 import { expect, test } from 'vitest';
-import { Colleague } from '../standins/site/colleague';
-import { type RunningSite, startSite } from '../standins/site/server';
-import { addUser, emptyState } from '../standins/site/state';
 import { startApp } from './app';
-import { inside, PASSWORD, press, sees, signIn, unlock } from './person';
+import { colleagueAt, inside, press, sees, signIn, siteWith, unlock } from './person';
 import { step } from './step';
 import { arrived, feed, field, write } from './team';
-
-async function siteWith(...names: string[]): Promise<RunningSite & AsyncDisposable> {
-  const state = emptyState();
-  for (const name of names) addUser(state, { login: name.toLowerCase(), name, password: PASSWORD });
-  const site = await startSite({ state });
-  return Object.assign(site, { [Symbol.asyncDispose]: () => site.close() });
-}
 
 test('two people write to each other, and nobody between them can read it', async () => {
   await using site = await siteWith('Olena', 'Marcus');
@@ -74,14 +64,7 @@ test('a conversation with everything in it, seen by both', async () => {
   await using app = await startApp({ site, platform: 'win32' });
   const { page } = app;
   await signIn(page, site, 'olena');
-  const { port, publicOrigin } = site;
-  const marcus = await Colleague.signIn({
-    port,
-    publicOrigin,
-    login: 'marcus',
-    password: PASSWORD,
-    code: () => site.control.code('marcus'),
-  });
+  const marcus = await colleagueAt(site, 'marcus');
   const chat = await marcus.newGroup('Plans', ['olena']);
   const question = await marcus.say(chat, 'Where do we **meet**?');
   /** What Olena has just done, as Marcus has it. */

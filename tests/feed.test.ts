@@ -1,12 +1,11 @@
 import { expect, test } from 'vitest';
 import type { MessagePayload } from '../mobile/src/crypto';
-import { Colleague } from '../standins/site/colleague';
 import { demoLogins, demoState } from '../standins/site/demo';
 import { type RunningSite, startSite } from '../standins/site/server';
 import { addUser, emptyState, type State } from '../standins/site/state';
 import { SITE, startApp } from './app';
 import { feed, growsInPlace, rows, scrollTo } from './feed/rows';
-import { PASSWORD, signIn } from './person';
+import { colleagueAt, PASSWORD, signIn } from './person';
 import { step } from './step';
 import { openChat } from './team';
 
@@ -14,8 +13,6 @@ async function running(state: State): Promise<RunningSite & AsyncDisposable> {
   const site = await startSite({ state, publicOrigin: `https://${SITE}` });
   return Object.assign(site, { [Symbol.asyncDispose]: () => site.close() });
 }
-const colleague = ({ port, publicOrigin, control }: RunningSite, login: string, password = PASSWORD) =>
-  Colleague.signIn({ port, publicOrigin, login, password, code: () => control.code(login) });
 
 function twoPeople(): State {
   const state = emptyState();
@@ -25,15 +22,15 @@ function twoPeople(): State {
 
 /** Marcus makes a group with Olena, who needs a key for that. */
 async function plans(site: RunningSite) {
-  (await colleague(site, 'olena')).close();
-  const marcus = await colleague(site, 'marcus');
+  (await colleagueAt(site, 'olena')).close();
+  const marcus = await colleagueAt(site, 'marcus');
   return { marcus, chat: await marcus.newGroup('Plans', ['olena']) };
 }
 
 test('a chat of 10,000 messages opens at its newest, and the reader never loses the place', async () => {
   await using site = await running(await demoState());
   const passwordOf = (login: string) => demoLogins.find((one) => one.login === login)!.password;
-  const olena = await colleague(site, 'olena', passwordOf('olena'));
+  const olena = await colleagueAt(site, 'olena', passwordOf('olena'));
   const chat = await olena.chat('Studio');
   const needle = await olena.say(chat, 'Who has the key to the archive?');
   site.control.lengthen(chat, 380);

@@ -5,7 +5,8 @@ import type * as LivekitClient from 'livekit-client';
 import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApp } from './app';
-import { CONNECTING, errorsOf, getsSound, hears, holdDevices, MICROPHONE, moves, openDevices, patient, watchDevices } from './call-media';
+import { CONNECTING, errorsOf, getsSound, hears, MICROPHONE, moves, patient } from './call-media';
+import { devicesOn, holdDevices, watchDevices } from './devices';
 import { press, signIn, unlock } from './person';
 import { step } from './step';
 import { button, openChat, shows, startTeam } from './team';
@@ -129,7 +130,7 @@ test('a join shows from the press, and a slow device serves only who still wants
   await release();
   await press(page, 'Turn on the camera');
   await room(page).locator('video').waitFor();
-  expect(await openDevices(page)).toEqual(['video']);
+  expect(await devicesOn(page)).toEqual(['video']);
   await button(page, 'Turn on the microphone').waitFor();
 
   await press(page, 'Leave');
@@ -142,7 +143,7 @@ test('a join shows from the press, and a slow device serves only who still wants
     await press(page, 'Leave');
     await room(page).waitFor({ state: 'detached' });
     await release();
-    await expect.poll(() => openDevices(page)).toEqual([]);
+    await expect.poll(() => devicesOn(page)).toEqual([]);
   }
   expect(errorsOf(app)).toEqual([]);
 });

@@ -1,10 +1,9 @@
 import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { Colleague } from '../standins/site/colleague';
 import { newKeyRecord } from '../standins/site/demo/seal';
 import type { RunningSite } from '../standins/site/server';
 import { addUser } from '../standins/site/state';
-import { PASSWORD, press } from './person';
+import { colleagueAt, PASSWORD, press } from './person';
 import { connect as connectShop, startShop } from './shop';
 import { arrived, button, choose, screenOf } from './team';
 import { connect as connectTelegram, drive, startWithMarcus, withTelegram } from './telegram/simulated';
@@ -26,11 +25,10 @@ async function heard(page: Page, part: string, role?: string): Promise<string[]>
     );
 }
 
-async function addMarcus({ state, port, publicOrigin, control }: RunningSite) {
-  const user = addUser(state, { login: 'marcus', name: 'Marcus', password: PASSWORD });
+async function addMarcus(site: RunningSite) {
+  const user = addUser(site.state, { login: 'marcus', name: 'Marcus', password: PASSWORD });
   user.key = await newKeyRecord(user.id, PASSWORD);
-  const code = () => control.code('marcus');
-  const marcus = await Colleague.signIn({ port, publicOrigin, login: 'marcus', password: PASSWORD, code });
+  const marcus = await colleagueAt(site, 'marcus');
   return Object.assign(marcus, { [Symbol.dispose]: () => marcus.close() });
 }
 
@@ -53,11 +51,14 @@ test('who only listens learns who wrote or called, what and when, and nothing th
   await chats.getByText('Mira Reed', { exact: true }).first().click();
   const chat = screenOf(page, 'TgChat');
   await chat.getByRole('article').first().waitFor();
+  await drive(app, '/album Mira Three of them');
+  await announces(chat, 'Mira Reed: Photo · Three of them');
   await drive(app, '/say Mira In the end ||the **dog** lives||');
   await announces(chat, 'Mira Reed: In the end •••');
   await choose(chat.getByRole('article', { name: 'In the end' }), 'Reply');
   await write(chat, 'Phew');
   expect((await heard(page, '[data-route=TgChat]', 'heading'))[0]).toBe('Mira Reed');
+  expect((await heard(page, '[data-testid=chat-header]', 'button'))[0]).toBe('Mira Reed Telegram · not end-to-end encrypted online');
   expect((await heard(page, '[data-route=TgChat]', 'article')).slice(-2)).toEqual([
     'Mira Reed, TIME, In the end •••; Reply',
     'You, TIME, Phew; Reply',
@@ -72,14 +73,13 @@ test('who only listens learns who wrote or called, what and when, and nothing th
   const thread = screenOf(page, 'IgThread');
   await thread.getByRole('article', { name: 'Do you ship?' }).waitFor();
   await write(thread, 'Everywhere');
-  instagram.control.say('lina.k', 'annas.shop', { text: 'Lovely' });
+  // Instagram counts in whole seconds: within the same one her answer would stand first.
+  instagram.control.say('lina.k', 'annas.shop', { text: 'Lovely', ago: -2 });
   await announces(thread, 'lina.k: Lovely');
   expect((await heard(page, '[data-route=IgThread]', 'heading'))[0]).toBe('lina.k');
-  expect(await heard(page, '[data-route=IgThread]', 'article')).toEqual([
-    'lina.k, TIME, Do you ship?; Reply',
-    'You, TIME, Everywhere; Reply',
-    'lina.k, TIME, Lovely; Reply',
-  ]);
+  await expect
+    .poll(() => heard(page, '[data-route=IgThread]', 'article'))
+    .toEqual(['lina.k, TIME, Do you ship?; Reply', 'You, TIME, Everywhere; Reply', 'lina.k, TIME, Lovely; Reply']);
 
   // Whoever is at the list of chats has the buttons of a ringing call next, and presses none by chance.
   using marcus = await addMarcus(site);
@@ -101,7 +101,13 @@ test('who only listens learns who wrote or called, what and when, and nothing th
     .first()
     .textContent();
   const calls = await heard(page, '[data-testid=calls]', 'button');
-  expect(calls.slice(0, 2)).toEqual([`Marcus; ${missed!.replace(/\d\d:\d\d/, 'TIME')}`, 'Call back; Call back']);
+  expect(calls.slice(0, 2)).toEqual([`Marcus; ${missed!.replace(/\d\d:\d\d/, 'TIME')}`, 'Call back']);
+
+  // In a narrow window the pictures stand alone.
+  await press(page, 'Back to the chats');
+  await page.getByRole('tab', { name: /Marcus Reed/ }).click();
+  await app.resize(420, 800);
+  await button(chats, 'Reeds and roots Telegram · not end-to-end encrypted 3').waitFor();
   expect(app.pageErrors).toEqual([]);
 });
 
@@ -147,5 +153,78 @@ test('films rest for whoever wants less motion, dialogs say their names, and con
   expect(await drawn(voice.locator('.level').last(), 'backgroundColor')).toBe(text);
   const entries = page.getByRole('menuitem');
   expect([await drawn(entries.first(), 'outlineStyle'), await drawn(entries.last(), 'outlineStyle')]).toEqual(['solid', 'none']);
+  await page.keyboard.press('Escape');
+
+  const ring = (name: string) => drawn(button(page, name).locator('div').first(), 'outlineStyle');
+  expect([await ring('Post a story'), await ring('Gwen Hartley')]).toEqual(['none', 'solid']);
+  await press(page, 'Search in this chat');
+  await page.keyboard.type('the good butter');
+  await page.getByTestId('right-panel').getByText('the good butter', { exact: true }).click();
+  const found = messages.filter({ hasText: 'the good butter' }).last();
+  await expect.poll(() => drawn(found, 'outlineStyle')).toBe('solid');
+  expect(await drawn(messages.last(), 'outlineStyle')).toBe('none');
+  expect(app.pageErrors).toEqual([]);
+});
+
+test('whoever has only the keyboard never loses it', async () => {
+  await using started = await startWithMarcus(withTelegram('keyboard-only'));
+  const { app, page } = started;
+  const has = (element: Locator) => element.and(page.locator(':focus')).waitFor();
+  const enter = async (control: Locator) => {
+    await control.focus();
+    await page.keyboard.press('Enter');
+  };
+  const heading = (name: string) => page.getByRole('heading', { name, exact: true });
+
+  await enter(button(page, 'Calls'));
+  await has(heading('Calls'));
+  await enter(button(page, 'Back to the chats'));
+  await has(button(page, 'Calls'));
+  await enter(button(page, 'Post a story'));
+  await has(heading('Post a story'));
+
+  await enter(
+    page
+      .getByTestId('chat-list')
+      .getByRole('button', { name: /^Mira Reed/ })
+      .first(),
+  );
+  const chat = screenOf(page, 'TgChat');
+  const composer = chat.getByLabel('Message', { exact: true });
+  await has(composer);
+  await chat.getByRole('article').first().waitFor();
+  await drive(app, '/say Mira In the end ||the dog lives||');
+  const newest = chat.getByRole('article', { name: 'In the end •••' });
+  await enter(button(newest, 'Tap to reveal'));
+  await has(newest.getByText('the dog lives', { exact: true }));
+  await composer.focus();
+  await drive(app, '/call Mira');
+  await enter(button(page.getByTestId('telegram-call'), 'Decline'));
+  await has(composer);
+  const declined = chat.getByRole('article', { name: /Call$/ }).last();
+  await declined.waitFor();
+
+  await composer.fill('Hello? (fail)');
+  await page.keyboard.press('Enter');
+  await chat.getByRole('status').getByText('Not sent. Tap to retry.').waitFor({ state: 'attached' });
+  await enter(button(chat, 'Not sent. Tap to retry.'));
+  const sent = chat.getByRole('article', { name: 'Hello? (sent)' });
+  await has(sent);
+  await arrived(sent);
+  await page.keyboard.press('Enter');
+  await enter(page.getByRole('menuitem', { name: 'Delete', exact: true }));
+  (await app.boxes.next()).answer('Delete for everyone');
+  await has(declined);
+
+  await newest.focus();
+  const old = chat.getByRole('article', { name: 'What was the name of that quarry?' });
+  await expect.poll(() => page.keyboard.press('PageUp').then(() => old.count())).toBe(1);
+  await has(newest);
+
+  await enter(page.getByTestId('chat-list').getByRole('button', { name: /^Leeds in pictures Photo/ }));
+  const poll = page.getByRole('article', { name: 'Which one goes on the calendar?' });
+  await enter(button(poll, 'Retract vote'));
+  await has(poll);
+  await expect.poll(() => poll.evaluate((message) => getComputedStyle(message).outlineStyle)).toBe('solid');
   expect(app.pageErrors).toEqual([]);
 });

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
-import { Colleague } from '../standins/site/colleague';
 import { photograph } from '../standins/site/demo/scenes';
-import { PASSWORD } from './person';
+import { colleagueAt, PASSWORD } from './person';
 import { connect, startShop } from './shop';
 import { button, choose, openChat, screenOf, shows } from './team';
 
@@ -11,14 +10,7 @@ test('a photo goes from Instagram into a team chat and back, once each, through 
   const { page } = app;
   const { control } = instagram;
   site.control.addUser({ login: 'marcus', name: 'Marcus', password: PASSWORD });
-  const { port, publicOrigin } = site;
-  const marcus = await Colleague.signIn({
-    port,
-    publicOrigin,
-    login: 'marcus',
-    password: PASSWORD,
-    code: () => site.control.code('marcus'),
-  });
+  const marcus = await colleagueAt(site, 'marcus');
   try {
     const group = await marcus.newGroup('Works', ['olena']);
     const bytes = photograph('mill', 1).jpeg();

@@ -171,13 +171,17 @@ test('comments are answered, hidden and deleted, and follow what others do', asy
   await page.keyboard.press('Enter');
   await expect.poll(() => first.replies.map(({ text }) => text)).toEqual(['Forty']);
   await screen.getByRole('textbox').waitFor({ state: 'detached' });
+  await screen
+    .getByRole('button', { name: /How much\?$/ })
+    .and(page.locator(':focus'))
+    .waitFor();
 
   control.comment('marco_v', 'annas.shop', '500', 'Buy followers here');
   await shows(screen, 'Buy followers here');
   await shows(screen, 'Forty');
   expect(shop.app.boxes.waiting).toEqual([]);
   await act('Buy followers here', 'Hide');
-  await shows(screen, 'Hidden');
+  await screen.getByRole('button', { name: /Hidden Buy followers here$/ }).waitFor();
   await act('Buy followers here', 'Delete');
   (await shop.app.boxes.next()).answer('Delete');
   await expect.poll(() => posts()[0]!.comments.length).toBe(1);

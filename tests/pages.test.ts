@@ -1,23 +1,13 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { SiteClient } from '../standins/site/client';
-import { Colleague } from '../standins/site/colleague';
-import { type RunningSite, startSite } from '../standins/site/server';
-import { addUser, emptyState, type User } from '../standins/site/state';
+import type { RunningSite } from '../standins/site/server';
+import type { User } from '../standins/site/state';
 import { type App, startApp } from './app';
-import { inside, PASSWORD, press, sees, signIn, typeCode, typePassword, unlock } from './person';
+import { colleagueAt, inside, PASSWORD, press, sees, signIn, siteWith, typeCode, typePassword, unlock } from './person';
 import { step } from './step';
 import { screenOf, write } from './team';
 
-/** A site with these people, the first of whom sits at the app. */
-async function siteWith(...names: string[]) {
-  const state = emptyState();
-  for (const name of names) addUser(state, { login: name.toLowerCase(), name, password: PASSWORD });
-  const site = await startSite({ state });
-  return Object.assign(site, { [Symbol.asyncDispose]: () => site.close() });
-}
-const colleague = ({ port, publicOrigin, control }: RunningSite, login: string) =>
-  Colleague.signIn({ port, publicOrigin, login, password: PASSWORD, code: () => control.code(login) });
 const userOf = (site: RunningSite, login: string): User => [...site.state.users.values()].find((user) => user.login === login)!;
 
 const card = (page: Page) => page.getByTestId('settings-card');
@@ -32,7 +22,7 @@ test('alerts come page by page, and each leads to what it tells of', async () =>
   await using app = await startApp({ site });
   const { page } = app;
   await signIn(page, site);
-  const marcus = await colleague(site, 'marcus');
+  const marcus = await colleagueAt(site, 'marcus');
   const direct = await marcus.newDirect('olena');
   await marcus.say(direct, 'Just between us');
   const group = await marcus.newGroup('Plans', ['olena']);
@@ -203,7 +193,7 @@ test('a new group, whose members read its first message', async () => {
   await using app = await startApp({ site });
   const { page } = app;
   await signIn(page, site);
-  const members = [await colleague(site, 'vira'), await colleague(site, 'marcus')];
+  const members = [await colleagueAt(site, 'vira'), await colleagueAt(site, 'marcus')];
 
   await press(page, 'Contacts');
   await press(page, 'New group');
@@ -239,7 +229,7 @@ test('folders and the archive keep the list short', async () => {
   await using app = await startApp({ site });
   const { page } = app;
   await signIn(page, site);
-  const marcus = await colleague(site, 'marcus');
+  const marcus = await colleagueAt(site, 'marcus');
   const ids: string[] = [];
   for (const title of ['Roof', 'Garden', 'Lunch']) {
     ids.push(await marcus.newGroup(title, ['olena']));

@@ -1,18 +1,24 @@
 /** What a person does at the window to get in. */
 import type { Locator, Page } from 'playwright-core';
+import { Colleague } from '../standins/site/colleague';
 import { startSite, type RunningSite } from '../standins/site/server';
 import { addUser, emptyState } from '../standins/site/state';
 import type { Act, App } from './app';
 
 export const PASSWORD = 'a good old password';
 
-/** A site where Olena has an account and has never signed in. It closes with the test. */
-export async function siteWithOlena(): Promise<RunningSite & AsyncDisposable> {
+/** A site where these people have an account and have never signed in. It closes with the test. */
+export async function siteWith(...names: string[]): Promise<RunningSite & AsyncDisposable> {
   const state = emptyState();
-  addUser(state, { login: 'olena', name: 'Olena', password: PASSWORD });
+  for (const name of names) addUser(state, { login: name.toLowerCase(), name, password: PASSWORD });
   const site = await startSite({ state });
   return Object.assign(site, { [Symbol.asyncDispose]: () => site.close() });
 }
+export const siteWithOlena = (): Promise<RunningSite & AsyncDisposable> => siteWith('Olena');
+
+/** Signs somebody in whom code plays. */
+export const colleagueAt = ({ port, publicOrigin, control }: RunningSite, login: string, password = PASSWORD): Promise<Colleague> =>
+  Colleague.signIn({ port, publicOrigin, login, password, code: () => control.code(login) });
 
 /** A key may be derived before the next screen comes, and a busy machine takes many times as long for that. */
 const DERIVING = { timeout: 40_000 };

@@ -1,11 +1,10 @@
 /** What the stories about voice and round messages share. */
 import type { Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
-import { Colleague } from '../standins/site/colleague';
 import { addUser } from '../standins/site/state';
 import { startApp, type App, type AppOptions } from './app';
 import { filesIn } from './files-in';
-import { PASSWORD, signIn, siteWithOlena } from './person';
+import { colleagueAt, PASSWORD, signIn, siteWithOlena } from './person';
 import { field, openChat } from './team';
 
 /** Olena at the window, with the chat "Plans" open that Marcus has made. Everything ends with the test. */
@@ -17,14 +16,7 @@ export async function olenaInPlans(options: AppOptions = {}) {
   onTestFinished(() => app[Symbol.asyncDispose]());
   const { page } = app;
   await signIn(page, site);
-  const { port, publicOrigin } = site;
-  const marcus = await Colleague.signIn({
-    port,
-    publicOrigin,
-    login: 'marcus',
-    password: PASSWORD,
-    code: () => site.control.code('marcus'),
-  });
+  const marcus = await colleagueAt(site, 'marcus');
   onTestFinished(() => marcus.close());
   const chat = await marcus.newGroup('Plans', ['olena']);
   await openChat(page, 'Plans');
@@ -35,27 +27,6 @@ export async function olenaInPlans(options: AppOptions = {}) {
 
 /** The decrypted files of this kind that lie on the disk. */
 export const decrypted = (app: App, ending: string): string[] => filesIn(app.profile).filter((name) => name.endsWith(ending));
-
-/** From now on `devicesOn` knows what the page opens. */
-export const watchDevices = (page: Page): Promise<void> =>
-  page.evaluate(() => {
-    const { mediaDevices } = navigator;
-    const open = mediaDevices.getUserMedia.bind(mediaDevices);
-    const tracks: MediaStreamTrack[] = [];
-    Object.assign(window, { tracks });
-    mediaDevices.getUserMedia = async (wish) => {
-      const stream = await open(wish);
-      tracks.push(...stream.getTracks());
-      return stream;
-    };
-  });
-
-export const devicesOn = (page: Page): Promise<string[]> =>
-  page.evaluate(() =>
-    (window as unknown as { tracks: MediaStreamTrack[] }).tracks
-      .flatMap((track) => (track.readyState === 'live' ? track.kind : []))
-      .toSorted(),
-  );
 
 /** How loud a file is in each 50 ms, as the browser decodes it. */
 export const loudness = (page: Page, file: Uint8Array): Promise<number[]> =>

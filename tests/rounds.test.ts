@@ -3,8 +3,9 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { ROUND_FILE } from '../standins/site/demo/contents';
 import { openRoute, withAnyRoute } from './any-route';
+import { devicesOn, watchDevices } from './devices';
 import { press, sees } from './person';
-import { decrypted, devicesOn, loudness, olenaInPlans, watchDevices } from './recordings';
+import { decrypted, loudness, olenaInPlans } from './recordings';
 import { openChat } from './team';
 
 const ROUND = { name: 'round.mp4', type: 'video/mp4', image: false, secs: 4, round: true };

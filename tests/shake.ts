@@ -6,7 +6,7 @@ import { connect, createServer } from 'node:net';
 import type { AddressInfo, Socket } from 'node:net';
 import { Transform } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
-import { createRandom } from '../standins/site/demo/random';
+import { createRandom } from '../standins/site/demo/random.ts';
 
 const MOST_MS = 150;
 /** What follows so closely is one message. */

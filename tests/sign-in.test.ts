@@ -115,6 +115,9 @@ test('a demanded password change keeps her messages readable with the new passwo
   app.lockScreen();
   await unlock(page);
   await sees(page, 'This password does not open your key.');
+  // Which says nothing of the next one.
+  await page.getByLabel('Password', { exact: true }).fill(next);
+  await page.getByText('This password does not open your key.').waitFor({ state: 'detached' });
   await unlock(page, next);
   await inside(page);
 });

@@ -2,12 +2,11 @@
 import type { Locator, Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Locale } from '../mobile/src/i18n';
-import { Colleague } from '../standins/site/colleague';
 import { newKeyRecord } from '../standins/site/demo/seal';
 import { startSite } from '../standins/site/server';
 import { addUser, emptyState } from '../standins/site/state';
 import { type AppOptions, startApp } from './app';
-import { PASSWORD, signIn } from './person';
+import { colleagueAt, PASSWORD, signIn } from './person';
 
 /** `olena` is herself on another device. All of it ends with the test. */
 export async function startTeam(options: AppOptions = {}, locale: Locale = 'en') {
@@ -27,8 +26,7 @@ export async function startTeam(options: AppOptions = {}, locale: Locale = 'en')
     }
   };
   const colleague = async (login: string) => {
-    const { port, publicOrigin } = site;
-    const person = await Colleague.signIn({ port, publicOrigin, login, password: PASSWORD, code: () => site.control.code(login) });
+    const person = await colleagueAt(site, login);
     stops.push(() => person.close());
     return person;
   };

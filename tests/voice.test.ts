@@ -3,8 +3,9 @@ import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { t } from '../mobile/src/i18n';
 import { startApp } from './app';
+import { devicesOn, watchDevices } from './devices';
 import { inside, press, sees, signIn, unlock } from './person';
-import { decrypted, devicesOn, likeness, loudness, olenaInPlans, watchDevices } from './recordings';
+import { decrypted, likeness, loudness, olenaInPlans } from './recordings';
 import { step } from './step';
 import { openChat } from './team';
 

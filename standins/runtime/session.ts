@@ -1,4 +1,5 @@
 // Web sessions: scheme handlers, request filters, permissions and the session's own requests.
+import type { ClearDataOptions } from 'electron';
 import { app } from './app';
 import { browser } from './browser';
 import { withoutCache } from './edge';
@@ -114,12 +115,13 @@ export class Session {
   /** What frames of other sites have stored in this run, and how it is cleared. */
   readonly frameData = new Map<string, () => Promise<unknown>>();
 
-  async clearData({ excludeOrigins = [] }: { excludeOrigins?: string[] } = {}): Promise<void> {
+  async clearData({ excludeOrigins = [], originMatchingMode }: ClearDataOptions = {}): Promise<void> {
     const spared = new Set(excludeOrigins.map((origin) => domainOf(new URL(origin).hostname)));
     for (const cookie of await this.jar.all())
       if (!spared.has(domainOf(cookie.domain)))
         await this.jar.put({ ...cookie, url: `https://${cookie.domain.replace(/^\./, '')}${cookie.path}`, expires: 1 });
-    for (const clear of this.frameData.values()) await clear();
+    // Unless it is told otherwise, the real runtime counts what a frame stores as the window's, which is spared here.
+    if (originMatchingMode === 'origin-in-all-contexts') for (const clear of this.frameData.values()) await clear();
   }
 
   /** Whether the shell lets a request of a page through. */

@@ -2,12 +2,12 @@
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
-import { Colleague } from '../../standins/site/colleague';
+import type { Colleague } from '../../standins/site/colleague';
 import { startSite } from '../../standins/site/server';
 import { addUser, emptyState } from '../../standins/site/state';
 import { type App, type AppOptions, startApp } from '../app';
 import { filesIn } from '../files-in';
-import { PASSWORD, press, signIn } from '../person';
+import { colleagueAt, PASSWORD, press, signIn } from '../person';
 import { field, openChat } from '../team';
 
 export async function openPlans(page: Page): Promise<void> {
@@ -27,8 +27,7 @@ export async function startChat(options: AppOptions = {}) {
   };
   try {
     await signIn(app.page, site);
-    const { port, publicOrigin } = site;
-    marcus = await Colleague.signIn({ port, publicOrigin, login: 'marcus', password: PASSWORD, code: () => site.control.code('marcus') });
+    marcus = await colleagueAt(site, 'marcus');
     const chat = await marcus.newGroup('Plans', ['olena']);
     await openPlans(app.page);
     return { site, app, page: app.page, marcus, chat, [Symbol.asyncDispose]: close };

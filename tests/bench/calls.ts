@@ -1,5 +1,4 @@
 import type { Page } from 'playwright-core';
-import { Colleague } from '../../standins/site/colleague';
 import { demoState } from '../../standins/site/demo';
 import { createIds } from '../../standins/site/ids';
 import { addPastCall } from '../../standins/site/past-calls';
@@ -8,7 +7,7 @@ import { type RunningSite, startSite } from '../../standins/site/server';
 import { addUser, emptyState } from '../../standins/site/state';
 import { type App, SITE, startApp } from '../app';
 import { chats } from '../look/steps';
-import { PASSWORD, press, signIn } from '../person';
+import { colleagueAt, PASSWORD, press, signIn } from '../person';
 import { type Bench, type Measured, median } from './bench';
 
 const RUNS = 5;
@@ -48,7 +47,7 @@ async function talking(polling: boolean): Promise<number[]> {
   const site = await startSite({ state });
   const apps: App[] = [];
   try {
-    const olena = await Colleague.signIn({ ...site, login: 'olena', password: PASSWORD, code: () => site.control.code('olena') });
+    const olena = await colleagueAt(site, 'olena');
     await olena.newDirect('marcus');
     olena.close();
     for (const login of ['olena', 'marcus']) {

@@ -1,9 +1,9 @@
 import type { Page } from 'playwright-core';
-import { Colleague } from '../../standins/site/colleague';
+import type { Colleague } from '../../standins/site/colleague';
 import { type RunningSite, startSite } from '../../standins/site/server';
 import { addUser, emptyState } from '../../standins/site/state';
 import { type App, SITE, startApp } from '../app';
-import { PASSWORD, signIn } from '../person';
+import { colleagueAt, PASSWORD, signIn } from '../person';
 import { type Bench, type Measured, median } from './bench';
 import { sendLines, typeLine } from './writing';
 
@@ -27,8 +27,7 @@ async function withChats(run: (world: World) => Promise<Measured>): Promise<Meas
   try {
     const { page } = app;
     await signIn(page, site, 'olena');
-    const { port, publicOrigin } = site;
-    marcus = await Colleague.signIn({ port, publicOrigin, login: 'marcus', password: PASSWORD, code: () => site.control.code('marcus') });
+    marcus = await colleagueAt(site, 'marcus');
     const chats: World['chats'] = [await marcus.newGroup('Plans', ['olena']), await marcus.newGroup('Other', ['olena'])];
     for (const chat of chats)
       for (let at = 0; at < 60; at++) await marcus.say(chat, `Message ${at} of a chat that has **quite** a few of them`);

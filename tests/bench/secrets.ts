@@ -1,10 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
-import { Colleague } from '../../standins/site/colleague';
 import { keyRecord } from '../../standins/site/fixture';
 import { startApp } from '../app';
-import { PASSWORD, press, signIn, siteWithOlena } from '../person';
+import { colleagueAt, PASSWORD, press, signIn, siteWithOlena } from '../person';
 import type { Bench } from './bench';
 
 const PEOPLE = 20;
@@ -54,13 +53,13 @@ async function measure() {
   const { page } = app;
   try {
     await signIn(page, site);
-    const { port, publicOrigin, control } = site;
+    const { control } = site;
     const others = Array.from({ length: PEOPLE - 1 }, (_, at) => `person${at}`);
     for (const login of others)
       control.addUser({ login, name: login, password: PASSWORD, key: { ...keyRecord, public_key: randomBytes(32).toString('base64') } });
     const second_factor = { secret: 'ABCDEFGH', confirmed: true, last_step: 0 };
     control.addUser({ login: 'marcus', name: 'Marcus', password: PASSWORD, second_factor });
-    const marcus = await Colleague.signIn({ port, publicOrigin, login: 'marcus', password: PASSWORD, code: () => control.code('marcus') });
+    const marcus = await colleagueAt(site, 'marcus');
     await marcus.newGroup('Everybody', ['olena', ...others]);
     marcus.close();
     await page.getByTestId('chat-list').getByText('Everybody').click();

@@ -6,7 +6,7 @@ import type { td } from '../../mobile/src/tg-core';
 import type { AppOptions } from '../app';
 import { filesIn } from '../files-in';
 import { inside, press, sees, unlock } from '../person';
-import { devicesOn, watchDevices } from '../recordings';
+import { devicesOn, watchDevices } from '../devices';
 import { step } from '../step';
 import { arrived, choose, field, openChat, write } from '../team';
 import { bubble, drive, onTheirWay, startWithMarcus, withTelegram } from './simulated';

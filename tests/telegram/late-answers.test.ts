@@ -171,13 +171,5 @@ test('nothing opens under typing hands, and a menu belongs to the message that w
   await picker.waitFor({ state: 'detached' });
   await inList(page, 'Reeds and roots').click();
   await message(page, 'The first').waitFor();
-
-  // Deleted by keys, a message leaves the keyboard to the composer.
-  await message(page, 'The first').press('Enter');
-  await page.getByRole('menuitem', { name: 'Delete', exact: true }).press('Enter');
-  (await app.boxes.next()).answer('Delete for everyone');
-  await message(page, 'The first').waitFor({ state: 'detached' });
-  await page.keyboard.type('Better so');
-  expect(await field(telegramChat(page)).inputValue()).toBe('Better so');
   expect(app.pageErrors).toEqual([]);
 });

@@ -222,7 +222,13 @@ test('a sponsored message counts as seen once it is read, and as clicked once th
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
   const card = page.getByRole('group', { name: 'Sponsored' });
-  const scroll = (by: number) => page.getByTestId('feed').evaluate((feed, step) => feed.scrollBy(0, step), by);
+  // The list hears of it with the next frame, and would follow what comes before that.
+  const scroll = (by: number) =>
+    page.getByTestId('feed').evaluate(async (feed, step) => {
+      const heard = new Promise((resolve) => feed.addEventListener('scroll', resolve, { once: true }));
+      feed.scrollBy(0, step);
+      await heard;
+    }, by);
   let told = '';
   const log = async () => (told += await drive(app, '/log'));
   const view = '"message_ids":[1],';

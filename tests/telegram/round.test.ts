@@ -6,7 +6,7 @@ import type { td } from '../../mobile/src/tg-core';
 import { openRoute, withAnyRoute } from '../any-route';
 import { startApp } from '../app';
 import { press, sees, signIn, siteWithOlena } from '../person';
-import { devicesOn, watchDevices } from '../recordings';
+import { devicesOn, watchDevices } from '../devices';
 import { connect, drive, withTelegram } from './simulated';
 
 declare const tessarine: DesktopBridge;

@@ -140,7 +140,12 @@ test('every call of the page reaches its module with its own arguments', async (
     const answer = await members[group]![name]!(1, 2, 3, 4);
     expect([calls.splice(0), answer]).toEqual([[[reached, ...[1, 2, 3].slice(0, passed)]], oneWay.includes(each) ? undefined : reached]);
   }
-  // `api.request`, the pieces of a file and 'page:left' have tests of their own.
+  // `api.request`, the listeners, the pieces of a file and 'page:left' have tests of their own.
+  const offered = Object.entries(members).flatMap(([group, part]) =>
+    typeof part === 'object' ? Object.keys(part).map((name) => `${group}.${name}`) : [],
+  );
+  const tried = ['api.request', ...[...answered, ...oneWay].map(([member]) => member)];
+  expect(offered.filter((member) => !/\.on[A-Z]/.test(member) && !tried.includes(member))).toEqual([]);
   expect([answered.length + 2, oneWay.length + 1]).toEqual([INVOKE.length, SEND.length]);
   expect([[...runtime.handlers.keys()], [...runtime.listeners.keys()]]).toEqual([[...INVOKE], [...SEND, INFO]]);
   expect(new Set(runtime.events.keys())).toEqual(new Set(EVENTS));

@@ -8,7 +8,8 @@ let clearing: Promise<unknown> = Promise.resolve();
 /** The app and its site keep theirs. */
 export function clearFrameData(site: Pick<Session, 'clearData'>, baseUrl: string): void {
   clearing = site
-    .clearData({ excludeOrigins: [APP_ORIGIN, baseUrl] })
+    // Otherwise what a frame stores counts as the app's, since it lies in the app's window.
+    .clearData({ excludeOrigins: [APP_ORIGIN, baseUrl], originMatchingMode: 'origin-in-all-contexts' })
     .catch((error: unknown) => console.error('The data of mini apps could not be cleared:', error));
 }
 

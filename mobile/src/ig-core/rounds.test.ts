@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { createRandom } from '../../../standins/site/demo/random';
 import { SHOP } from '../../../standins/instagram/fixture';
 import { connectedShop } from '../../../tests/connected-shop';
 import { reloadComments, runCommentAction } from './comment-actions';
@@ -9,16 +10,6 @@ const ROUNDS = 150;
 const [LINA, MARCO] = ['lina.k', 'marco_v'];
 /** How many seconds this computer's clock is ahead. */
 const CLOCKS = [0, 300, -4000];
-
-/** The same numbers for the same round, so that one that fails can be looked at again. */
-function chance(seed: number) {
-  let state = seed * 7919 + 1;
-  const below = (count: number) => {
-    state = (Math.imul(state, 1_103_515_245) + 12_345) & 0x7fffffff;
-    return (state >> 8) % count;
-  };
-  return { below, once: (in_: number) => below(in_) === 0 };
-}
 
 interface Deed {
   /** What it leaves at Instagram. */
@@ -58,7 +49,7 @@ test(`everything reaches Instagram once through ${ROUNDS} random rounds and many
   let at = await shop.open();
 
   for (let round = 0; round < ROUNDS; round++) {
-    const { below, once } = chance(round);
+    const { below, once } = createRandom(round);
     await at.sync.refreshInbox();
     // The site keeps what a lost sending leaves behind for an hour, and takes only so much.
     site.state.instagram_media.clear();

@@ -23,7 +23,6 @@ export const IgThreadRowView = memo(function IgThreadRowView({ thread, variant =
     <ListRow
       variant={variant}
       selected={selected}
-      label={thread.title}
       title={thread.title}
       preview={igPreviewText(thread)}
       time={time}

@@ -31,7 +31,6 @@ export const TgChatRowView = memo(function TgChatRowView({ row, variant = 'phone
     <ListRow
       variant={variant}
       selected={selected}
-      label={row.title}
       title={row.title}
       time={time}
       avatar={

@@ -107,6 +107,16 @@ test('what changes while a page is on its way counts for that page', async () =>
   expect(history.state.get().loading).toBe(false);
 });
 
+test('who deletes a message while it is sent has it deleted', async () => {
+  const { client, asked, say, tell } = library(numbers(1, 3));
+  const history = new ChatHistory(client, CHAT);
+  await history.open();
+  say(3.5);
+  tell({ '@type': 'updateMessageSendSucceeded', message: message(4), old_message_id: 3.5 });
+  await history.remove([3.5, 2], true);
+  expect(requests(asked, 'deleteMessages')).toMatchObject([{ message_ids: [4, 2], revoke: true }]);
+});
+
 test('after a sleep in which nothing was announced, the messages between are loaded', async () => {
   const { client, messages, tell } = library(numbers(1, 40));
   const history = new ChatHistory(client, CHAT);
@@ -142,16 +152,6 @@ test('a window takes only what belongs there', async () => {
       expect([type, source, more, shown(history).length]).toEqual([type, source, more, belongs ? 1 : 0]);
       history.close();
     }
-});
-
-test('a message is deleted also when it was sent since the user chose that', async () => {
-  const { client, asked, tell } = library([1]);
-  const history = new ChatHistory(client, CHAT);
-  await history.open();
-  tell({ '@type': 'updateMessageSendFailed', message: message(1.7), old_message_id: 1.5 });
-  tell({ '@type': 'updateMessageSendSucceeded', message: message(2), old_message_id: 1.7 });
-  for (const id of [1, 1.5, 1.7, 2]) await history.remove(id, true);
-  expect(requests(asked, 'deleteMessages').map(({ message_ids }) => message_ids)).toEqual([[1], [2], [2], [2]]);
 });
 
 test('what was seen is told in bursts, and the last of it before the chat closes', async () => {

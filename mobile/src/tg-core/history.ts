@@ -246,10 +246,11 @@ export class ChatHistory {
     await this.client.invoke({ '@type': 'editMessageText', ...place, input_message_content: edited });
   }
 
-  async remove(id: number, revoke: boolean): Promise<void> {
-    // Sent since the user chose it, the message has another id. By the old one nothing would be deleted, and nobody told.
-    const [now = id] = [...this.#firstIds].findLast(([, first]) => first === this.keyOf(id)) ?? [];
-    await this.client.invoke({ '@type': 'deleteMessages', chat_id: this.chatId, message_ids: [now], revoke });
+  async remove(ids: readonly number[], revoke: boolean): Promise<void> {
+    const { messages } = this.state.get();
+    // One that was sent meanwhile has another id, and the library would delete nothing and not say so.
+    const message_ids = ids.map((id) => messages.find((message) => this.keyOf(message.id) === this.keyOf(id))?.id ?? id);
+    await this.client.invoke({ '@type': 'deleteMessages', chat_id: this.chatId, message_ids, revoke });
   }
 
   /** What was typed here and not sent, on whichever device. */

@@ -1,6 +1,7 @@
 import { uprightName } from '../crypto';
 import { t } from '../i18n';
 import { plainText } from './content';
+import type { ContentOf } from './content-kinds';
 import { richPreview, type BlockMedia, type Words } from './page-blocks';
 import { serviceLine, serviceText, type SenderNames, type TgServiceLine } from './service-line';
 import type * as td from './td';
@@ -118,6 +119,7 @@ function summary(content: td.MessageContent, words: Words): [kind: PreviewKind, 
     case 'messageStakeDice':
       return ['dice', ''];
     default:
+      content satisfies ContentOf<'service' | 'unsupported'>;
       return ['unsupported', ''];
   }
 }

@@ -1,5 +1,6 @@
 import { useState, type CSSProperties, type ReactNode } from 'react';
 import { t } from '../i18n';
+import { holdsFocus } from './focus-layer';
 import { Icon, type IconName } from './icon';
 import { Pressable, Text, View } from './kit';
 import { MenuArea, rightClick } from './menu-area';
@@ -71,6 +72,7 @@ export function Bubble({ mine, position, avatar, label, card = false, highlighte
           onMenu={onMenu}
           role={label === undefined ? undefined : 'article'}
           aria-label={label}
+          data-lit={highlighted || undefined}
           style={{ ...look, minWidth: 64, ...(highlighted && { boxShadow: `0 0 0 2px ${accent}` }) }}
         >
           <OnOwnBubble value={mine && !card}>{children}</OnOwnBubble>
@@ -214,9 +216,12 @@ export interface ReactionChipsProps {
   onReact: (emoji: string, at: number) => void;
 }
 
-/** A chip that goes leaves the keyboard to its message. */
-const leaveKeyboard = (chip: HTMLElement | null) => () => {
-  if (chip && chip === document.activeElement) chip.parentElement!.closest<HTMLElement>('[tabindex="0"]')?.focus({ preventScroll: true });
+/** As the `ref` of a control that may go when it is pressed: it leaves the keyboard to its message. */
+export const leaveKeyboard = (control: HTMLElement | null) => () => {
+  if (!control || control !== document.activeElement) return;
+  const message = control.parentElement!.closest<HTMLElement>('[tabindex="0"]');
+  // While the page is being changed no view hears of the focus, and the message would show no ring.
+  queueMicrotask(() => !holdsFocus(document.activeElement) && message?.focus({ preventScroll: true }));
 };
 
 export function ReactionChips({ reactions, onReact }: ReactionChipsProps) {

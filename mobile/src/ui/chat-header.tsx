@@ -54,7 +54,10 @@ export function ChatHeaderBar({ avatar, title, source, status, onTitlePress, act
           borderRadius: 8,
         })}
       >
-        {avatar}
+        {/* Its badge says the same as the source beside the title. */}
+        <View aria-hidden={Boolean(source) || undefined} style={{ flex: 'none' }}>
+          {avatar}
+        </View>
         <View style={{ flex: 1, gap: 1 }}>
           <View style={{ flexDirection: 'row', alignItems: 'baseline', gap: 7 }}>
             {typeof title === 'string' ? (

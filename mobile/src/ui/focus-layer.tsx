@@ -90,8 +90,8 @@ function FocusReturn({ modal }: { modal: boolean }) {
       if (holdsFocus(document.activeElement)) return;
       const back = stillThere(origin.current);
       if (back) back.focus({ preventScroll: true });
-      // Its message was deleted, or another chat has opened beside the layer and left the keyboard to it until now.
-      else if (!modal || origin.current?.isConnected === false) focusComposer();
+      // Another chat has opened beside the layer and left the keyboard to it until now.
+      else if (!modal) focusComposer();
     },
     [modal],
   );

@@ -15,6 +15,9 @@ export const CODE_FONT = 'Menlo, Consolas, monospace';
 /** What stands for a spoiler until it is pressed: nothing of it can be read, copied or heard. */
 export const hiddenText = (text: string): string => '▒'.repeat([...text].length);
 
+/** The `tabIndex` of a revealed spoiler: the keyboard stays at its words, which are read out now. */
+export const KEEPS_KEYBOARD = -1;
+
 // Letters of scripts that run to the left, and marks that turn what follows.
 const TURNING = /[\u0590-\u08FF\u200F\u202A-\u202E\u2066-\u2069\uFB1D-\uFDFF\uFE70-\uFEFC\uD802\uD803\uD83A\uD83B]/;
 /** Whether parts of the text may run to the left. Only then do its links need a direction of their own, which costs in a text full of them. */

@@ -4,6 +4,7 @@ import { Icon, type IconName } from './icon';
 import { Text, View } from './kit';
 import { useTheme } from './theme';
 import { SIZE, TYPE } from './tokens';
+import { UNSEEN } from './unseen';
 
 /** The narrow sidebar's rail shows the avatar and the counters alone. */
 export type RowVariant = 'phone' | 'desktop' | 'rail';
@@ -23,16 +24,15 @@ export interface ListRowProps {
   /** Stands before the time. */
   before?: ReactNode;
   badges?: ReactNode;
-  /** Names the row where its title isn't shown. */
-  label: string;
 }
 
 /** One chat in a list, from whatever source. Its button has the fill of the open one: drawn here, it would cover the focus ring. */
-export function ListRow({ variant, selected, avatar, title, after, preview, time, before, badges, label }: ListRowProps) {
+export function ListRow({ variant, selected, avatar, title, after, preview, time, before, badges }: ListRowProps) {
   const colors = useTheme();
   if (variant === 'rail')
     return (
-      <View role="img" aria-label={label} style={{ width: SIZE.sidebar.rail, height: 62, alignItems: 'center', justifyContent: 'center' }}>
+      <View style={{ width: SIZE.sidebar.rail, height: 62, alignItems: 'center', justifyContent: 'center' }}>
+        <span style={UNSEEN}>{title}</span>
         {avatar}
         <View style={{ position: 'absolute', top: 4, right: 6, flexDirection: 'row', gap: 2 }}>{badges}</View>
       </View>
@@ -100,7 +100,7 @@ export const PreviewText = ({ color, children }: { color: string; children?: Rea
 
 /** A small icon that says something by itself. */
 export const RowMark = ({ icon, label, color }: { icon: IconName; label: string; color: string }) => (
-  <span role="img" aria-label={label} title={label} style={{ flex: 'none', display: 'flex' }}>
+  <span role="img" aria-label={label} aria-description="" title={label} style={{ flex: 'none', display: 'flex' }}>
     <Icon name={icon} size={14} color={color} />
   </span>
 );

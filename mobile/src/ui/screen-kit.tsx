@@ -79,8 +79,9 @@ export function Field({ label, onText, rows = 1, ...input }: FieldProps) {
 export type ButtonKind = 'primary' | 'secondary' | 'danger' | 'link';
 
 const looks = (colors: Palette): Record<ButtonKind, { fill: string; hovered?: string; color: string; border?: string }> => ({
-  primary: { fill: colors.accentFill, color: colors.onAccent },
-  danger: { fill: colors.dangerFill, color: colors.onAccent },
+  // Contrast themes take the fill away and show the edge.
+  primary: { fill: colors.accentFill, color: colors.onAccent, border: 'transparent' },
+  danger: { fill: colors.dangerFill, color: colors.onAccent, border: 'transparent' },
   secondary: { fill: colors.panel, hovered: colors.hover, color: colors.text, border: colors.line },
   link: { fill: 'transparent', hovered: colors.hover, color: colors.accentText },
 });
@@ -184,17 +185,19 @@ export function Form({ title, onSubmit, ready, busy, error, kind = 'primary', pi
 /** The one way a screen runs an action: shows it as busy, and a failure as text until the next try. */
 export function useAction() {
   const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  // Put into words at each drawing, so that it follows the language.
+  const [problem, setProblem] = useState<{ text: () => string } | null>(null);
+  const setError = useCallback((text: () => string) => setProblem({ text }), []);
   const run = useCallback(async (action: () => Promise<unknown>) => {
     setBusy(true);
-    setError(null);
+    setProblem(null);
     try {
       await action();
     } catch (failure) {
-      setError(errorText(failure));
+      setError(() => errorText(failure));
     } finally {
       setBusy(false);
     }
   }, []);
-  return { busy, error, run, setError };
+  return { busy, error: problem && problem.text(), run, setError };
 }

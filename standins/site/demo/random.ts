@@ -1,7 +1,11 @@
-/** Chance that falls the same way on every run: the demo organisation is always the same one. */
+/** Chance that falls the same way on every run: the demo organisation is always the same one, and a round that fails can be looked at again. */
 export interface Random {
   /** From 0 to just below 1. */
   next(): number;
+  /** A whole number from 0 to just below `count`. */
+  below(count: number): number;
+  /** True once in so many times. */
+  once(inTimes: number): boolean;
   /** A whole number from `from` to `to`, both included. */
   between(from: number, to: number): number;
   pick<T>(items: readonly T[]): T;
@@ -16,15 +20,18 @@ export function createRandom(seed: number): Random {
     mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61);
     return ((mixed ^ (mixed >>> 14)) >>> 0) / 4_294_967_296;
   };
-  const between = (from: number, to: number) => from + Math.floor(next() * (to - from + 1));
+  const below = (count: number) => Math.floor(next() * count);
+  const between = (from: number, to: number) => from + below(to - from + 1);
   return {
     next,
+    below,
+    once: (inTimes) => below(inTimes) === 0,
     between,
-    pick: (items) => items[between(0, items.length - 1)]!,
+    pick: (items) => items[below(items.length)]!,
     shuffle(items) {
       const mixed = [...items];
       for (let at = mixed.length - 1; at > 0; at--) {
-        const other = between(0, at);
+        const other = below(at + 1);
         [mixed[at], mixed[other]] = [mixed[other]!, mixed[at]!];
       }
       return mixed;

@@ -85,7 +85,7 @@ function Tile({ participant, hand }: { participant: ParticipantView; hand: boole
   return (
     <View
       role="listitem"
-      data-speaking={speaking || undefined}
+      data-lit={speaking || undefined}
       style={{
         aspectRatio: 0.75,
         alignItems: 'center',
@@ -120,7 +120,7 @@ function Tile({ participant, hand }: { participant: ParticipantView; hand: boole
 }
 
 const Mark = ({ icon, label }: { icon: 'mic-off' | 'hand'; label: string }) => (
-  <span role="img" aria-label={label} title={label} style={{ display: 'flex' }}>
+  <span role="img" aria-label={label} aria-description="" title={label} style={{ display: 'flex' }}>
     <Icon name={icon} size={14} color={MEDIA.text} />
   </span>
 );

@@ -1,6 +1,7 @@
 import type { PollPayload } from '../../crypto';
 import { Alert } from '../../desktop/alert';
 import { t } from '../../i18n';
+import { leaveKeyboard } from '../../ui/bubble';
 import { Pressable, Text, View } from '../../ui/kit';
 import { PollOption } from '../../ui/poll-option';
 import { focusRing, useTheme } from '../../ui/theme';
@@ -46,7 +47,11 @@ export function PollBody({ message, poll, ctx }: PollBodyProps) {
       <View style={{ flexDirection: 'row', justifyContent: 'space-between', gap: 12, color: muted, fontSize: TYPE.preview }}>
         <span>{closed ? t('poll_ended') : t('poll_votes', { count: voters })}</span>
         {canClose && writable && (
-          <Pressable onPress={confirmClose} style={({ focused }) => ({ color: accentText, ...focusRing(focused, accent) })}>
+          <Pressable
+            ref={leaveKeyboard}
+            onPress={confirmClose}
+            style={({ focused }) => ({ color: accentText, ...focusRing(focused, accent) })}
+          >
             {t('poll_close')}
           </Pressable>
         )}

@@ -2,7 +2,7 @@ import { memo, useMemo, useState, type CSSProperties } from 'react';
 import { uprightName } from '../../crypto';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
-import { CODE_FONT, hiddenText, mayTurn, MESSAGE_TEXT, pressable } from '../../ui/message-text';
+import { CODE_FONT, hiddenText, KEEPS_KEYBOARD, mayTurn, MESSAGE_TEXT, pressable } from '../../ui/message-text';
 import { confirmOpenLink } from '../../ui/open-link';
 import { useTheme, type Palette } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
@@ -64,7 +64,7 @@ export const TextBody = memo(function TextBody({ text, members, me }: TextBodyPr
         );
       }
       return style ? (
-        <span key={at} style={style}>
+        <span key={at} tabIndex={spoiler === undefined ? undefined : KEEPS_KEYBOARD} style={style}>
           {shown}
         </span>
       ) : (

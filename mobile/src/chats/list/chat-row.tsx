@@ -37,7 +37,6 @@ export const ChatRowView = memo(function ChatRowView({ row, preview, avatars, va
     <ListRow
       variant={variant}
       selected={selected}
-      label={title}
       title={title}
       preview={preview}
       time={time}

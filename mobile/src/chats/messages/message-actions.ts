@@ -1,6 +1,7 @@
 import { t } from '../../i18n';
 import type { Conversation } from '../conversation/conversation';
 import { canDelete, canEdit } from '../conversation/feed';
+import type { Navigation } from '../../ui/stack-ref';
 import type { ConversationDetail, MessageRow } from './records';
 import type { SiteApi } from '../site-api';
 import { ThreadConversation } from '../conversation/thread-conversation';
@@ -12,7 +13,7 @@ export interface BubbleContext {
   detail: ConversationDetail;
   me: number;
   writable: boolean;
-  navigation: { navigate(name: string, params?: Record<string, unknown>): void };
+  navigation: Pick<Navigation, 'navigate'>;
   api: SiteApi;
   /** Opens a message's file; `items` are all messages of its entry. */
   openFile(message: MessageRow, items: readonly MessageRow[]): void;

@@ -43,6 +43,13 @@ export interface Place {
   also_to_chat?: true;
 }
 
+type Given<Fields> = { [Name in keyof Fields]?: NonNullable<Fields[Name]> };
+/** Without the fields that say nothing. */
+const given = <Fields extends object>(fields: Fields): Given<Fields> =>
+  Object.fromEntries(
+    Object.entries(fields).filter(([, value]) => (Array.isArray(value) ? value.length > 0 : Boolean(value))),
+  ) as Given<Fields>;
+
 interface TextExtras {
   quote?: string | null | undefined;
   history?: readonly HistoryEntry[] | undefined;
@@ -50,16 +57,7 @@ interface TextExtras {
   thread?: string | null | undefined;
 }
 
-export function textPayload(text: string, { quote, history, preview, thread }: TextExtras = {}): TextPayload {
-  return {
-    t: 'text',
-    text,
-    ...(quote ? { quote } : {}),
-    ...(history?.length ? { history } : {}),
-    ...(preview ? { preview } : {}),
-    ...(thread ? { thread } : {}),
-  };
-}
+export const textPayload = (text: string, extras: TextExtras = {}): TextPayload => ({ t: 'text', text, ...given(extras) });
 
 export interface Attachment {
   name: string;
@@ -75,26 +73,21 @@ export interface Attachment {
   round?: boolean | undefined;
 }
 
-export function attachmentPayload(file: Attachment): FilePayload {
+export function attachmentPayload({ image, thumb, name, type, size, key, secs, caption, album, round }: Attachment): FilePayload {
   return {
-    t: file.image && file.thumb ? 'image' : 'file',
-    name: file.name,
-    type: file.type || 'application/octet-stream',
-    size: file.size,
-    key: file.key,
-    ...file.thumb,
-    ...(file.caption ? { caption: file.caption } : {}),
-    ...(file.secs === undefined ? {} : { secs: file.secs }),
-    ...(file.album ? { album: file.album } : {}),
-    ...(file.round ? { round: true } : {}),
+    t: image && thumb ? 'image' : 'file',
+    name,
+    type: type || 'application/octet-stream',
+    size,
+    key,
+    ...thumb,
+    // A sound may be shorter than a second.
+    ...(secs !== undefined && { secs }),
+    ...given({ caption, album, round }),
   };
 }
 
-const placeFields = ({ topic_id, thread_root_id, also_to_chat }: Place): Place => ({
-  ...(topic_id ? { topic_id } : {}),
-  ...(thread_root_id ? { thread_root_id } : {}),
-  ...(also_to_chat ? { also_to_chat } : {}),
-});
+const placeFields = ({ topic_id, thread_root_id, also_to_chat }: Place): Place => given({ topic_id, thread_root_id, also_to_chat });
 
 export interface MessageExtras {
   replyTo?: string | null | undefined;
@@ -127,10 +120,8 @@ export function messageBody(
     nonce,
     ...(payload.t === 'poll' ? { kind: 'poll' } : {}),
     ...placeFields(place),
-    ...(replyTo ? { reply_to: replyTo } : {}),
-    ...(mentions?.length ? { mentions } : {}),
-    ...(silent ? { silent: true } : {}),
-    ...(sendAt ? { send_at: sendAt } : {}),
+    ...(silent && { silent }),
+    ...given({ reply_to: replyTo, mentions, send_at: sendAt }),
   };
 }
 
@@ -147,7 +138,7 @@ export const fileMeta = (
   { ciphertext, nonce }: EncryptedPayload,
   place: Place = {},
   replyTo: string | null = null,
-): FileMeta => ({ kind, epoch, ciphertext, nonce, ...placeFields(place), ...(replyTo ? { reply_to: replyTo } : {}) });
+): FileMeta => ({ kind, epoch, ciphertext, nonce, ...placeFields(place), ...given({ reply_to: replyTo }) });
 
 /** Where and how a forwarded copy is posted: the site copies a file's stream, the new payload carries its key. */
 export function forwardRequest(

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { createRandom } from '../../../../standins/site/demo/random';
 import { type Organisation, type Person, startOrganisation } from '../../../../tests/people';
 import { ApiClient } from '../../core/api-client';
 import { ChatService } from '../list/chat-service';
@@ -11,16 +12,6 @@ beforeAll(async () => {
   org = await startOrganisation('anna', 'boris');
 });
 afterAll(() => org.close());
-
-/** The same numbers for the same round, so that one that fails can be looked at again. */
-function chance(seed: number) {
-  let state = seed * 7919 + 1;
-  const below = (count: number) => {
-    state = (Math.imul(state, 1_103_515_245) + 12_345) & 0x7fffffff;
-    return (state >> 8) % count;
-  };
-  return { below, once: (in_: number) => below(in_) === 0 };
-}
 
 /** One computer, at which people take turns. Its requests carry the cookie of whoever is signed in. */
 class Computer {
@@ -84,7 +75,7 @@ it(`brings everything to the site once, in order and from its author, through ${
   const all: Written[] = [];
 
   for (let round = 0; round < ROUNDS; round++) {
-    const { below, once } = chance(round);
+    const { below, once } = createRandom(round);
     for (let trouble = below(4); trouble > 0; trouble--) {
       const [path, method] = once(4) ? (['/messages', 'GET'] as const) : (['/messages$', 'POST'] as const);
       const ways = [
@@ -98,7 +89,7 @@ it(`brings everything to the site once, in order and from its author, through ${
       ];
       control.rule({ path, method, skip: below(3), ...ways[below(ways.length)]! });
     }
-    const failed = new Map<string, Written>();
+    const sendings = new Map<string, Written>();
     for (let at = 0, count = 1 + below(4); at < count; at++) {
       const written: Written = { text: `${round}.${at}`, author: computer.user.id, chat: chats[below(2)]! };
       all.push(written);
@@ -107,11 +98,10 @@ it(`brings everything to the site once, in order and from its author, through ${
       sent.then(
         () => (written.end = 'sent'),
         ({ code }: { code: string }) => {
-          if (code === 'unauthenticated') return;
-          written.end = 'failed';
-          failed.set(key, written);
+          if (code !== 'unauthenticated') written.end = 'failed';
         },
       );
+      sendings.set(key, written);
       if (once(6)) {
         computer.lock();
         await pause(below(4));
@@ -120,12 +110,15 @@ it(`brings everything to the site once, in order and from its author, through ${
       if (once(8)) {
         await pause(below(4));
         computer.changeUser();
-        failed.clear();
+        // What had failed by then goes with its author, too.
+        for (const written of sendings.values()) if (written.end === 'failed') delete written.end;
+        sendings.clear();
       }
     }
     await computer.outbox.settled(60_000);
     control.clearRules();
-    expect(computer.outbox.entries.get().map(({ key, step }) => [key, step])).toEqual([...failed.keys()].map((key) => [key, 'failed']));
+    const failed = [...sendings].filter(([, { end }]) => end === 'failed');
+    expect(computer.outbox.entries.get().map(({ key, step }) => [key, step])).toEqual(failed.map(([key]) => [key, 'failed']));
     for (const [key, written] of failed) {
       await computer.outbox.retry(key);
       written.end = 'sent again';

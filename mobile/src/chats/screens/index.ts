@@ -29,7 +29,7 @@ export { ImageScreen } from './media/image-screen';
 type Presented = ScreenDef & { presentation?: 'modal' | 'fullScreenModal' };
 
 /** The screens around a team chat. */
-export const chatScreenDefs: readonly Presented[] = [
+export const chatScreenDefs = [
   { name: 'ChatInfo', region: 'panel', component: ChatInfoScreen },
   { name: 'Topics', region: 'pane', component: TopicsScreen, getId: ({ id }) => String(id) },
   { name: 'TopicEdit', region: 'pane', component: TopicEditScreen, presentation: 'modal' },
@@ -58,4 +58,4 @@ export const chatScreenDefs: readonly Presented[] = [
   },
   { name: 'NewGroup', region: 'pane', component: NewGroupScreen, presentation: 'modal' },
   { name: 'GroupCall', region: 'pane', component: GroupCallScreen, presentation: 'fullScreenModal', headerShown: false },
-];
+] satisfies readonly Presented[];

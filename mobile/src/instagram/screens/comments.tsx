@@ -13,6 +13,7 @@ import {
   runCommentAction,
 } from '../../ig-core';
 import { confirm } from '../../ui/confirm';
+import { FocusLayer } from '../../ui/focus-layer';
 import { Pressable, Text, View } from '../../ui/kit';
 import { ActionMenu, type MenuEntry } from '../../ui/menus';
 import { Button, Field, Hint, Screen } from '../../ui/screen-kit';
@@ -154,7 +155,6 @@ function CommentRow({ comment, onMenu }: { comment: IgComment; onMenu: () => voi
   const time = useMoment(() => formatTime(Math.floor(comment.at / 1000)));
   return (
     <Pressable
-      aria-label={`@${from.username}: ${comment.text}`}
       onPress={onMenu}
       onLongPress={onMenu}
       onContextMenu={(event) => {
@@ -212,7 +212,10 @@ function ReplyBar({ session, answer: { comment, action }, onClose, onSent }: Rep
     }
   };
   return (
-    <View style={{ flex: 'none', gap: 10, padding: '12px 16px', borderTop: `1px solid ${line}`, backgroundColor: panel2 }}>
+    <FocusLayer
+      modal={false}
+      style={{ flex: 'none', gap: 10, padding: '12px 16px', borderTop: `1px solid ${line}`, backgroundColor: panel2 }}
+    >
       <Field
         label={`${label} · @${comment.from.username}`}
         value={text}
@@ -228,6 +231,6 @@ function ReplyBar({ session, answer: { comment, action }, onClose, onSent }: Rep
         <Button compact kind="secondary" title={t('cancel')} onPress={onClose} />
         <Button compact title={label} busy={busy} disabled={trimmed === ''} onPress={() => void send()} />
       </View>
-    </View>
+    </FocusLayer>
   );
 }

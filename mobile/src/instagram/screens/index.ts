@@ -9,7 +9,7 @@ import { IgForwardToTessarineScreen } from './forward/to-tessarine';
 import { IgPublishScreen } from './publish';
 import { IgThreadScreen } from './thread/thread-screen';
 
-export const instagramScreens: readonly ScreenDef[] = [
+export const instagramScreens = [
   {
     name: 'IgAccounts',
     region: 'settings',
@@ -36,4 +36,4 @@ export const instagramScreens: readonly ScreenDef[] = [
   { name: 'IgPublish', region: 'pane', component: IgPublishScreen, title: () => t('ig_publish_title') },
   { name: 'IgForwardToTessarine', region: 'pane', component: IgForwardToTessarineScreen, title: () => t('ig_fwd_to_tessarine') },
   { name: 'IgForwardToInstagram', region: 'pane', component: IgForwardToInstagramScreen, title: () => t('ig_fwd_to_instagram') },
-];
+] satisfies readonly ScreenDef[];

@@ -51,6 +51,7 @@ export function Posts({ session, navigation }: { session: IgSession; navigation:
           <Pressable
             key={post.id}
             aria-label={post.caption || t('ig_comments_title')}
+            aria-description={`${t('ig_comments_title')}: ${post.comments}`}
             onPress={() => navigation.push('IgComments', { account: account.key, media: post.id })}
             style={({ focused }) => ({ ...focusRing(focused, accent), aspectRatio: 1, backgroundColor: panel2, overflow: 'hidden' })}
           >

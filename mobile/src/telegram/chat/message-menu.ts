@@ -74,7 +74,7 @@ export function menuFor(context: MessageActionContext): MenuEntry[] {
 }
 
 function confirmDelete({ history, run }: OpenTgChat, id: number, properties: td.messageProperties): void {
-  const remove = (revoke: boolean) => () => run(() => history.remove(id, revoke));
+  const remove = (revoke: boolean) => () => run(() => history.remove([id], revoke));
   Alert.alert(t('tg_chat_delete_confirm'), undefined, [
     { text: t('cancel'), style: 'cancel' },
     ...(properties.can_be_deleted_only_for_self ? [{ text: t('tg_chat_delete_for_me'), onPress: remove(false) }] : []),

@@ -5,7 +5,7 @@ import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { isServiceContent, type td, type TgAccount } from '../../tg-core';
 import { Avatar } from '../../ui/avatar';
-import { Bubble, BubbleAuthor, BubbleMeta, ReplyLine, type SendingState } from '../../ui/bubble';
+import { Bubble, BubbleAuthor, BubbleMeta, leaveKeyboard, ReplyLine, type SendingState } from '../../ui/bubble';
 import { ServiceChip } from '../../ui/feed-chips';
 import { ALONE, type BubblePosition } from '../../ui/feed-rows';
 import { Pressable, Text } from '../../ui/kit';
@@ -15,6 +15,7 @@ import { ReplyMarkup } from '../bots/reply-markup';
 import { AlbumView, ContentBoundary, EntityText, MessageContent, UnsupportedContent } from '../content';
 import { uploadsOf } from './draft';
 import { senderKey } from './entries';
+import { failureOf } from './failure';
 import { forwardedFrom, lineOf, replyOf, useSenderName } from './names';
 import { sayFailure } from './open-chat';
 import { Reactions } from './reaction-row';
@@ -46,13 +47,6 @@ export interface MessageViewProps {
 function stateOf({ sending_state: sending }: td.message, read: boolean): SendingState {
   if (sending) return sending['@type'] === 'messageSendingStateFailed' ? 'failed' : 'pending';
   return read ? 'read' : 'sent';
-}
-
-/** Why Telegram will not take these, however often they are sent; null where another try may help. */
-function refusalOf(failed: readonly td.message[]): string | null {
-  for (const { sending_state: state } of failed)
-    if (state?.['@type'] === 'messageSendingStateFailed' && !state.can_retry) return state.error.message;
-  return null;
 }
 
 /** One message of a Telegram chat, or one album. */
@@ -94,9 +88,8 @@ function Drawn({ account, messages, position = ALONE, ...rest }: MessageViewProp
   const foreign = rest.group && !mine;
   const from = forwardedFrom(account, message);
   const reply = replyOf(account, message, rest.replied);
-  const failed = messages.filter(({ sending_state }) => sending_state?.['@type'] === 'messageSendingStateFailed');
-  const refusal = refusalOf(failed);
-  const state = mine ? stateOf(failed[0] ?? messages.at(-1)!, rest.read) : undefined;
+  const failure = failureOf(messages);
+  const state = mine ? stateOf(failure?.messages[0] ?? messages.at(-1)!, rest.read) : undefined;
   const offer = (command: ((message: td.message) => void) | undefined) =>
     command && !message.sending_state ? () => command(message) : undefined;
   return (
@@ -104,7 +97,7 @@ function Drawn({ account, messages, position = ALONE, ...rest }: MessageViewProp
       mine={mine}
       position={position}
       avatar={foreign ? <Avatar photo={null} name={name || '?'} seed={senderKey(message.sender_id)} size={30} /> : undefined}
-      label={`${mine ? t('preview_you') : name}, ${time}, ${lineOf(account, message)}`}
+      label={[mine ? t('preview_you') : name, time, lineOf(account, message), ...(failure ? [failure.text] : [])].join(', ')}
       highlighted={rest.highlighted}
       busy={state === 'pending'}
       onMenu={commands.menu && (() => commands.menu!(messages.find(({ id }) => id === pointed.current?.id) ?? message))}
@@ -123,14 +116,14 @@ function Drawn({ account, messages, position = ALONE, ...rest }: MessageViewProp
       <Body account={account} messages={messages} onLink={rest.onLink} onPoint={(one) => void (pointed.current = one)} />
       <BubbleMeta mine={mine} time={time} edited={edit_date > 0 && <span>{t('tg_chat_edited')}</span>} state={state} />
       <SelfDestruct message={message} />
-      {refusal !== null && <Refused>{refusal}</Refused>}
-      {failed.length > 0 && refusal === null && (
+      {failure && !failure.canRetry && <Refused>{failure.text}</Refused>}
+      {failure?.canRetry && (
         <Retry
           onPress={() =>
             void uploadsOf(account)
               .resend(
                 message.chat_id,
-                failed.map(({ id }) => id),
+                failure.messages.map(({ id }) => id),
               )
               .catch(sayFailure)
           }
@@ -183,15 +176,14 @@ function Body({ account, messages, onLink, onPoint }: BodyProps) {
 }
 
 const Refused = ({ children }: { children: string }) => (
-  <Text style={{ padding: '2px 0', fontSize: TYPE.small, color: useTheme().danger, overflowWrap: 'anywhere' }}>
-    {t('tg_chat_refused', { reason: children })}
-  </Text>
+  <Text style={{ padding: '2px 0', fontSize: TYPE.small, color: useTheme().danger, overflowWrap: 'anywhere' }}>{children}</Text>
 );
 
 function Retry({ onPress }: { onPress: () => void }) {
   const { danger } = useTheme();
   return (
     <Pressable
+      ref={leaveKeyboard}
       onPress={onPress}
       style={({ focused }) => ({ ...focusRing(focused, danger), padding: '2px 0', fontSize: TYPE.small, color: danger })}
     >

@@ -14,6 +14,7 @@ import { Wallpaper } from '../../ui/wallpaper';
 import { LateSpinner } from '../late-spinner';
 import { Sponsored, useSponsored, type SponsoredMessage } from '../sponsored/sponsored';
 import { tgGroupable, tgRows, type TgFeedRow } from './entries';
+import { failureOf } from './failure';
 import { MessageView, type MessageViewProps } from './message-view';
 import { lineOf, senderName } from './names';
 import type { OpenTgChat } from './open-chat';
@@ -104,15 +105,20 @@ export function Messages({ chat, commands, onLink }: MessagesProps) {
       <StickyDay day={day} />
       {loading && opened.number === 0 && <LateSpinner />}
       <EarlierMessages chat={chat} />
-      <Announcer latest={hasNewer ? null : latestOf(chat, messages.at(-1))} />
+      <Announcer latest={hasNewer ? null : latestOf(chat, rows.at(-1))} />
     </Wallpaper>
   );
 }
 
-/** The newest message of somebody else as it is read out. */
-function latestOf({ account }: OpenTgChat, message: td.message | undefined) {
-  if (!message) return null;
-  const text = message.is_outgoing ? '' : `${senderName(account, message.sender_id)}: ${lineOf(account, message)}`;
+/** The newest message of somebody else as it is read out, or that the own one wasn't sent. */
+function latestOf({ account }: OpenTgChat, row: TgFeedRow | undefined) {
+  if (row?.kind !== 'item') return null;
+  // The first picture of an album holds its words.
+  const messages = entryMessages(row.item);
+  const message = messages[0]!;
+  const text = message.is_outgoing
+    ? (failureOf(messages)?.text ?? '')
+    : `${senderName(account, message.sender_id)}: ${lineOf(account, message)}`;
   return { key: message.id, text };
 }
 

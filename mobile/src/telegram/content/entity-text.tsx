@@ -5,7 +5,7 @@ import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { segments, type EntitySegment } from '../../tg-core/segments';
 import type { td, TgAccount } from '../../tg-core';
-import { CODE_FONT, hiddenText, MESSAGE_TEXT, pressable } from '../../ui/message-text';
+import { CODE_FONT, hiddenText, KEEPS_KEYBOARD, MESSAGE_TEXT, pressable } from '../../ui/message-text';
 import { confirmOpenTarget } from '../../ui/open-link';
 import { useTheme, type Palette } from '../../ui/theme';
 import { CustomEmoji } from './custom-emoji';
@@ -84,7 +84,7 @@ export function TextRuns({ text, onLink, style, account, colors, heading }: Enti
       );
     }
     return look ? (
-      <span key={at} style={look}>
+      <span key={at} tabIndex={styles.includes('spoiler') ? KEEPS_KEYBOARD : undefined} style={look}>
         {shown}
       </span>
     ) : (

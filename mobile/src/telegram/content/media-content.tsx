@@ -112,5 +112,7 @@ export function MediaContent({ account, message, box }: MediaContentProps): Reac
     case 'messageExpiredPhoto':
     case 'messageExpiredVideo':
       return <Expired>{t('tg_media_expired')}</Expired>;
+    default:
+      return content satisfies never;
   }
 }

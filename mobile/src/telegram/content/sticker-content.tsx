@@ -1,12 +1,13 @@
 import { t } from '../../i18n';
-import type { td, TgAccount } from '../../tg-core';
+import type { ContentOf } from '../../tg-core';
 import { Pressable, Text, View } from '../../ui/kit';
 import { useNavigation } from '../../ui/stack';
 import { focusRing, useTheme } from '../../ui/theme';
 import { StickerView } from '../stickers/sticker-view';
+import type { ContentProps } from './props';
 
 /** Stickers, and emoji that are large enough to be one. */
-export function StickerContent({ account, message: { content } }: { account: TgAccount; message: td.message }) {
+export function StickerContent({ account, content }: ContentProps & { content: ContentOf<'sticker'> }) {
   const { accent, muted } = useTheme();
   const navigation = useNavigation();
   if (content['@type'] === 'messageSticker') {
@@ -31,10 +32,9 @@ export function StickerContent({ account, message: { content } }: { account: TgA
       </View>
     );
   }
-  const emoji = 'emoji' in content ? content.emoji : '';
   return (
     <span style={{ fontSize: 40, lineHeight: '48px' }}>
-      {emoji}
+      {content.emoji}
       {content['@type'] === 'messageDice' && content.value > 0 && (
         <Text style={{ color: muted, fontSize: 15 }}>{` ${t('tg_dice_value', { value: content.value })}`}</Text>
       )}

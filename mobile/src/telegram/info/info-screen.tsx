@@ -78,7 +78,7 @@ function ChatInfo({ route, navigation, account }: ScreenProps<Params> & { accoun
         <ErrorLine text={leaving.error ?? muting.error} />
       </View>
       {isForum && <InfoRow icon="message-square" title={t('shell_panel_topics')} onPress={() => navigation.navigate('TgTopics', place)} />}
-      {kind !== 'secret' && nav.shows('TgScheduled') && (
+      {kind !== 'secret' && (
         <InfoRow icon="clock" title={t('shell_panel_scheduled')} onPress={() => navigation.navigate('TgScheduled', place)} />
       )}
       {isGroup(kind) && (

@@ -3,7 +3,6 @@ import { useLocale } from '../../i18n/use-locale';
 import { MAX_ACCOUNTS, type TgAccounts, type TgAccountView } from '../../tg-core';
 import { confirm } from '../../ui/confirm';
 import { Pressable, Text, View } from '../../ui/kit';
-import { nav } from '../../ui/nav';
 import { Button, ErrorLine, Hint, Screen, useAction } from '../../ui/screen-kit';
 import { useNavigation } from '../../ui/stack';
 import { rowStyle, useTheme } from '../../ui/theme';
@@ -118,7 +117,7 @@ function AccountCard({ view: { key, name, phone, step }, accounts }: AccountCard
       {ready && (
         <Button kind="secondary" title={t('tg_accounts_devices')} onPress={() => navigation.navigate('TgDevices', { account: key })} />
       )}
-      {ready && nav.shows('TgSettings') && (
+      {ready && (
         <Button kind="secondary" title={t('tg_settings_title')} onPress={() => navigation.navigate('TgSettings', { account: key })} />
       )}
       <ErrorLine text={error} />

@@ -25,7 +25,7 @@ import { TgMediaViewerScreen } from './media-viewer-screen';
 import { TgSignInScreen } from './sign-in-screen';
 import { withAccount } from './with-account';
 
-const screens: readonly ScreenDef[] = [
+const screens = [
   {
     name: 'TgChat',
     region: 'pane',
@@ -97,7 +97,7 @@ const screens: readonly ScreenDef[] = [
   },
   { name: 'TgDevices', region: 'settings', section: 'TgAccounts', component: TgDevicesScreen, title: () => t('tg_devices_title') },
   ...settingsScreens,
-];
+] satisfies readonly ScreenDef[];
 
 // An account whose sign-in ends without one says so first.
 export const telegramScreens = screens.map((screen) => (screen.name === 'TgSignIn' ? screen : withAccount(screen)));

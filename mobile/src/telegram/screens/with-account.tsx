@@ -1,9 +1,9 @@
 import { type ComponentType, useEffect, useState } from 'react';
-import type { ScreenDef, ScreenProps } from '../../ui/stack';
+import type { RouteName, ScreenDef, ScreenProps } from '../../ui/stack';
 import { useAccountViews } from '../hooks';
 
 /** An account that goes, such as one that was signed out elsewhere, takes its screen along. */
-export function withAccount(screen: ScreenDef): ScreenDef {
+export function withAccount<Name extends RouteName>(screen: ScreenDef<Name>): ScreenDef<Name> {
   const Component = screen.component as ComponentType<ScreenProps>;
   function AccountScreen(props: ScreenProps<{ account?: string }>) {
     const { route, navigation } = props;

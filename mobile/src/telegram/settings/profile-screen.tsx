@@ -35,13 +35,13 @@ function Profile({ navigation, account, me }: AccountPageProps & { me: td.user }
     if (names.username === old || names.username === '') return null;
     const { id } = await client.invoke({ '@type': 'createPrivateChat', user_id: me.id, force: false });
     const check = await checkUsername(client, id, names.username);
-    return check === 'ok' ? null : t(`tg_profile_username_${check}`);
+    return check === 'ok' ? null : (`tg_profile_username_${check}` as const);
   };
   const save = async () => {
     const isHere = watchUser();
     const old = namesOf(account.me ?? me);
-    const refused = usernameProblem(names.username) ? t('tg_profile_username_format') : await refusal(old.username);
-    if (refused) return saving.setError(refused);
+    const refused = usernameProblem(names.username) ? 'tg_profile_username_format' : await refusal(old.username);
+    if (refused) return saving.setError(() => t(refused));
     try {
       await saveProfile(client, { ...names, bio: typedBio ?? bio ?? undefined }, { ...old, bio: bio ?? undefined });
     } catch (failure) {

@@ -17,6 +17,8 @@ export const StoryMarks = ({ ring: { stories, maxRead }, current }: { ring: Stor
     {stories.map(({ id }) => (
       <View
         key={id}
+        className="level"
+        data-played={id === current || undefined}
         style={{
           flex: 1,
           height: 3,

@@ -100,7 +100,6 @@ const TopicRow = memo(function TopicRow({ account, topic, onOpen }: TopicRowProp
       <ListRow
         variant="phone"
         selected={false}
-        label={info.name}
         title={info.name}
         avatar={<TopicIcon info={info} />}
         after={

@@ -1,7 +1,7 @@
 import { focusComposer } from '../focus-layer';
 import type { Nav, RouteRef } from '../nav';
 import { isPanelInSight } from './layout';
-import { focusPanelAfterKey } from './panel-focus';
+import { focusPanelAfterKey, leaveSidebarAfterKey } from './panel-focus';
 import { railExpanded } from './sidebar-state';
 import type { ShellRegion } from '../stack';
 import { chatKey, chatRoute, infoRoute } from './routes';
@@ -78,8 +78,10 @@ export const desktopNav = (pane: StackRef): Nav => ({
     if (makeWay(route)) openSettings(route);
   },
   navigate(name, params) {
+    if (!makeWay({ name })) return;
+    const before = pane.getCurrentRoute();
     // The pane hands on what belongs to another region.
-    if (makeWay({ name })) pane.navigate(name, params);
+    pane.navigate(name, params);
+    if (pane.getCurrentRoute()?.key !== before?.key) leaveSidebarAfterKey();
   },
-  shows: screenExists,
 });

@@ -18,3 +18,10 @@ export function focusPanelAfterKey(): void {
     if (heading && !document.activeElement?.matches(TEXT_FIELD)) heading.focus({ preventScroll: true });
   }, 0);
 }
+
+/** A screen that a key opens from the sidebar takes the keyboard over, as soon as nothing else has it. */
+export function leaveSidebarAfterKey(): void {
+  if (!pressedByKey()) return;
+  const focused = document.activeElement;
+  if (focused instanceof HTMLElement && !focused.matches(TEXT_FIELD) && !focused.closest('[data-route]')) focused.blur();
+}

@@ -5,24 +5,28 @@ import { telegramScreens } from '../../telegram/screens';
 import { EmptyPane } from './empty-pane';
 import { settingsScreenDefs } from './settings/pages';
 import { chatKey } from './routes';
-import type { ScreenDef, ShellRegion } from '../stack';
+import type { RouteName, ScreenDef, ShellRegion } from '../stack';
 
 /** Every screen of the signed-in window. */
-const own: readonly ScreenDef[] = [
+const declared = [
   { name: 'Chats', region: 'pane', component: EmptyPane, headerShown: false },
   { name: 'Chat', region: 'pane', component: ChatScreen },
   { name: 'Image', region: 'pane', component: ImageScreen },
   ...telegramCallScreens,
-];
+  ...chatScreenDefs,
+  ...settingsScreenDefs,
+  ...telegramScreens,
+  ...instagramScreens,
+] satisfies readonly ScreenDef[];
 
-const screens: readonly ScreenDef[] = [...own, ...chatScreenDefs, ...settingsScreenDefs, ...telegramScreens, ...instagramScreens].map(
-  (screen) => {
-    // A chat's entry must never be handed another chat: what was typed would go to the wrong people.
-    const isChat = chatKey(screen.name) !== null;
-    return isChat ? { ...screen, getId: (params) => chatKey(screen.name, params) ?? '' } : screen;
-  },
-);
+/** A name without a screen would open nothing: it doesn't compile. */
+type _NoneIsMissing<Missing extends never = Exclude<RouteName, (typeof declared)[number]['name']>> = Missing;
+
+const screens = declared.map((screen: ScreenDef): ScreenDef => {
+  // A chat's entry must never be handed another chat: what was typed would go to the wrong people.
+  const isChat = chatKey(screen.name) !== null;
+  return isChat ? { ...screen, getId: (params) => chatKey(screen.name, params) ?? '' } : screen;
+});
 
 export const screensOf = (region: ShellRegion): readonly ScreenDef[] => screens.filter((screen) => screen.region === region);
 export const screenNamed = (name: string): ScreenDef | undefined => screens.find((screen) => screen.name === name);
-export const hasScreen = (name: string): boolean => screenNamed(name) !== undefined;

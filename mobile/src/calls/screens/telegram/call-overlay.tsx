@@ -3,6 +3,7 @@ import { createPortal } from 'react-dom';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { tgIncomingCall } from '../../../tg-core';
+import { FocusLayer } from '../../../ui/focus-layer';
 import { Text, View } from '../../../ui/kit';
 import { Button } from '../../../ui/screen-kit';
 import { useTheme } from '../../../ui/theme';
@@ -19,7 +20,8 @@ export function TgCallOverlay() {
   const call = useStore(tgIncomingCall, (ringing) => ringing);
   if (!call) return null;
   return createPortal(
-    <View
+    <FocusLayer
+      modal={false}
       data-above=""
       style={{ position: 'fixed', insetInline: 0, top: 0, zIndex: 200, alignItems: 'center', padding: 12, pointerEvents: 'none' }}
     >
@@ -46,7 +48,7 @@ export function TgCallOverlay() {
           <Button title={t('tg_desktop_call_on_phone')} onPress={call.onPhone} />
         </View>
       </View>
-    </View>,
+    </FocusLayer>,
     document.body,
   );
 }

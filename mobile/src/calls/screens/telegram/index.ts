@@ -6,7 +6,7 @@ import { TgGroupCallScreen } from './group-call-panel';
 export { CallButtons } from './call-buttons';
 export { TgCallOverlay } from './call-overlay';
 
-export const telegramCallScreens: readonly ScreenDef[] = [
+export const telegramCallScreens = [
   { name: 'TgCall', region: 'pane', component: TgCallScreen, title: () => t('tg_call') },
   { name: 'TgGroupCall', region: 'pane', component: TgGroupCallScreen, title: () => t('tg_call') },
-];
+] satisfies readonly ScreenDef[];

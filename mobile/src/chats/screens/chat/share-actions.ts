@@ -1,6 +1,6 @@
 import { services } from '../../../core/services';
 import { t } from '../../../i18n';
-import { nav } from '../../../ui/nav';
+import type { RouteName } from '../../../ui/stack';
 import { draftOf, putDraft, toInstagram, toTelegram } from '../../sending/forward-drafts';
 import type { BubbleContext, MessageAction } from '../../messages/message-actions';
 import type { MessageRow } from '../../messages/records';
@@ -10,8 +10,7 @@ export function shareActions({ conversation, navigation }: BubbleContext, messag
   const { telegram, instagram } = services();
   const draft = draftOf(conversation, message);
   if (!draft) return [];
-  const way = (title: string, route: string) =>
-    nav.shows(route) ? [{ title, onPress: () => navigation.navigate(route, { draft: putDraft(draft) }) }] : [];
+  const way = (title: string, route: RouteName) => ({ title, onPress: () => navigation.navigate(route, { draft: putDraft(draft) }) });
   return [
     toTelegram(message).allowed && telegram.accounts?.ready().length ? way(t('tg_fwd_to_telegram'), 'TgForwardToTelegram') : [],
     toInstagram(message).allowed && instagram.accounts.all().length ? way(t('ig_fwd_to_instagram'), 'IgForwardToInstagram') : [],

@@ -28,7 +28,7 @@ export function ChatInfoScreen({ route, navigation }: ScreenProps<{ id: string }
   const info = useMemo(() => new ChatInfo(services(), id, me), [id, me]);
   const detail = useStore(info.detail, (value) => value);
   const { error: actionError, setError, run } = useAction();
-  const report = useCallback((failure: unknown) => setError(errorText(failure)), [setError]);
+  const report = useCallback((failure: unknown) => setError(() => errorText(failure)), [setError]);
   useEffect(() => info.follow(), [info]);
   const loadError = useRefresh(useCallback(() => info.load(), [info]));
   useScreenOptions({ title: t('shell_info') });

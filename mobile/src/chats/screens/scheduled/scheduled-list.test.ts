@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { type Organisation, type Person, startOrganisation } from '../../../../../tests/people';
+import type { TextPayload } from '../../../crypto';
 import type { Conversation } from '../../conversation/conversation';
 import { TopicStore } from '../../topics/topics';
 import { type ScheduledItem, scheduledLabel, ScheduledList } from './scheduled-list';
@@ -74,12 +75,13 @@ it('shows what belongs to the place, and why something was not sent', async () =
   org.site.control.moveClock(-HOUR - 1);
 });
 
-it('changes words and time, under the key that the chat has now', async () => {
+it('changes words and time, under the key that the chat has now, and nothing else', async () => {
   const { anna, boris, vera } = org.people;
   const [id, conversation, list] = await group(anna, boris, vera);
   await anna.write(conversation, 'See https://a.example', {
     sendAt: inSeconds(HOUR),
     preview: { url: 'https://a.example', title: 'A' },
+    from: { t: 'text', text: '', mood: 'glad' } as TextPayload,
   });
   await list.load();
   const first = (): ScheduledItem => list.items.get()[0]!;
@@ -90,9 +92,15 @@ it('changes words and time, under the key that the chat has now', async () => {
   // At noon: a date field can't tell apart the two hours that share a name when the clocks go back.
   const time = new Date(new Date(inSeconds(48 * HOUR) * 1000).setHours(12, 0, 0, 0));
   await list.edit(first(), ' See https://b.example ', time);
-  expect(first().payload).toEqual({ t: 'text', text: 'See https://b.example' });
+  const changed = { t: 'text', text: 'See https://b.example', mood: 'glad' };
+  expect(first().payload).toEqual(changed);
   expect(first().row).toMatchObject({ epoch: 2, send_at: time.getTime() / 1000 });
+  await list.sendNow(first());
+  await conversation.loadNewer();
+  expect(conversation.feed.get().messages.at(-1)?.payload).toEqual(changed);
 
+  await anna.write(conversation, 'Never mind', { sendAt: inSeconds(HOUR) });
+  await list.load();
   await list.remove(first());
   expect([labels(list), org.site.state.conversations.get(id)!.scheduled]).toEqual([[], []]);
 });

@@ -1,8 +1,7 @@
 import { t } from '../../../i18n';
 import { accountNames, type td } from '../../../tg-core';
-import { Icon } from '../../../ui/icon';
 import { View } from '../../../ui/kit';
-import { useTheme } from '../../../ui/theme';
+import { CheckBox } from '../check-box';
 import { EntityText } from '../entity-text';
 import type { ContentProps, PropsOf } from '../props';
 import { Card, Line } from './card';
@@ -23,29 +22,10 @@ export function ChecklistContent({ account, content: { list }, onLink }: PropsOf
 }
 
 function Task({ task, account, onLink }: Pick<ContentProps, 'account' | 'onLink'> & { task: td.checklistTask }) {
-  const { accent, accentFill, onAccent, muted } = useTheme();
   const done = isDone(task);
   return (
     <View style={{ flexDirection: 'row', gap: 8 }}>
-      <View
-        role="checkbox"
-        aria-checked={done}
-        aria-disabled
-        aria-label={task.text.text}
-        style={{
-          flex: 'none',
-          width: 18,
-          height: 18,
-          marginTop: 1,
-          alignItems: 'center',
-          justifyContent: 'center',
-          border: `1.5px solid ${done ? accent : muted}`,
-          borderRadius: 9,
-          backgroundColor: done ? accentFill : undefined,
-        }}
-      >
-        {done && <Icon name="check" size={12} color={onAccent} />}
-      </View>
+      <CheckBox checked={done} label={task.text.text} radius={9} />
       <View style={{ flex: 1 }}>
         <EntityText text={task.text} account={account} onLink={onLink} />
         {done && task.completed_by && <Line muted>{accountNames(account)(task.completed_by)}</Line>}

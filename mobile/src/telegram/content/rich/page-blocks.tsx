@@ -7,6 +7,7 @@ import { Pressable, Text, View } from '../../../ui/kit';
 import { confirmOpenLink } from '../../../ui/open-link';
 import { focusRing, useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
+import { CheckBox } from '../check-box';
 import { DocumentView } from '../document-view';
 import { PhotoView } from '../photo-view';
 import { LocationView } from '../place-views';
@@ -98,7 +99,7 @@ function PageBlockView({ block, context, depth }: BlocksProps & { block: td.Page
       return block.items.map((item, at) => (
         <div key={at} style={context.rtl ? ROW_RTL : ROW}>
           {item.has_checkbox ? (
-            <CheckBox checked={item.is_checked} />
+            <CheckBox checked={item.is_checked} radius={5} />
           ) : (
             <div style={{ color: muted, textAlign: 'end' }}>{item.label || '•'}</div>
           )}
@@ -205,29 +206,6 @@ function PageBlockView({ block, context, depth }: BlocksProps & { block: td.Page
     default:
       return null;
   }
-}
-
-function CheckBox({ checked }: { checked: boolean }) {
-  const { accentFill, onAccent, muted } = useTheme();
-  return (
-    <View
-      role="checkbox"
-      aria-checked={checked}
-      aria-disabled
-      style={{
-        width: 18,
-        height: 18,
-        marginTop: 1,
-        alignItems: 'center',
-        justifyContent: 'center',
-        border: `1.5px solid ${checked ? accentFill : muted}`,
-        borderRadius: 5,
-        backgroundColor: checked ? accentFill : undefined,
-      }}
-    >
-      {checked && <Icon name="check" size={12} color={onAccent} />}
-    </View>
-  );
 }
 
 function LinkLine({ url }: { url: string }) {

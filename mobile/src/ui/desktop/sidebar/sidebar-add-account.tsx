@@ -6,7 +6,6 @@ import { introSeen, MAX_ACCOUNTS, useAccountViews, useTelegram } from '../../../
 import { ActionMenu } from '../../menus';
 import { nav } from '../../nav';
 import { watchUser } from '../../user-here';
-import { hasScreen } from '../registry';
 
 /** Opens the Telegram accounts, or first what connecting Telegram means. */
 export async function addTelegram(): Promise<void> {
@@ -20,8 +19,8 @@ const addInstagram = () => nav.openSettings({ name: 'IgAccounts' });
 export function useAddAccount(): { add: (() => void) | null; chooser: ReactNode } {
   const [open, setOpen] = useState(false);
   const { accounts } = useTelegram();
-  const telegram = useAccountViews().length < MAX_ACCOUNTS && accounts !== null && hasScreen('TgAccounts');
-  const instagram = useIgAccounts().length < MAX_IG_ACCOUNTS && hasScreen('IgAccounts');
+  const telegram = useAccountViews().length < MAX_ACCOUNTS && accounts !== null;
+  const instagram = useIgAccounts().length < MAX_IG_ACCOUNTS;
   if (!telegram && !instagram) return { add: null, chooser: null };
   const chooser = (
     <ActionMenu

@@ -17,7 +17,6 @@ import { FolderChips, OurFolderChips, QuickFilterChips } from '../sources/folder
 import { chooseSource } from '../hotkey-commands';
 import { nav } from '../../nav';
 import { sourceOrder } from '../sidebar-state';
-import { hasScreen } from '../registry';
 import { baseKey } from '../routes';
 import { setFolder, setVisibleChats, shell, toggleSection, type SourceKey } from '../shell-store';
 import { useAddAccount } from './sidebar-add-account';
@@ -106,7 +105,7 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
     <>
       <SourceBar infos={sources.infos} selected={source} canAdd={add !== null} mode={mode} onSelect={chooseSource} onAdd={add ?? ignore} />
       {search}
-      {full && tgReady && query.trim() !== '' && hasScreen('TgSearch') && (
+      {full && tgReady && query.trim() !== '' && (
         <TextLink title={t('shell_search_telegram')} onPress={() => nav.navigate('TgSearch', { account })} />
       )}
       {full && source === 'all' && <QuickFilterChips active={filter} onPick={setFolder} />}
@@ -128,13 +127,11 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
           {tgStep === 'starting' || tgStep === 'closed' ? (
             <Text style={{ padding: full ? '10px 12px' : '10px 4px', fontSize: full ? 13 : 11, color: muted }}>{t('tg_loading')}</Text>
           ) : (
-            hasScreen('TgSignIn') && (
-              <TextLink
-                small={!full}
-                title={t(tgStep === 'key_lost' || tgStep === 'damaged' ? 'tg_key_lost_title' : 'tg_list_signing_in')}
-                onPress={() => nav.navigate('TgSignIn', { account })}
-              />
-            )
+            <TextLink
+              small={!full}
+              title={t(tgStep === 'key_lost' || tgStep === 'damaged' ? 'tg_key_lost_title' : 'tg_list_signing_in')}
+              onPress={() => nav.navigate('TgSignIn', { account })}
+            />
           )}
         </View>
       ) : (

@@ -28,7 +28,7 @@ export function CodeScreen({ setup }: { setup: boolean }) {
     let current = true;
     session.setupSecret().then(
       (made) => current && setSecret(made),
-      (failure: unknown) => current && setError(errorText(failure)),
+      (failure: unknown) => current && setError(() => errorText(failure)),
     );
     return () => void (current = false);
   }, [setup]);

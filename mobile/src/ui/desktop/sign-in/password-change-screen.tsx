@@ -15,7 +15,7 @@ export function PasswordChangeScreen() {
   const [next, setNext] = useState('');
   const [repeat, setRepeat] = useState('');
   const save = () => {
-    if (next !== repeat) setError(t('password_mismatch'));
+    if (next !== repeat) setError(() => t('password_mismatch'));
     else void run(() => session.changePassword(known ? null : current, next));
   };
   return (

@@ -29,19 +29,25 @@ export function UnlockActions() {
   const userId = useStore(session.state, (state) => state.user?.id);
   const { busy, error, run } = useAction();
   const [password, setPassword] = useState('');
+  /** What stood in the field when the key was last tried: a failure says nothing of another password. */
+  const [tried, setTried] = useState('');
   // A password typed before the lid closed would open the app for whoever presses Enter after the wake.
   useEffect(() => bridge().ui.onLocked(() => setPassword('')), []);
+  const open = (action: () => Promise<unknown>) => {
+    setTried(password);
+    return run(action);
+  };
   const byTouchId = available && label !== null && label.user_id === userId;
   return (
     <>
-      {byTouchId && <Button title={t('desktop_unlock_touch_id')} busy={busy} onPress={() => run(() => session.unlockWithBiometrics())} />}
+      {byTouchId && <Button title={t('desktop_unlock_touch_id')} busy={busy} onPress={() => open(() => session.unlockWithBiometrics())} />}
       <Form
         title={t('unlock_button')}
         kind={byTouchId ? 'secondary' : 'primary'}
         ready={password !== ''}
         busy={busy}
-        error={error}
-        onSubmit={() => run(() => session.unlockWithPassword(password))}
+        error={password === tried ? error : null}
+        onSubmit={() => open(() => session.unlockWithPassword(password))}
       >
         <Field
           label={t('sign_in_password')}

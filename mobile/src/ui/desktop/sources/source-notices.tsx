@@ -11,36 +11,24 @@ import { focusRing, useTheme } from '../../theme';
 import { useMaybe, useStore } from '../../use-store';
 import { Chip } from './chip';
 import { nav } from '../../nav';
-import { hasScreen } from '../registry';
 import { isSet, plainFlagStore, type FlagStore } from './source-notices-flags';
 
 /** What stands over the threads of an Instagram account. */
 export function IgSourceHeader({ account }: { account: string }) {
   const session = useIgSession(account);
   const state = useMaybe(session?.store.state, (value) => value, 'ready');
-  const shortcuts = (
-    [
-      ['IgComments', 'ig_comments_title'],
-      ['IgPublish', 'ig_publish_title'],
-    ] as const
-  ).filter(([route]) => hasScreen(route));
   return (
     <View style={{ flex: 'none' }}>
       {state === 'reconnect' && (
         <View style={{ alignItems: 'flex-start', gap: 8, padding: 10 }}>
           <Hint>{t('ig_reconnect')}</Hint>
-          {hasScreen('IgConnectBusiness') && (
-            <Chip label={t('ig_accounts_reconnect')} active={false} onPress={() => nav.openSettings({ name: 'IgConnectBusiness' })} />
-          )}
+          <Chip label={t('ig_accounts_reconnect')} active={false} onPress={() => nav.openSettings({ name: 'IgConnectBusiness' })} />
         </View>
       )}
-      {shortcuts.length > 0 && (
-        <ChipStrip style={{ paddingTop: 10 }}>
-          {shortcuts.map(([route, label]) => (
-            <Chip key={route} label={t(label)} active={false} onPress={() => nav.navigate(route, { account })} />
-          ))}
-        </ChipStrip>
-      )}
+      <ChipStrip style={{ paddingTop: 10 }}>
+        <Chip label={t('ig_comments_title')} active={false} onPress={() => nav.navigate('IgComments', { account })} />
+        <Chip label={t('ig_publish_title')} active={false} onPress={() => nav.navigate('IgPublish', { account })} />
+      </ChipStrip>
     </View>
   );
 }
@@ -99,18 +87,18 @@ const NO_RINGS: readonly StoryRing[] = [];
 /** The stories of an account's contacts; nothing while there are none. */
 export function StoriesStrip({ account: key }: { account: string }) {
   const account = useAccount(key);
-  return account && hasScreen('TgStories') ? <Stories key={key} account={account} /> : null;
+  return account ? <Stories key={key} account={account} /> : null;
 }
 
 function Stories({ account }: { account: TgAccount }) {
-  const { border, accent } = useTheme();
+  const { accent } = useTheme();
   const store = phoneStories(account);
   const rings = useMaybe(store.rings, (value) => value, NO_RINGS);
   useEffect(() => void store.load().catch(() => {}), [store]);
   if (rings.length === 0) return null;
   return (
     <ChipStrip style={{ gap: 4, padding: '10px 8px' }}>
-      <StoryCircle label={t('tg_story_post')} ring={border} onPress={() => nav.navigate('TgStoryPost', { account: account.key })}>
+      <StoryCircle label={t('tg_story_post')} onPress={() => nav.navigate('TgStoryPost', { account: account.key })}>
         <Icon name="plus" size={22} color={accent} />
       </StoryCircle>
       {rings.map(({ chatId, title, own, unread }) => {
@@ -120,8 +108,7 @@ function Stories({ account }: { account: TgAccount }) {
             key={chatId}
             label={label}
             caption={label}
-            description={unread ? t('tg_story_unseen') : undefined}
-            ring={unread ? accent : border}
+            unseen={unread}
             onPress={() => nav.navigate('TgStories', { account: account.key, chat: chatId })}
           >
             {firstLetters(label)}
@@ -143,29 +130,29 @@ export const firstLetters = (text: string): string =>
 interface StoryCircleProps {
   label: string;
   caption?: string;
-  /** What its ring tells, as it is read out. */
-  description?: string | undefined;
-  ring: string;
+  /** Its ring tells of news. */
+  unseen?: boolean;
   onPress: () => void;
   children: React.ReactNode;
 }
 
-function StoryCircle({ label, caption, description, ring, onPress, children }: StoryCircleProps) {
-  const { text, muted, accent } = useTheme();
+function StoryCircle({ label, caption, unseen = false, onPress, children }: StoryCircleProps) {
+  const { text, muted, accent, border } = useTheme();
   return (
     <Pressable
       aria-label={label}
-      aria-description={description}
+      aria-description={unseen ? t('tg_story_unseen') : undefined}
       onPress={onPress}
       style={({ focused }) => ({ ...focusRing(focused, accent), flex: 'none', width: 64, alignItems: 'center', gap: 4, borderRadius: 8 })}
     >
       <View
+        data-lit={unseen || undefined}
         style={{
           width: 56,
           height: 56,
           alignItems: 'center',
           justifyContent: 'center',
-          border: `2px solid ${ring}`,
+          border: `2px solid ${unseen ? accent : border}`,
           borderRadius: '50%',
           fontSize: 15,
           fontWeight: 700,

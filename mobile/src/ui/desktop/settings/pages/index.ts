@@ -8,7 +8,7 @@ import { StorageSettingsScreen } from './storage-settings-screen';
 import { ThemeSettingsScreen } from './theme-settings-screen';
 
 /** The product's own pages. */
-export const settingsScreenDefs: readonly ScreenDef[] = [
+export const settingsScreenDefs = [
   {
     name: 'Settings',
     region: 'settings',
@@ -51,4 +51,4 @@ export const settingsScreenDefs: readonly ScreenDef[] = [
     component: StorageSettingsScreen,
     title: () => t('settings_nav_storage'),
   },
-];
+] satisfies readonly ScreenDef[];

@@ -13,7 +13,7 @@ export function PasswordSettingsScreen() {
   const [done, setDone] = useState(false);
   const save = async () => {
     setDone(false);
-    if (next !== repeat) return setError(t('password_mismatch'));
+    if (next !== repeat) return setError(() => t('password_mismatch'));
     await run(async () => {
       await services().session.changeOwnPassword(current, next);
       for (const empty of [setCurrent, setNext, setRepeat]) empty('');

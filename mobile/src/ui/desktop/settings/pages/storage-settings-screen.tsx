@@ -4,7 +4,6 @@ import { useAccountViews } from '../../../../telegram';
 import { SettingsRow } from '../../../info-rows';
 import { View } from '../../../kit';
 import { Hint, Screen } from '../../../screen-kit';
-import { screenExists } from '../../shell-store';
 import type { ScreenProps } from '../../../stack';
 import { Page } from './page';
 
@@ -27,7 +26,7 @@ export function StorageSettingsScreen({ navigation }: ScreenProps) {
             icon="database"
             title={t('settings_storage_account', { name: name || `+${phone}` })}
             sub={t('settings_sheet_storage_sub')}
-            {...(screenExists('TgStorage') && { onPress: () => navigation.navigate('TgStorage', { account: key }) })}
+            onPress={() => navigation.navigate('TgStorage', { account: key })}
           />
         ))}
       </View>

@@ -1,0 +1,21 @@
+import { t } from '../../i18n';
+import type { td } from '../../tg-core';
+
+export interface Failure {
+  /** What is said of it. */
+  text: string;
+  /** Those of an album that didn't go. */
+  messages: readonly td.message[];
+  /** False where Telegram will not take them, however often they are sent. */
+  canRetry: boolean;
+}
+
+/** Why a message or an album wasn't sent; null for any other. */
+export function failureOf(messages: readonly td.message[]): Failure | null {
+  const states = messages.map(({ sending_state }) => (sending_state?.['@type'] === 'messageSendingStateFailed' ? sending_state : null));
+  const failed = messages.filter((_, at) => states[at]);
+  if (failed.length === 0) return null;
+  const refusal = states.find((state) => state && !state.can_retry);
+  const text = refusal ? t('tg_chat_refused', { reason: refusal.error.message }) : t('tg_chat_failed');
+  return { text, messages: failed, canRetry: !refusal };
+}
