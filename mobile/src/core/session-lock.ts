@@ -37,7 +37,7 @@ export class SessionLock {
   protected password: string | null = null;
   readonly #signOutHooks = new Set<() => Promise<unknown>>();
   readonly #lockHooks = new Set<() => void>();
-  readonly #resetHooks = new Set<() => void>();
+  readonly #resetHooks = new Set<(isLost: boolean) => void>();
   readonly #signedInHooks = new Set<(user: SessionUser, mark: string | null) => void>();
   // Compared after every wait: a lock, a sign-out or a cancel that came meanwhile wins over a late operation.
   #locks = 0;
@@ -62,8 +62,8 @@ export class SessionLock {
     return listen(this.#lockHooks, hook);
   }
 
-  /** Hears the end of the signed-in state, while the state still shows it. */
-  onReset(hook: () => void): () => void {
+  /** Hears the end of the signed-in state, while the state still shows it, and whether the site has ended it and not the user. */
+  onReset(hook: (isLost: boolean) => void): () => void {
     return listen(this.#resetHooks, hook);
   }
 
@@ -150,7 +150,7 @@ export class SessionLock {
   protected drop(idle: boolean): void {
     this.end();
     forgetUnlockedKey();
-    runAll(this.#resetHooks);
+    runAll(this.#resetHooks, idle);
     this.update({ phase: 'signed_out', user: null, idle, recoveryCodes: [], passwordKnown: false, notice: null });
   }
 }

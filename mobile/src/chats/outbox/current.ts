@@ -8,17 +8,28 @@ import { Outbox } from './outbox';
 const SIGN_OUT_MS = 3000;
 
 let present: Outbox | null = null;
+/** Lets go of the present one, with all that is still in it. */
+let end = () => {};
+
+const isTheirs = (user: { id: number } | null): boolean => present !== null && (!user || user.id === present.me);
 
 /** The outbox of whoever is signed in. */
-export const outbox = (): Outbox => (present ??= open());
+export function outbox(): Outbox {
+  if (!isTheirs(services().session.user())) end();
+  return (present ??= open());
+}
 
 /** Whether anything would go with the user that the site hasn't taken. */
-export const hasUnsent = (): boolean => present !== null && present.entries.get().some(({ step }) => step !== 'sent');
+export const hasUnsent = (): boolean =>
+  present !== null && present.me === services().session.user()?.id && present.entries.get().some(({ step }) => step !== 'sent');
 
 function open(): Outbox {
   const { api, chats, files, session } = services();
+  let login = api.forThisLogin();
   const made = new Outbox({
-    api: api.forThisLogin(),
+    get api() {
+      return login;
+    },
     chats,
     me: session.user()?.id ?? 0,
     files,
@@ -29,19 +40,26 @@ function open(): Outbox {
   const stops = [
     session.onLock(() => made.lock()),
     session.state.subscribe(() => {
-      if (phase() !== last && phase() === 'ready') void made.unlock();
+      if (!isTheirs(session.user())) return end();
+      if (phase() !== last && phase() === 'ready') {
+        login = api.forThisLogin();
+        void made.unlock();
+      }
       last = phase();
     }),
     session.onBeforeSignOut(() => made.settled(SIGN_OUT_MS)),
     made.onEvent(({ what, entry }) => {
       if (what === 'failed') tellOfFailure(entry.at.id);
     }),
-    session.onReset(() => {
-      for (const stop of stops) stop();
-      made.close();
-      present = null;
-    }),
+    // Nobody was asked whether it may go when the site has ended the session: it waits, sealed, for the same user's return.
+    session.onReset((isLost) => (isLost ? made.lock() : end())),
   ];
+  end = () => {
+    for (const stop of stops) stop();
+    made.close();
+    present = null;
+    end = () => {};
+  };
   return made;
 }
 
