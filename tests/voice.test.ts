@@ -124,7 +124,7 @@ test('a recording ends unsent by a slide, by Escape, with the window and with a 
   expect([uploads(), await devicesOn(page)]).toEqual([2, []]);
 });
 
-test('a recording that could not be sent waits through a lock, and goes with the sign-in', async () => {
+test('a recording that could not be sent waits through a lock and the end of the session', async () => {
   const { site, app, page, marcus, chat } = await olenaInPlans();
   const question = await marcus.say(chat, 'How is the pump?');
   const waiting = page.getByRole('group', { name: 'Voice message' });
@@ -160,8 +160,9 @@ test('a recording that could not be sent waits through a lock, and goes with the
   site.control.changeUser('olena', { end_sessions: true });
   await signIn(page, site);
   await openChat(page, 'Plans');
-  await page.getByLabel(HOLD).waitFor();
-  expect(await waiting.count()).toBe(0);
+  await press(page, 'Try again');
+  await marcus.hear();
+  await waiting.waitFor({ state: 'detached' });
 });
 
 test('a refused microphone is told; a recording in a thread stays in it, with what it answers', async () => {
