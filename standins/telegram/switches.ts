@@ -43,10 +43,11 @@ const seed = Number(process.env['TESSARINE_SHAKE'] ?? 0);
 const random = createRandom(seed);
 
 export async function passRules(type: string): Promise<void> {
-  if (seed > 0 && /^(get|search)/.test(type) && random.next() < 0.5) await pause(random.between(1, LATEST_MS));
+  // Who comes first meets it, whoever is late.
   const rule = rules.find(({ request }) => request === type);
+  if (rule && --rule.left === 0) rules = rules.filter((other) => other !== rule);
+  if (seed > 0 && /^(get|search)/.test(type) && random.next() < 0.5) await pause(random.between(1, LATEST_MS));
   if (!rule) return;
-  if (--rule.left === 0) rules = rules.filter((other) => other !== rule);
   if (rule.delay) await pause(rule.delay);
   if (rule.hold) await new Promise<void>((done) => held.push(done));
   if (rule.refusal) throw new Refusal(rule.refusal.code, rule.refusal.message);
