@@ -100,22 +100,20 @@ test('what is being sent does not come back when the chat is opened again', asyn
 });
 
 test('what has not gone out yet when the app ends is the draft again', async () => {
-  const { draft, type, take, rules, release } = writing();
+  const { draft, type, take, rules, release, text } = writing();
   draft.open();
   await vi.advanceTimersByTimeAsync(0);
-  const drafts = () => take().map(({ draft_message }) => (draft_message as { content: { text: td.formattedText } }).content.text.text);
-  type('sent');
   rules.parseMarkdown = 'hold';
+  type('sent');
   const sending = draft.send();
-  leave();
   type('and typed on');
   leave();
-  expect(drafts()).toEqual(['sent', 'sent\n\nand typed on']);
+  const both = 'sent\n\nand typed on';
+  expect(take()).toMatchObject([{ '@type': 'setChatDraftMessage', draft_message: { content: { text: { text: both } } } }]);
+  // The page may still hear the answer.
   await release();
   await sending;
-  take();
-  leave();
-  expect(drafts()).toEqual(['and typed on']);
+  expect([text(), take()]).toEqual([both, []]);
 });
 
 test('what has gone out although the library was lost is not sent again', async () => {

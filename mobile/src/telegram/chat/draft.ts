@@ -117,7 +117,7 @@ export class TgDraft {
   #steps = 0;
   /** Counts what is being sent: until then the library keeps the words as the draft. */
   #sending = 0;
-  /** What has left the field, and not yet the page: if the app ends now, it is the draft again. */
+  /** What has left the field, and not yet the page. */
   readonly #taken = new Set<Kept>();
   /** Handed over as the library was lost: if it has gone out all the same, then as a message after this one. */
   #doubtful: { sent: Kept; text: string; after: number } | null = null;
@@ -160,13 +160,19 @@ export class TgDraft {
   open(): () => void {
     this.#open = true;
     void this.#load();
-    const stops = [windowShown.subscribe(() => !windowShown.get() && this.#save()), onLeaving(() => this.#save([...this.#taken]))];
+    const stops = [windowShown.subscribe(() => !windowShown.get() && this.#save()), onLeaving(() => this.#leave())];
     return () => {
       for (const stop of stops) stop();
       this.#open = false;
       this.clearEdit();
       this.#save();
     };
+  }
+
+  /** The app ends. What the library hasn't got yet is the draft again, and doesn't go out any more. */
+  #leave(): void {
+    for (const taken of [...this.#taken].toReversed()) this.#return(taken);
+    this.#save();
   }
 
   change(text: string, selection: TgDraftState['selection']): void {
@@ -253,7 +259,7 @@ export class TgDraft {
     try {
       const text = await this.#chat.formatted(trimmed(sent));
       this.#checkLength(text, 'message_text_length_max');
-      this.#taken.delete(sent);
+      if (!this.#taken.delete(sent)) return;
       gone = text.text;
       await this.#chat.sendText(text, { replyTo, ...choice });
       this.saveAgain();
@@ -274,7 +280,7 @@ export class TgDraft {
   async sendFiles(files: readonly PickedMedia[]): Promise<void> {
     const { replyTo } = this;
     const sent = this.#take();
-    const caption = this.#captionOf(sent).finally(() => this.#taken.delete(sent));
+    const caption = this.#captionOf(sent).then((words) => (this.#taken.delete(sent) ? words : null));
     let left = sent;
     try {
       await sendMedia(uploadsOf(this.#account), this.#target(replyTo), {
@@ -368,8 +374,13 @@ export class TgDraft {
     return taken;
   }
 
-  /** Above what was typed since. */
   putBack(returned: Kept, failure: unknown): void {
+    this.#return(returned);
+    this.state.set((now) => ({ ...now, failure: sayWhy(failure) }));
+  }
+
+  /** Above what was typed since. */
+  #return(returned: Kept): void {
     this.#taken.delete(returned);
     const old = this.state.get();
     const isEditing = old.context?.kind === 'edit';
@@ -377,7 +388,6 @@ export class TgDraft {
     const kept = { ...joinWritten(returned, since), context: since.context ?? returned.context };
     if (isEditing) this.#aside = kept;
     else this.state.set(filled(kept));
-    this.state.set((now) => ({ ...now, failure: sayWhy(failure) }));
     this.#changed = true;
     if (this.#open) this.#touch();
     else this.#save();
@@ -441,17 +451,14 @@ export class TgDraft {
     this.#timer = setTimeout(() => this.#save(), SAVE_MS);
   }
 
-  #save(taken: readonly Kept[] = []): void {
+  #save(): void {
     clearTimeout(this.#timer);
     const { context, ...written } = this.state.get();
-    if ((!this.#changed && taken.length === 0) || context?.kind === 'edit') return;
+    if (!this.#changed || context?.kind === 'edit') return;
     this.#changed = false;
     this.#own = true;
     // It is saved with the next change, or once the library is back.
-    const answered = context ?? taken[0]?.context;
-    this.#chat
-      .saveDraft([...taken, written].reduce<Written>(joinWritten, NOTHING_WRITTEN), answered?.message.id ?? null)
-      .catch(() => (this.#changed = true));
+    this.#chat.saveDraft(written, context?.message.id ?? null).catch(() => (this.#changed = true));
   }
 }
 
