@@ -98,7 +98,7 @@ test('a damaged list shuts nobody out, and a wipe finds the sign-ins that it nam
   expect([await later.storedOwners(), await later.hasData(7)]).toEqual([[7], true]);
   await later.start(7);
   expect([keysOf(later), await later.hasData(7)]).toEqual([[], true]);
-  await later.stop();
+  await later.stop({ isLost: false });
   await later.wipeOwner(7);
   expect([now(), await later.hasData(7)]).toEqual([{ 'plain tessarine.ig.owners': '[]' }, false]);
 });
@@ -166,7 +166,7 @@ test('the data of somebody who left goes as a whole, or the wipe fails and is tr
   expect([await accounts.hasData(7), await accounts.storedOwners()]).toEqual([false, [8]]);
 });
 
-test('words that were not sent outlive the app, but not the sign-in', async () => {
+test('words that were not sent outlive the app and a lost session, but not a sign-out', async () => {
   const { start, stored, ...store } = device();
   const begin = async () => {
     const accounts = start();
@@ -196,7 +196,10 @@ test('words that were not sent outlive the app, but not the sign-in', async () =
   const session = await last.accounts.reconnect(7, profile('1'), 'b');
   await session!.saved();
   expect(stored.get(sealed)).toBe(whole);
-  await last.accounts.stop();
+  await last.accounts.stop({ isLost: true });
+  await last.accounts.start(7);
+  expect(last.accounts.all()[0]!.store.unsent.get()).toHaveLength(2);
+  await last.accounts.stop({ isLost: false });
   expect(stored.has(sealed)).toBe(false);
 });
 

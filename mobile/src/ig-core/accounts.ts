@@ -127,8 +127,9 @@ export class IgAccounts {
     });
   }
 
-  stop(): Promise<void> {
-    return this.#inTurn(() => this.#end());
+  /** Ends the user's visit. Whoever was asked before leaves nothing unsent; when the site has ended it, that waits for them. */
+  stop({ isLost }: { isLost: boolean }): Promise<void> {
+    return this.#inTurn(() => this.#end(isLost));
   }
 
   /** `owner` is who began the connection: it is never kept for anybody else. */
@@ -257,15 +258,14 @@ export class IgAccounts {
     return [];
   }
 
-  /** What was written and not sent ends with the sign-in. */
-  async #end(): Promise<void> {
+  async #end(keepsUnsent = false): Promise<void> {
     const keys = [...this.#sessions.keys()];
     for (const key of keys) this.#close(key);
     this.#unsure = new UnsureDeeds();
     this.#stored = null;
     this.#owner = null;
     this.#publish();
-    await Promise.allSettled(keys.map((key) => this.#deps.secret.remove(igUnsentKey(key))));
+    if (!keepsUnsent) await Promise.allSettled(keys.map((key) => this.#deps.secret.remove(igUnsentKey(key))));
   }
 
   async #reopen(account: IgAccount, credential: string): Promise<IgSession> {

@@ -5,7 +5,7 @@ import { parseRelayEvent } from './relay-event';
 import type { IgSync } from './sync';
 
 export interface IgLifecycleDeps {
-  session: { state: Pick<Store<{ phase: string }>, 'get' | 'subscribe'>; user(): { id: number } | null };
+  session: { state: Pick<Store<{ phase: string; idle: boolean }>, 'get' | 'subscribe'>; user(): { id: number } | null };
   accounts: IgAccounts;
   realtime: Pick<Realtime, 'onInstagram' | 'onListening' | 'up'>;
   /** Whether the user sees the window. */
@@ -41,12 +41,12 @@ export function startInstagramLifecycle(deps: IgLifecycleDeps): () => void {
     );
   };
   const follow = () => {
-    const { phase } = session.state.get();
+    const { phase, idle } = session.state.get();
     const user = session.user();
     const unlocked = phase === 'ready' && !ready;
     ready = phase === 'ready';
     if (phase === 'signed_out') {
-      if (started !== null) void accounts.stop();
+      if (started !== null) void accounts.stop({ isLost: idle });
       started = null;
       linked.clear();
       return;

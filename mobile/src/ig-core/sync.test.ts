@@ -283,7 +283,7 @@ test('accounts live as long as their user is signed in, and each hears only of i
   };
   let ids = 0;
   const accounts = new IgAccounts({ plain: items, secret: items, randomId: () => `key${++ids}`, backend: unusableBackend });
-  const state = createStore({ phase: 'signed_out' });
+  const state = createStore({ phase: 'signed_out', idle: false });
   let user: { id: number } | null = null;
   const up = createStore(false);
   const windowShown = createStore(true);
@@ -313,7 +313,7 @@ test('accounts live as long as their user is signed in, and each hears only of i
   });
   const phase = async (next: string, who = user) => {
     user = who;
-    state.set({ phase: next });
+    state.set({ phase: next, idle: false });
     await settle();
     return heard.splice(0);
   };
