@@ -122,9 +122,10 @@ test('however often the app is locked and signed in, the site counts one connect
     await comesBack('Unlock with Touch ID');
     await listens();
     // Given up while the page waits a second to try again, as the site has asked.
-    site.control.realtime({ drop: 4100 });
+    site.control.realtime({ refuse: true, drop: 4100 });
     await sockets(0);
     app.lockScreen();
+    site.control.realtime({ refuse: false });
     await comesBack('Unlock with Touch ID');
     await listens();
     site.control.changeUser('olena', { end_sessions: true });
