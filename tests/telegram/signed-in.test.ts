@@ -20,15 +20,18 @@ const WORKER = 'desktop/shell/tdlib-worker.cjs';
 
 const made = (name: string) => readFileSync(path.join('standins/telegram/made', name));
 
+/** An older message may have its player before the newest has one. */
+const newest = (page: Page) => feed(page).getByRole('article').last();
+
 /** Plays the newest sound or film to its end, most of it at one go. */
 async function playThrough(page: Page, kind: 'audio' | 'video', button: string): Promise<void> {
-  const player = feed(page).locator(kind).last();
+  const player = newest(page).locator(kind);
   await player.waitFor({ state: 'attached' });
   const ended = player.evaluate((media: HTMLMediaElement) => {
     media.addEventListener('playing', () => (media.currentTime = media.duration), { once: true });
     return new Promise((done) => media.addEventListener('ended', done, { once: true })).then(() => media.error);
   });
-  await feed(page).getByRole('button', { name: button, exact: true }).last().click();
+  await newest(page).getByRole('button', { name: button, exact: true }).click();
   expect(await ended).toBeNull();
 }
 
@@ -91,7 +94,7 @@ real('texts go there and back, and what the user sends can be seen, heard and op
     (await app.saveDialogs.next()).answer(saved);
     await expect.poll(() => readFileSync(saved, 'utf8')).toBe('Assam first');
     // What it was sent from goes a moment later, and the player with it.
-    await expect.poll(() => feed(app.page).locator('audio').last().getAttribute('src')).not.toContain('outgoing');
+    await expect.poll(() => newest(app.page).locator('audio').getAttribute('src')).not.toContain('outgoing');
     await playThrough(app.page, 'audio', 'Play');
   };
   await seen();
