@@ -185,10 +185,12 @@ test('two people take turns, and a departed one leaves nothing', async () => {
   await signIn(page, site, 'taras');
   await source(page, /Marcus on Wheels/).waitFor();
   await expect.poll(() => folders(app)).toEqual([1]);
-  const kept = await page.evaluate(() =>
-    Promise.all([1, 2].map(async (id) => (await tessarine.store.get('plain', `tessarine.tg.accounts.${id}`)).value !== null)),
-  );
-  expect(kept).toEqual([false, true]);
+  const kept = () =>
+    page.evaluate(() =>
+      Promise.all([1, 2].map(async (id) => (await tessarine.store.get('plain', `tessarine.tg.accounts.${id}`)).value !== null)),
+    );
+  // The list of what is to be deleted goes last.
+  await expect.poll(kept).toEqual([false, true]);
 });
 
 const why = findLibrary() ? '' : 'the Telegram library is not installed';
