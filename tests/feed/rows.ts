@@ -14,6 +14,12 @@ export const rows = (page: Page) =>
   });
 export const length = (page: Page) => feed(page).evaluate((list) => list.scrollHeight);
 export const scrollTo = (page: Page, top: number) => feed(page).evaluate((list, to) => void (list.scrollTop = to), top);
+/** One step of the way. It ends once the rows there are drawn: of several at once, those between never are. */
+export const scrollBy = (page: Page, by: number) =>
+  feed(page).evaluate(async (list, step) => {
+    list.scrollBy(0, step);
+    for (let pictures = 0; pictures < 2; pictures++) await new Promise(requestAnimationFrame);
+  }, by);
 
 /** Waits until the list has come to rest after a jump: until they are measured, its rows stand too far from each other. */
 export const rests = (page: Page) =>

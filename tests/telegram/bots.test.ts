@@ -3,6 +3,7 @@ import { beforeAll, expect, test } from 'vitest';
 import type { td } from '../../mobile/src/tg-core';
 import { startTeaShop, TEA_HOST } from '../../standins/telegram/tea-shop/server';
 import { type App, type AppOptions, startApp } from '../app';
+import { scrollBy } from '../feed/rows';
 import { press, signIn, siteWithOlena } from '../person';
 import { step } from '../step';
 import { field, openChat } from '../team';
@@ -178,7 +179,7 @@ test('a picture in a long post opens at its place, and the buttons of the post w
   await expect
     .poll(async () => {
       if (await isOnScreen()) return true;
-      await page.getByTestId('feed').evaluate((feed) => (feed.scrollTop -= feed.clientHeight / 3));
+      await scrollBy(page, -200);
       return false;
     })
     .toBe(true);

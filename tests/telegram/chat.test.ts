@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import type { td } from '../../mobile/src/tg-core';
 import type { AppOptions } from '../app';
+import { scrollBy } from '../feed/rows';
 import { filesIn } from '../files-in';
 import { inside, press, sees, unlock } from '../person';
 import { devicesOn, watchDevices } from '../devices';
@@ -207,12 +208,11 @@ test('a long chat goes far back and on to its end without a hole', async () => {
   const note = async () => {
     for (const number of await numbers()) seen.add(number);
   };
-  const wheel = (by: number) => page.getByTestId('feed').evaluate((feed, step) => feed.scrollBy(0, step), by);
   await note();
   const [start] = await numbers();
   await expect
     .poll(async () => {
-      await wheel(-400);
+      await scrollBy(page, -400);
       await note();
       return Math.min(...seen);
     })
@@ -220,7 +220,7 @@ test('a long chat goes far back and on to its end without a hole', async () => {
   await expect
     .poll(
       async () => {
-        await wheel(400);
+        await scrollBy(page, 400);
         await note();
         return bubble(page, "Engineer's secret").count();
       },

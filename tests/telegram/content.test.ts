@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import type { Locator, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import type { App, AppOptions } from '../app';
+import { scrollBy } from '../feed/rows';
 import { press, sees } from '../person';
 import { step } from '../step';
 import { feed, openChat } from '../team';
@@ -16,7 +17,7 @@ async function upTo(page: Page, wanted: string | Locator) {
   await expect
     .poll(async () => {
       if (await found.isVisible()) return true;
-      await feed(page).evaluate((box) => (box.scrollTop -= box.clientHeight / 2));
+      await scrollBy(page, -300);
       return false;
     })
     .toBe(true);

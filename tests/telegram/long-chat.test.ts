@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApp } from '../app';
-import { feed, growsInPlace, rests, rows, scrollTo } from '../feed/rows';
+import { feed, growsInPlace, rests, rows, scrollBy, scrollTo } from '../feed/rows';
 import { signIn, siteWithOlena } from '../person';
 import { connect, drive, withTelegram } from './simulated';
 
@@ -68,7 +68,7 @@ test('a chat of 100,000 messages opens at its newest, and scrolls both ways from
   ] as const)
     await expect
       .poll(async () => {
-        await feed(page).evaluate((list, by) => list.scrollBy(0, by), step);
+        await scrollBy(page, step);
         await look();
         return reached();
       })

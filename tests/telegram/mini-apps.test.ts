@@ -6,6 +6,7 @@ import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { TEA_HOST, startTeaShop } from '../../standins/telegram/tea-shop/server';
 import type { App, AppOptions } from '../app';
+import { scrollBy } from '../feed/rows';
 import { press } from '../person';
 import { step } from '../step';
 import { openChat } from '../team';
@@ -222,13 +223,6 @@ test('a sponsored message counts as seen once it is read, and as clicked once th
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
   const card = page.getByRole('group', { name: 'Sponsored' });
-  // The list hears of it with the next frame, and would follow what comes before that.
-  const scroll = (by: number) =>
-    page.getByTestId('feed').evaluate(async (feed, step) => {
-      const heard = new Promise((resolve) => feed.addEventListener('scroll', resolve, { once: true }));
-      feed.scrollBy(0, step);
-      await heard;
-    }, by);
   let told = '';
   const log = async () => (told += await drive(app, '/log'));
   const view = '"message_ids":[1],';
@@ -238,11 +232,11 @@ test('a sponsored message counts as seen once it is read, and as clicked once th
   await openChat(page, 'Leeds in pictures');
   // Only a feed that has come to rest lets its messages count as seen.
   await expect.poll(log).toContain('"viewMessages"');
-  await scroll(-300);
+  await scrollBy(page, -300);
   await expect.poll(() => drive(app, '/release')).toBe('1 went on.');
   await card.waitFor({ state: 'attached' });
   expect(await log()).not.toContain(view);
-  await scroll(1000);
+  await scrollBy(page, 1000);
   await expect.poll(log).toContain(view);
 
   await press(card, 'Look at the boots');
