@@ -135,7 +135,7 @@ test('a voice message goes as Opus in Ogg with one channel; what is refused wait
   await openChat(page, 'Mira Reed');
   const begin = async (seconds = 1) => {
     await press(page, 'Record a voice message (tap)');
-    await page.getByText(RegExp(`^Recording… [${seconds}-9]`)).waitFor();
+    await page.getByText(RegExp(`^Recording… ([${seconds}-9]|\\d\\d)`)).waitFor();
   };
   // Nobody is recorded without seeing it, and what was said until then isn't lost.
   await watchDevices(page);
@@ -145,7 +145,8 @@ test('a voice message goes as Opus in Ogg with one channel; what is refused wait
   await page.keyboard.press('Escape');
   await page.getByText('Not sent. Tap to retry.').locator('..').getByRole('button', { name: 'Delete' }).click();
 
-  await begin();
+  // A busy computer may hear the first moments late.
+  await begin(2);
   await page.keyboard.type('x');
   await drive(app, '/log');
   await drive(app, '/fail sendMessage');
@@ -175,13 +176,17 @@ test('a voice message goes as Opus in Ogg with one channel; what is refused wait
 
   // Whoever listens at once hears it through, and can do so again, although its copy goes meanwhile.
   await begin(5);
+  await drive(app, '/offline');
   await press(page, 'Send');
   const own = page.getByTestId('feed').getByRole('article', { name: /^You, .*Voice message/ });
   await expect.poll(() => own.count()).toBe(2);
   const sound = (name: string) => own.last().getByRole('button', { name });
   await sound('Play').click();
   await sound('Pause').waitFor();
+  await drive(app, '/online');
   await expect.poll(() => onTheirWay(app)).toEqual([]);
+  // At its end it changes over to the file that stays.
+  await expect.poll(() => own.last().locator('audio').getAttribute('src')).not.toContain('outgoing');
   await sound('Play').click();
   await sound('Pause').waitFor();
 });
