@@ -1,7 +1,7 @@
 // The app on Telegram's real library, signed in at a data centre on this machine.
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
-import type { Page } from 'playwright-core';
+import type { ElementHandle, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { hindrance, startCentre } from '../../standins/telegram/centre/centre';
 import { MIRA, ONCE } from '../../standins/telegram/centre/telegram';
@@ -25,14 +25,12 @@ const newest = (page: Page) => feed(page).getByRole('article').last();
 
 /** Plays the newest sound or film to its end, most of it at one go. */
 async function playThrough(page: Page, kind: 'audio' | 'video', button: string): Promise<void> {
-  const player = newest(page).locator(kind);
-  await player.waitFor({ state: 'attached' });
-  const ended = player.evaluate((media: HTMLMediaElement) => {
-    media.addEventListener('playing', () => (media.currentTime = media.duration), { once: true });
-    return new Promise((done) => media.addEventListener('ended', done, { once: true })).then(() => media.error);
-  });
+  // Some players go with their end: only a handle still tells of it.
+  const player = await newest(page).locator(kind).elementHandle();
+  const media = player as ElementHandle<HTMLMediaElement>;
+  await media.evaluate((sound) => sound.addEventListener('playing', () => (sound.currentTime = sound.duration), { once: true }));
   await newest(page).getByRole('button', { name: button, exact: true }).click();
-  expect(await ended).toBeNull();
+  await expect.poll(() => media.evaluate(({ ended, error }) => [ended, error])).toEqual([true, null]);
 }
 
 /** Sends a voice note. */
@@ -80,6 +78,8 @@ real('texts go there and back, and what the user sends can be seen, heard and op
 
   step('a photo, a file and a voice note');
   await drop(page);
+  // The voice note is to be the newest of them.
+  await bubble(page, 'plan.txt').waitFor();
   await speak(page);
   const files = () => telegram.messages.filter(({ media }) => media).length;
   await expect.poll(files).toBe(3);
