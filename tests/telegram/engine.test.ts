@@ -79,7 +79,8 @@ real('three accounts outlive a reload and the loss of the worker, and are closed
   await page.evaluate(() => void setInterval(() => tessarine.telegram.requestPort(), 5));
   await app.quit();
   // It closed them itself, rather than being killed for taking too long, and no other worker came.
-  expect(app.output.slice(output.length).match(/TDLib worker.*/g)).toEqual(Array(3).fill('TDLib worker: client closed'));
+  const said = () => app.output.slice(output.length).match(/TDLib worker.*/g);
+  await expect.poll(said).toEqual(Array(3).fill('TDLib worker: client closed'));
 });
 
 real('whatever the page sends, the next request works', async () => {

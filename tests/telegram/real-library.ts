@@ -90,7 +90,8 @@ export class RealWorker {
     });
     for (const pipe of [this.process.stdout, this.process.stderr]) pipe?.on('data', (text) => (this.output += String(text)));
     this.process.on('message', ({ number, data }: { number: number; data: Json }) => this.pages[number - 1]?.take(data));
-    this.ended = once(this.process, 'exit');
+    // At its exit the last that it said may still be on its way.
+    this.ended = once(this.process, 'close');
   }
 
   get pid(): number {
