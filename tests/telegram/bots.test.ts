@@ -79,7 +79,10 @@ test('an inline bot is asked once for quick keys, and its results go where one w
   await bubble(page, 'the good butter').first().waitFor();
   await field(page).fill('@tearound_bot');
   await drive(app, '/log');
-  await page.keyboard.type(' oolong with lemon,');
+  // At one go: on a busy computer the keys themselves may come as slowly as after a pause.
+  await field(page).evaluate((_, words) => {
+    for (const letter of words) document.execCommand('insertText', false, letter);
+  }, ' oolong with lemon,');
   await key(page, 'One oolong with lemon,, please').waitFor();
   expect(await requests(app, 'getInlineQueryResults')).toHaveLength(1);
 
