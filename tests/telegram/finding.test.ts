@@ -21,7 +21,11 @@ test('a forum is followed, and messages are found in a topic, a secret chat and 
   const topic = (name: string) => page.getByTestId('topics').getByRole('button', { name });
   await topic('General').waitFor();
   await page.getByTestId('topics').getByRole('button').nth(12).waitFor();
-  // The list comes back by itself once the library is there again.
+  // The list comes back by itself once the library is there again, also where that went in the middle of a page.
+  await openChat(page, 'Mira Reed');
+  await drive(app, '/hold getForumTopics');
+  await openChat(page, 'Allotments');
+  await page.getByTestId('topics').getByRole('status', { name: 'Loading…' }).waitFor();
   await drive(app, '/crash').catch(() => {});
   const isListed = async () => {
     const log = JSON.parse(await drive(app, '/log').catch(() => '[]')) as { request: { '@type': string }; code: number }[];

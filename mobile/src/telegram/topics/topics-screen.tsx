@@ -34,10 +34,12 @@ function Topics({ route, navigation, account }: ScreenProps<TopicsParams> & { ac
   useScreenOptions({ title: chat ? `${chatTitle(chat)} · ${t('tg_topics_title')}` : t('tg_topics_title') });
   const forum = useMemo(() => new ForumTopics(account.client, chatId), [account, chatId]);
   const state = useStore(forum.state, (value) => value);
-  const [failure, setFailure] = useState('');
+  // Of a library that was lost: the one after it is asked anew.
+  const [failed, setFailed] = useState({ forum, text: '' });
+  const failure = failed.forum === forum ? failed.text : '';
   const load = async () => {
-    setFailure('');
-    await forum.load().catch((failed: unknown) => setFailure(errorText(failed)));
+    setFailed({ forum, text: '' });
+    await forum.load().catch((reason: unknown) => setFailed({ forum, text: errorText(reason) }));
   };
   useEffect(() => forum.follow(), [forum]);
   useCatchUp(account, chatId, forumCatchUp(chat, state));
