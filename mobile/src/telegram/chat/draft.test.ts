@@ -10,6 +10,7 @@ let leave: () => void;
 vi.mock('../../desktop/leaving', () => ({ onLeaving: (listener: () => void) => ((leave = listener), () => {}) }));
 
 const CHAT = 7;
+const PLAN: PickedMedia = { path: '/a/plan.pdf', name: 'plan.pdf', mime: 'application/pdf', size: 1, kind: 'file' };
 const formatted = (text: string, entities: td.textEntity[] = []) => make('formattedText', { text, entities });
 const message = (id: number, content: td.MessageContent) => make('message', { id, chat_id: CHAT, is_outgoing: true, content });
 const textMessage = (id: number, text: td.formattedText) => message(id, make('messageText', { text }));
@@ -114,6 +115,14 @@ test('what has not gone out yet when the app ends is the draft again', async () 
   await release();
   await sending;
   expect([text(), take()]).toEqual([both, []]);
+
+  // The app may stay after all. A file goes without the words then, and they don't come back once more when it fails.
+  rules.sendMessage = 'refuse';
+  const failing = draft.sendFiles([PLAN]);
+  leave();
+  await release();
+  await failing;
+  expect([text(), draft.state.get().failure]).toEqual([both, expect.stringMatching(/./)]);
 });
 
 test('what has gone out although the library was lost is not sent again', async () => {
@@ -253,8 +262,7 @@ test("a caption is edited as one, and can be taken away; too long a text isn't s
 test('words that are written while a picked file is copied do not become its caption', async () => {
   const { draft, type, take, text } = writing();
   const pick = async (meanwhile: () => void) => {
-    const plan: PickedMedia = { path: '/a/plan.pdf', name: 'plan.pdf', mime: 'application/pdf', size: 1, kind: 'file' };
-    const sending = draft.sendPicked(Promise.resolve([plan]));
+    const sending = draft.sendPicked(Promise.resolve([PLAN]));
     meanwhile();
     await sending;
     return take().flatMap(({ '@type': name, reply_to, input_message_content: content }) =>

@@ -169,7 +169,11 @@ export class TgDraft {
 
   /** The app ends. What the library hasn't got yet is the draft again, and doesn't go out any more. */
   #leave(): void {
-    for (const taken of [...this.#taken].toReversed()) this.#return(taken);
+    for (const taken of [...this.#taken].toReversed()) {
+      this.#return(taken);
+      // Should the app stay after all, a failure has nothing more to bring back.
+      Object.assign(taken, NOTHING);
+    }
     this.#save();
   }
 
