@@ -381,6 +381,24 @@ test('a removed account is closed before its folder goes, whatever the library a
   expect([hung.stored(1), hung.databases.size]).toEqual([['aa'], 1]);
 });
 
+test('a sign-out that an end of the app interrupted is brought to its end, with a line or without one', async () => {
+  for (const [hasLine, notice] of [
+    [true, null],
+    [false, 'session_left'],
+  ] as const) {
+    const { accounts, deaf, keep, state, stored } = computer();
+    keep(1, 'aa', 10);
+    deaf.add('setTdlibParameters');
+    await accounts.start(1);
+    await settle();
+    state(1, 'LoggingOut');
+    if (hasLine) state(1, 'Closed');
+    else await vi.advanceTimersByTimeAsync(15_000);
+    await settle();
+    expect([stored(1), accounts.views.get(), accounts.notice.get(), accounts.signedOut.get()]).toEqual([[], [], notice, null]);
+  }
+});
+
 test('whoever removes an account while the library is lost is told that Telegram keeps the session', async () => {
   for (const opensAgain of [true, false]) {
     const { accounts, hub, keep, plain, stored } = computer();

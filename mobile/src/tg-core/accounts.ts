@@ -152,9 +152,11 @@ export class TgAccounts {
     const account = this.#open.get(key);
     this.#leaving.add(key);
     try {
+      const isLeaving = account?.auth.get().step === 'logging_out';
       // After a loss of the library an account may not have been opened again.
-      const isSignedIn = account ? account.isReady : this.#stored.some((entry) => entry.key === key && entry.userId);
-      const { closed, told } = account ? await leaveTelegram(account.client, isSignedIn, LEAVE_MS) : { closed: true, told: false };
+      const isSignedIn = account ? account.isReady || isLeaving : this.#stored.some((entry) => entry.key === key && entry.userId);
+      const request = isLeaving ? null : isSignedIn ? 'logOut' : 'destroy';
+      const { closed, told } = account ? await leaveTelegram(account.client, request, LEAVE_MS) : { closed: true, told: false };
       if (!closed) throw new Error('The Telegram account could not be closed');
       if (isSignedIn && !told) this.notice.set('session_left');
       await this.#forget(owner, key, account);
@@ -235,14 +237,18 @@ export class TgAccounts {
     const parameters = async () => this.#data.parameters(owner, key, await this.#data.keyFor(owner, key));
     const account = new TgAccount(key, client, parameters, begun, this.#data.folder(owner, key));
     this.#open.set(key, account);
+    let wasReady = false;
     let leaving = false;
     account.auth.subscribe(() => {
       const { step } = account.auth.get();
+      wasReady ||= step === 'ready';
       this.#publish();
       if (step === 'ready') this.#welcome(owner, account).catch(() => {});
       // The library begins damaged data anew by itself.
       if (step === 'phone' && this.#stored.some((entry) => entry.key === key && entry.userId)) this.notice.set('key_lost');
-      leaving ||= step === 'logging_out';
+      // Its user has signed it out, and the app ended before Telegram had heard of it.
+      if (step === 'logging_out' && !wasReady && !this.#leaving.has(key)) void this.remove(key).catch(() => {});
+      leaving ||= step === 'logging_out' && wasReady;
       if (step === 'closed' && leaving) void client.whenClosed().then(() => this.#signedOutElsewhere(owner, account));
     });
     [...this.#openListeners].forEach((listener) => listener(account));
