@@ -31,7 +31,7 @@ import {
 } from '../../tg-core';
 import { fileAccess } from '../files/file-access';
 import { contentOf, fileName, type TgRecording } from '../voice/recording';
-import { UnsentRecordings } from '../voice/unsent-recordings';
+import { KeptRecordings } from '../voice/kept-recordings';
 
 const SAVE_MS = 1000;
 
@@ -101,7 +101,7 @@ export class TgDraft {
   readonly state: Store<TgDraftState> = createStore(filled(NOTHING));
   /** What was last begun for the user. */
   readonly suggested: Store<{ text: string } | null> = createStore<{ text: string } | null>(null);
-  readonly unsent: UnsentRecordings;
+  readonly unsent: KeptRecordings;
   #account: TgAccount;
   #chat: ChatHistory;
   /** What was being written when an edit began. */
@@ -124,7 +124,7 @@ export class TgDraft {
   constructor(account: TgAccount, chatId: number, source: HistorySource) {
     this.#account = account;
     this.#chat = new ChatHistory(account.client, chatId, source);
-    this.unsent = new UnsentRecordings(account.outgoing(`${UNSENT}${chatId}`), placeKey(chatId, source));
+    this.unsent = new KeptRecordings(account.outgoing(`${UNSENT}${chatId}`), placeKey(chatId, source));
   }
 
   /** Goes on in the same account after the library was lost. */

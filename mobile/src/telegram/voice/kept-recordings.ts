@@ -27,7 +27,7 @@ async function read(path: string) {
 }
 
 /** Recordings that one place didn't take, the oldest first. Nobody else has them: each lies in a file that outlives the app. */
-export class UnsentRecordings {
+export class KeptRecordings {
   readonly list: Store<readonly TgRecording[]> = createStore<readonly TgRecording[]>([]);
   readonly #folder: OutgoingFolder;
   readonly #place: string;
