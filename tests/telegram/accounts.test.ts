@@ -100,10 +100,13 @@ test('accounts are added by code, password and QR code, tell of messages and cal
   await sees(app.page, 'Connecting to Telegram…');
   await restart(app);
   await openAccounts(app);
-  // On a busy machine the app may have given up waiting for it.
-  await drive(app, `@${MARCUS.id} /online`).catch(() => {});
-  await expect.poll(() => app.page.getByText('Marcus Reed').count()).toBe(0);
   await sees(app.page, 'Marcus on Wheels');
+  const isGone = async () => {
+    // On a busy machine the app may have given up waiting for it.
+    await drive(app, `@${MARCUS.id} /online`).catch(() => {});
+    return (await app.page.getByText('Marcus Reed').count()) === 0;
+  };
+  await expect.poll(isGone).toBe(true);
   expect(folders(app)).toEqual([1]);
   expect(app.pageErrors).toEqual([]);
 });
