@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, type RefObject } from 'react';
+import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react';
 import { createPortal } from 'react-dom';
 import { CallScreen } from '../../calls/screens';
 import { services } from '../../core/services';
@@ -40,6 +40,17 @@ export function useWayForCalls(panelBeside: boolean): void {
     }
     before.current = phase;
   }, [phase]);
+}
+
+/** Everybody in a call would hear a message that plays on. What the call itself plays has no address. */
+export function useSilenceForCalls(): void {
+  const { calls, groupCalls } = services();
+  const talks = useStore(calls.state, ({ phase }) => phase !== 'idle' && phase !== 'incoming' && phase !== 'ended');
+  const joins = useStore(groupCalls.state, ({ phase }) => phase !== 'idle');
+  useEffect(() => {
+    if (!talks && !joins) return;
+    for (const player of document.querySelectorAll<HTMLMediaElement>('audio[src], video[src]')) if (!player.muted) player.pause();
+  }, [talks, joins]);
 }
 
 /** Escape puts an ended call away, and closes nothing that lies unseen under one that is on. */

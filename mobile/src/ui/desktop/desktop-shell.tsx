@@ -9,7 +9,7 @@ import { infoShown } from '../pane-commands';
 import { startPointerTracking } from '../pointer';
 import { SIZE } from '../tokens';
 import { useWindowSize } from '../window-size';
-import { CallAbove, PaneCall, useCallPhase, useRingsAbove, useWayForCalls } from './call-layer';
+import { CallAbove, PaneCall, useCallPhase, useRingsAbove, useSilenceForCalls, useWayForCalls } from './call-layer';
 import { handleHotkey } from './hotkey-commands';
 import { listenHotkeys } from './hotkeys';
 import { isPanelInSight, panelFillsPane, shellLayout, usePanelShown } from './layout';
@@ -75,6 +75,7 @@ export function DesktopShell({ onNavigationReady }: { onNavigationReady: () => v
   const underSettings = useStore(shell, ({ settings }) => settings !== null);
   const underPanel = useStore(shell, () => isPanelInSight() && panelFillsPane(width));
   useWayForCalls(layout.panelBeside);
+  useSilenceForCalls();
   // The pane's own effect has run by then, so there is a stack to navigate.
   useLayoutEffect(() => wireWindow(onNavigationReady), []);
   return (
