@@ -5,6 +5,7 @@ import { services } from '../../core/services';
 import { clearWindow, useEscapeLayer, windowLayers } from '../escape-layers';
 import { FocusLayer } from '../focus-layer';
 import { TEXT_FIELD } from '../pointer';
+import { silence } from '../silence';
 import { SIZE } from '../tokens';
 import { useStore } from '../use-store';
 import { closeSettings, putPanelAside, shell } from './shell-store';
@@ -42,14 +43,13 @@ export function useWayForCalls(panelBeside: boolean): void {
   }, [phase]);
 }
 
-/** Everybody in a call would hear a message that plays on. What the call itself plays has no address. */
+/** Everybody in a call would hear a message that plays on. */
 export function useSilenceForCalls(): void {
   const { calls, groupCalls } = services();
   const talks = useStore(calls.state, ({ phase }) => phase !== 'idle' && phase !== 'incoming' && phase !== 'ended');
   const joins = useStore(groupCalls.state, ({ phase }) => phase !== 'idle');
   useEffect(() => {
-    if (!talks && !joins) return;
-    for (const player of document.querySelectorAll<HTMLMediaElement>('audio[src], video[src]')) if (!player.muted) player.pause();
+    if (talks || joins) silence();
   }, [talks, joins]);
 }
 

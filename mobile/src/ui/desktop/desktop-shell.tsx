@@ -7,6 +7,7 @@ import { useLocale } from '../../i18n/use-locale';
 import { View } from '../kit';
 import { infoShown } from '../pane-commands';
 import { startPointerTracking } from '../pointer';
+import { startOneVoice } from '../silence';
 import { SIZE } from '../tokens';
 import { useWindowSize } from '../window-size';
 import { CallAbove, PaneCall, useCallPhase, useRingsAbove, useSilenceForCalls, useWayForCalls } from './call-layer';
@@ -51,6 +52,7 @@ function wireWindow(onNavigationReady: () => void): () => void {
     // The rows' last lines were put into words when the list was read.
     currentLocale.subscribe(() => void services().chats.refreshList(true)),
     startPointerTracking(),
+    startOneVoice(),
     listenHotkeys((hotkey) => handleHotkey(navigationRef, hotkey), isMac()),
   ];
   // A group call goes on while the app is locked. After that its user must see that they are in it.
