@@ -11,6 +11,7 @@ import { useIsFocused, useIsInSight } from '../../ui/stack';
 import { HeaderButton } from '../../ui/stack-header';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
+import { silence } from '../../ui/silence';
 import { useStore } from '../../ui/use-store';
 import type { TgDraft } from '../chat/draft';
 import { voiceRecording } from './recording';
@@ -45,6 +46,8 @@ export function VoiceButton({ recorder, draft }: { recorder: VoiceRecorder; draf
   };
   const start = async () => {
     setStarting(true);
+    // What plays would be in the recording.
+    silence();
     await recorder.start().catch(say);
     setStarting(false);
   };
