@@ -149,7 +149,7 @@ test('a narrow window unfolds its sidebar under the pointer, and the keys step t
   const atOnce = await page.evaluate(async () => {
     const press = new KeyboardEvent('keydown', { key: 'k', code: 'KeyK', ctrlKey: true, bubbles: true, cancelable: true });
     document.activeElement!.dispatchEvent(press);
-    await null;
+    await Promise.resolve();
     return document.activeElement?.getAttribute('aria-label');
   });
   expect(atOnce).toBe('Search chats');
