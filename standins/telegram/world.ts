@@ -33,6 +33,8 @@ export interface Chat {
   /** Its place among the pinned chats of a list, by the list's name. */
   pins: Partial<Record<string, number>>;
   topics?: Topic[];
+  /** What is being written under a post, by the thread's first message. */
+  threadDrafts?: Partial<Record<number, td.draftMessage>>;
   /** What its page tells. */
   info?: { supergroup?: Part<'supergroupFullInfo'>; basicGroup?: Part<'basicGroupFullInfo'> };
 }
