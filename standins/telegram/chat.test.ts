@@ -43,6 +43,21 @@ test('a message goes out, fails, and goes out after all', async () => {
   expect(client.of('updateMessageSendSucceeded').at(-1)?.old_message_id).toBe(overtaken.id);
 });
 
+test('no message gets the id of another, be that one scheduled or deleted', async () => {
+  await using client = await new TestClient().signIn();
+  const later = { '@type': 'messageSchedulingStateSendWhenOnline' } as const;
+  const ids: number[] = [];
+  for (const scheduling_state of [later, later, undefined, undefined]) {
+    const options = { '@type': 'messageSendOptions', ...(scheduling_state && { scheduling_state }) } as const;
+    const content = { '@type': 'inputMessageText', text: text('Hello') } as const;
+    const pending = await client.ask('sendMessage', { chat_id: MIRA, options, input_message_content: content });
+    const { message } = await client.next('updateMessageSendSucceeded', (update) => update.old_message_id === pending.id);
+    ids.push(pending.id, message.id);
+    if (!scheduling_state) await client.ask('deleteMessages', { chat_id: MIRA, message_ids: [message.id], revoke: true });
+  }
+  expect(new Set(ids).size).toBe(ids.length);
+});
+
 test('a file stays where it was sent from, and comes back into the account folder', async () => {
   await using client = await new TestClient().signIn();
   const file = path.join(client.home, 'list.txt');
