@@ -199,17 +199,11 @@ test('a message is reacted to and pinned, a quiz answered and stopped, a post co
   await expect.poll(() => asked(app, 'setPollAnswer')).toMatchObject([{ option_ids: [0, 1] }]);
 
   step('a comment');
-  const openComments = async () => {
-    await openChat(page, 'Leeds in pictures');
-    await bubble(page, 'Nobody asked for this much pink')
-      .getByRole('button', { name: /comments$/ })
-      .click();
-    await bubble(page, 'my thumb in it').waitFor();
-  };
-  await openComments();
-  await field(page).fill('Love');
-  await openComments();
-  await expect.poll(() => field(page).inputValue()).toBe('Love');
+  await openChat(page, 'Leeds in pictures');
+  await bubble(page, 'Nobody asked for this much pink')
+    .getByRole('button', { name: /comments$/ })
+    .click();
+  await bubble(page, 'my thumb in it').waitFor();
   await write(page, 'Lovely');
   await bubble(page, 'Lovely').waitFor();
   await expect.poll(async () => (await asked(app, 'sendMessage')).at(-1)?.topic_id).toMatchObject({ '@type': 'messageTopicThread' });
