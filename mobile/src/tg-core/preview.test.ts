@@ -1,5 +1,4 @@
 import { afterEach, expect, test } from 'vitest';
-import { typed } from '../../../standins/telegram/markdown';
 import { CONTENT_TYPES, make, type Part } from '../../../standins/telegram/records';
 import { setLocale } from '../i18n';
 import { CONTENT_KINDS, contentKind } from './content-kinds';
@@ -39,7 +38,6 @@ test('a message in one line', () => {
   const cases: [td.MessageContent, string][] = [
     [make('messageText', { text: text('  two\n\twords ') }), 'Ann: two words'],
     [make('messageText', { text: text('x'.repeat(200)) }), `Ann: ${'x'.repeat(160)}`],
-    [make('messageText', { text: typed('The ring: ||M||, or so') }), 'Ann: The ring: •••, or so'],
     [make('messagePhoto', { caption: text('sea') }), 'Ann: Photo · sea'],
     [make('messagePhoto', { caption: text(' \n') }), 'Ann: Photo'],
     [make('messageDocument', { document: make('document', { file_name: 'a\u202Efdp.exe' }) }), 'Ann: File · afdp.exe'],

@@ -3,7 +3,6 @@ import { t } from '../i18n';
 import { plainText } from './content';
 import type { ContentOf } from './content-kinds';
 import { richPreview, type BlockMedia, type Words } from './page-blocks';
-import { segments } from './segments';
 import { serviceLine, serviceText, type SenderNames, type TgServiceLine } from './service-line';
 import type * as td from './td';
 
@@ -47,15 +46,8 @@ export interface PreviewOptions {
   /** Whether several people write there. */
   group: boolean;
   senderName: SenderNames;
+  /** Absent, a text is taken as it stands. */
   words?: Words;
-}
-
-/** What a message hides until it is pressed, no list or notice shows either, and nobody hears it. */
-export function withoutSpoilers(text: td.formattedText | undefined, limit?: number): string {
-  const runs = segments(text ?? {});
-  const isHidden = (at: number) => runs[at]?.styles.includes('spoiler') ?? false;
-  const shown = runs.map((run, at) => (!isHidden(at) ? run.text : isHidden(at - 1) ? '' : '•••')).join('');
-  return plainText({ text: shown }, limit);
 }
 
 const joined = (parts: readonly string[], between: string): string => parts.filter(Boolean).join(between);
@@ -137,7 +129,7 @@ export function messagePreview(message: td.message, options: PreviewOptions): Tg
 export function messagePreview(message: td.message | null | undefined, options: PreviewOptions): TgPreview | null;
 export function messagePreview(
   message: td.message | null | undefined,
-  { group, senderName, words = withoutSpoilers }: PreviewOptions,
+  { group, senderName, words = plainText }: PreviewOptions,
 ): TgPreview | null {
   if (!message) return null;
   const { content, is_outgoing: outgoing, sender_id } = message;

@@ -1,6 +1,7 @@
 import { t } from '../../i18n';
 import { chatTitle, messagePreview, previewText, userName, type td, type TgAccount } from '../../tg-core';
-import { withoutSpoilers } from '../../tg-core/preview';
+import { plainText } from '../../tg-core/content';
+import { segments } from '../../tg-core/segments';
 import { useStore } from '../../ui/use-store';
 
 type Stores = Pick<TgAccount, 'core' | 'chats'>;
@@ -32,11 +33,17 @@ export function forwardedFrom(account: Stores, { forward_info: info }: td.messag
 /** Whoever wants to hear more reads on inside the message. */
 const MAX_SPOKEN = 1000;
 
-const spoken = (text: td.formattedText): string => withoutSpoilers(text, MAX_SPOKEN);
+/** What the window hides until it is pressed isn't read out either. */
+function withoutSpoilers(text: td.formattedText): string {
+  const runs = segments(text);
+  const isHidden = (at: number) => runs[at]?.styles.includes('spoiler') ?? false;
+  const shown = runs.map((run, at) => (!isHidden(at) ? run.text : isHidden(at - 1) ? '' : '•••')).join('');
+  return plainText({ text: shown }, MAX_SPOKEN);
+}
 
 /** A message in one line, without its sender. */
 export function lineOf(account: Stores, message: td.message): string {
-  const preview = messagePreview(message, { group: false, senderName: (sender) => senderName(account, sender), words: spoken });
+  const preview = messagePreview(message, { group: false, senderName: (sender) => senderName(account, sender), words: withoutSpoilers });
   return previewText({ ...preview, outgoing: false });
 }
 
@@ -49,6 +56,6 @@ export interface Replied {
 export function replyOf(account: Stores, { reply_to: to }: td.message, loaded: td.message | undefined): Replied | null {
   if (to?.['@type'] !== 'messageReplyToMessage') return null;
   const author = loaded && (loaded.is_outgoing ? t('preview_you') : senderName(account, loaded.sender_id));
-  const text = to.quote ? spoken(to.quote.text) : loaded && lineOf(account, loaded);
+  const text = to.quote ? withoutSpoilers(to.quote.text) : loaded && lineOf(account, loaded);
   return text === undefined ? null : { text, ...(author && { author }) };
 }
