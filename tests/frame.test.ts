@@ -145,6 +145,16 @@ test('a narrow window unfolds its sidebar under the pointer, and the keys step t
   await expect.poll(() => focused(page)).toBe('Search chats');
   await page.keyboard.press('Escape');
   await expect.poll(() => focused(page)).toBe('Message');
+  // The next letter may come before any timer: it would stand in the message.
+  const atOnce = await page.evaluate(async () => {
+    const press = new KeyboardEvent('keydown', { key: 'k', code: 'KeyK', ctrlKey: true, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(press);
+    await Promise.resolve();
+    return document.activeElement?.getAttribute('aria-label');
+  });
+  expect(atOnce).toBe('Search chats');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => focused(page)).toBe('Message');
   // The field that it came from has gone with its chat.
   await page.keyboard.press('Control+K');
   await expect.poll(() => focused(page)).toBe('Search chats');

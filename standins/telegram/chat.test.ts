@@ -43,6 +43,39 @@ test('a message goes out, fails, and goes out after all', async () => {
   expect(client.of('updateMessageSendSucceeded').at(-1)?.old_message_id).toBe(overtaken.id);
 });
 
+test('no message gets the id of another, be that one scheduled or deleted', async () => {
+  await using client = await new TestClient().signIn();
+  const later = { '@type': 'messageSchedulingStateSendWhenOnline' } as const;
+  const ids: number[] = [];
+  for (const scheduling_state of [later, later, undefined, undefined]) {
+    const options = { '@type': 'messageSendOptions', ...(scheduling_state && { scheduling_state }) } as const;
+    const content = { '@type': 'inputMessageText', text: text('Hello') } as const;
+    const pending = await client.ask('sendMessage', { chat_id: MIRA, options, input_message_content: content });
+    const { message } = await client.next('updateMessageSendSucceeded', (update) => update.old_message_id === pending.id);
+    ids.push(pending.id, message.id);
+    if (!scheduling_state) await client.ask('deleteMessages', { chat_id: MIRA, message_ids: [message.id], revoke: true });
+  }
+  expect(new Set(ids).size).toBe(ids.length);
+});
+
+test('what is being written under a post stands there until it is sent, and not in the group', async () => {
+  await using client = await new TestClient().signIn();
+  const group = [...[...open][0]!.world.chats.values()].find(({ record }) => record.title === 'Leeds in pictures: talk')!;
+  const message_id = group.messages.find(({ forward_info }) => forward_info?.source)!.id;
+  const place = { chat_id: group.record.id, topic_id: { '@type': 'messageTopicThread', message_thread_id: message_id } } as const;
+  const drafts = async () => {
+    const thread = await client.ask('getMessageThread', { chat_id: group.record.id, message_id });
+    const chat = await client.ask('getChat', { chat_id: group.record.id });
+    return [thread, chat].map(({ draft_message }) => draft_message?.content);
+  };
+  const content = { '@type': 'draftMessageContentText', text: text('Love') } as const;
+  await client.ask('setChatDraftMessage', { ...place, draft_message: { '@type': 'draftMessage', date: 0, content } });
+  expect(await drafts()).toMatchObject([{ text: { text: 'Love' } }, undefined]);
+  const input_message_content = { '@type': 'inputMessageText', text: text('Lovely'), clear_draft: true } as const;
+  await client.ask('sendMessage', { ...place, input_message_content });
+  expect(await drafts()).toEqual([undefined, undefined]);
+});
+
 test('a file stays where it was sent from, and comes back into the account folder', async () => {
   await using client = await new TestClient().signIn();
   const file = path.join(client.home, 'list.txt');

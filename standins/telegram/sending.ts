@@ -53,7 +53,8 @@ export function readByOthers(client: Client, chat: Chat): void {
 }
 
 /** An id between those of the server. */
-const freeId = ({ messages, scheduled }: Chat): number => Math.max(messages.at(-1)?.id ?? 0, ...scheduled.map(({ id }) => id)) + 1;
+const freeId = ({ messages, scheduled, lastGiven = 0 }: Chat): number =>
+  Math.max(lastGiven, messages.at(-1)?.id ?? 0, ...scheduled.map(({ id }) => id)) + 1;
 
 function replace(chat: Chat, old: Message, next?: Message): void {
   const list = old.scheduling_state ? chat.scheduled : chat.messages;

@@ -24,6 +24,8 @@ export interface Chat {
   /** The oldest first. */
   messages: Message[];
   scheduled: Message[];
+  /** The newest id of the server's. */
+  lastGiven?: number;
   /** Messages before this one only make the chat long: they go with the worker. */
   keptFrom?: number;
   /** When a secret chat began: it has its place before anything is said. */
@@ -33,6 +35,8 @@ export interface Chat {
   /** Its place among the pinned chats of a list, by the list's name. */
   pins: Partial<Record<string, number>>;
   topics?: Topic[];
+  /** What is being written under a post, by the thread's first message. */
+  threadDrafts?: Partial<Record<number, td.draftMessage>>;
   /** What its page tells. */
   info?: { supergroup?: Part<'supergroupFullInfo'>; basicGroup?: Part<'basicGroupFullInfo'> };
 }
@@ -191,9 +195,10 @@ export function insertMessage(chat: Chat, message: Message): void {
 /** The first message of a chat: room for older ones is left before it. */
 export const FIRST = 300_000;
 
+/** No message gets the id of another, be that one deleted or scheduled. */
 export const nextMessageId = (chat: Chat): number => {
-  const last = chat.messages.at(-1)?.id;
-  return (last === undefined ? FIRST : Math.floor(last / SERVER) + 1) * SERVER;
+  const last = Math.max(chat.messages.at(-1)?.id ?? 0, chat.lastGiven ?? 0);
+  return (chat.lastGiven = (last === 0 ? FIRST : Math.floor(last / SERVER) + 1) * SERVER);
 };
 
 /** The place of the newest message that is not after the given one, or -1. */

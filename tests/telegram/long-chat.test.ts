@@ -3,7 +3,8 @@ import { expect, test } from 'vitest';
 import { startApp } from '../app';
 import { feed, growsInPlace, rests, rows, scrollBy, scrollTo } from '../feed/rows';
 import { signIn, siteWithOlena } from '../person';
-import { connect, drive, withTelegram } from './simulated';
+import { write } from '../team';
+import { bubble, connect, drive, withTelegram } from './simulated';
 
 const OLDER = 95_000;
 const FAR = 40_000;
@@ -29,20 +30,22 @@ test('a chat of 100,000 messages opens at its newest, and scrolls both ways from
   expect(Object.keys(await rows(page)).at(-1)).toBe(await newest.locator('xpath=ancestor::*[@data-key][1]').getAttribute('data-key'));
 
   await drive(app, '/pages 7');
-  await page.keyboard.press('Control+f');
-  const panel = page.getByTestId('right-panel');
-  await panel.getByRole('searchbox').fill(`Message ${FAR} of`);
-  await page
-    .getByTestId('tg-found')
-    .getByRole('button')
-    .filter({ hasText: `Message ${FAR} of` })
-    .click();
   const target = feed(page).getByText(`Message ${FAR} of ${OLDER}`, { exact: true });
   const inView = async () => {
     const [row, list] = [await target.boundingBox(), await feed(page).boundingBox()];
     return row !== null && list !== null && row.y >= list.y && row.y + row.height <= list.y + list.height;
   };
-  await expect.poll(inView).toBe(true);
+  const goBack = async () => {
+    await page.keyboard.press('Control+f');
+    await page.getByTestId('right-panel').getByRole('searchbox').fill(`Message ${FAR} of`);
+    await page
+      .getByTestId('tg-found')
+      .getByRole('button')
+      .filter({ hasText: `Message ${FAR} of` })
+      .click();
+    await expect.poll(inView).toBe(true);
+  };
+  await goBack();
 
   const seen = new Set<number>();
   const look = async () => {
@@ -77,6 +80,12 @@ test('a chat of 100,000 messages opens at its newest, and scrolls both ways from
   expect(all.length).toBe(all.at(-1)! - all[0]! + 1);
 
   await page.getByRole('button', { name: 'To the newest' }).click();
+  await newest.waitFor();
+
+  // What is written far back is seen, and stands among the newest.
+  await goBack();
+  await write(page, 'Still true');
+  await bubble(page, 'Still true').waitFor();
   await newest.waitFor();
   expect(app.pageErrors).toEqual([]);
 });

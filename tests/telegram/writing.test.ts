@@ -94,7 +94,10 @@ test('a draft of another device is left as it is; a caption of an album can be c
     .getByLabel('Sent', { exact: true })
     .or(bubble(page, 'Twelve pictures').getByLabel('Read', { exact: true }))
     .waitFor();
-  await choose(bubble(page, 'Twelve pictures').first(), 'Edit');
+  const album = bubble(page, 'Twelve pictures').first();
+  // The way to the words leads over pictures, which have none.
+  await album.locator('img').last().hover();
+  await choose(album.getByText('Twelve'), 'Edit');
   await page.keyboard.press('Control+End');
   await page.keyboard.type(', one cat');
   await page.keyboard.press('Enter');

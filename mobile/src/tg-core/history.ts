@@ -1,5 +1,5 @@
 import { createObservable } from '../core/store';
-import { EMPTY_HISTORY, type HistorySource, foldUpdate, mergeById, patch } from './history-state';
+import { belongsTo, EMPTY_HISTORY, type HistorySource, foldUpdate, mergeById, patch } from './history-state';
 import type * as td from './td';
 import type { TdClient, TdUpdate } from './td-client';
 import type { Written } from './written';
@@ -184,6 +184,7 @@ export class ChatHistory {
   keyOf = (id: number): number => this.#firstIds.get(id) ?? id;
 
   apply(update: TdUpdate): void {
+    if (update['@type'] === 'updateNewMessage') this.#followSent(update.message);
     if ('old_message_id' in update && update.message.chat_id === this.chatId)
       this.#firstIds.set(update.message.id, this.keyOf(update.old_message_id));
     for (const missed of this.#missed) missed.push(update);
@@ -191,6 +192,12 @@ export class ChatHistory {
     if (update['@type'] === 'updateChatLastMessage' && update.chat_id === this.chatId) this.#watchEnd(update.last_message);
     if (update['@type'] === 'updateMessageContentOpened' && update.chat_id === this.chatId)
       void this.#startTimer(update.message_id).catch(() => {});
+  }
+
+  /** Whoever sends something from far back wants to see it, which is among the newest. */
+  #followSent(message: td.message): void {
+    const isFarBack = this.state.get().hasNewer;
+    if (isFarBack && message.sending_state && belongsTo(message, this.chatId, this.source)) void this.open().catch(() => {});
   }
 
   /** A message that was opened may go soon. How soon, only the message itself tells. */

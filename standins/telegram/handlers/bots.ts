@@ -130,7 +130,7 @@ export const botHandlers: Handlers = {
     const chat = chatOf(client, chat_id);
     const content = client.session.offers.get(String(query_id))?.get(result_id);
     if (!content) throw new Refusal(400, 'Inline query result not found');
-    clearDraft(client, chat);
+    clearDraft(client, chat, topic_id);
     const bot = content['@type'] === 'messageAnimation' ? GIF_BOT : TEA_ROUND;
     const message = begin(client, chat, content, { topic: topic_id, options }, { via_bot_user_id: bot });
     const answer = wholeMessage(message);

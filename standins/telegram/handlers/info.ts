@@ -73,11 +73,13 @@ export const infoHandlers: Handlers = {
     const { chat: group, root, replies } = threadOf(client, chat_id, message_id);
     announceChat(client, group.record.id);
     const last = replies.at(-1)?.id ?? 0;
+    const draft = group.threadDrafts?.[root.id];
     return make('messageThreadInfo', {
       chat_id: group.record.id,
       message_thread_id: root.id,
       reply_info: make('messageReplyInfo', { reply_count: replies.length, last_message_id: last, last_read_inbox_message_id: last }),
       messages: [wholeMessage(root)],
+      ...(draft && { draft_message: draft }),
     });
   },
   getMessageThreadHistory(client, { chat_id, message_id, from_message_id = 0, offset = 0, limit = 0 }) {

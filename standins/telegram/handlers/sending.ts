@@ -33,10 +33,24 @@ function mayPoll({ world }: Client, { record: { id, type } }: Chat): void {
     throw new Refusal(400, "Polls can't be sent to the private chat");
 }
 
-export function clearDraft(client: Client, chat: Chat): void {
-  if (!chat.record.draft_message) return;
-  delete chat.record.draft_message;
-  client.emit('updateChatDraftMessage', { chat_id: chat.record.id, positions: positionsOf(client.world, chat) });
+/** A topic and the comments of a post have drafts of their own, of which the chat's row tells nothing. */
+function keepDraft(client: Client, chat: Chat, place: td.MessageTopic | null | undefined, draft?: td.draftMessage): void {
+  const { record } = chat;
+  if (place?.['@type'] === 'messageTopicForum') {
+    const topic = chat.topics?.find(({ info }) => info.forum_topic_id === place.forum_topic_id);
+    if (topic) topic.draft = draft;
+  } else if (place?.['@type'] === 'messageTopicThread') {
+    chat.threadDrafts = { ...chat.threadDrafts, [place.message_thread_id]: draft };
+  } else {
+    if (draft) record.draft_message = draft;
+    else delete record.draft_message;
+    const positions = positionsOf(client.world, chat);
+    client.emit('updateChatDraftMessage', { chat_id: record.id, ...(draft && { draft_message: draft }), positions });
+  }
+}
+
+export function clearDraft(client: Client, chat: Chat, place?: td.MessageTopic | null): void {
+  if (place || chat.record.draft_message) keepDraft(client, chat, place);
 }
 
 /** Where a copied or forwarded message comes from. */
@@ -81,7 +95,8 @@ export const sendingHandlers: Handlers = {
     mayWrite(client, chat, topic_id);
     const content = contentOf(client, input_message_content);
     if (content['@type'] === 'messagePoll') mayPoll(client, chat);
-    if (input_message_content && 'clear_draft' in input_message_content && input_message_content.clear_draft) clearDraft(client, chat);
+    if (input_message_content && 'clear_draft' in input_message_content && input_message_content.clear_draft)
+      clearDraft(client, chat, topic_id);
     if (content['@type'] === 'messageSticker') usedSticker(client, content.sticker);
     const message = begin(client, chat, content, { topic: topic_id, replyTo: reply_to, options });
     const answer = wholeMessage(message);
@@ -158,18 +173,7 @@ export const sendingHandlers: Handlers = {
     const content = draft_message?.content;
     const isEmpty = !content || (content['@type'] === 'draftMessageContentText' && !content.text?.text && !draft_message.reply_to);
     const draft = isEmpty ? undefined : make('draftMessage', { ...draft_message, content, date: secondsNow() });
-    if (topic_id?.['@type'] === 'messageTopicForum') {
-      const topic = chat.topics?.find(({ info }) => info.forum_topic_id === topic_id.forum_topic_id);
-      if (topic) topic.draft = draft;
-      return ok;
-    }
-    if (draft) chat.record.draft_message = draft;
-    else delete chat.record.draft_message;
-    client.emit('updateChatDraftMessage', {
-      chat_id: chat.record.id,
-      ...(draft && { draft_message: draft }),
-      positions: positionsOf(client.world, chat),
-    });
+    keepDraft(client, chat, topic_id, draft);
     return ok;
   },
 

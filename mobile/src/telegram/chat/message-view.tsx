@@ -70,7 +70,7 @@ export const MessageView = memo(function MessageView(props: MessageViewProps) {
 
 function Drawn({ account, messages, position = ALONE, ...rest }: MessageViewProps) {
   useLocale();
-  /** The picture of an album that the user is at. */
+  /** The message of an album whose picture or words the user is at. */
   const pointed = useRef<td.message>(null);
   const { muted } = useTheme();
   const message = messages[0]!;
@@ -139,10 +139,12 @@ interface BodyProps extends Pick<MessageViewProps, 'account' | 'messages' | 'onL
 }
 
 /** As wide as what it stands under, which may be a small picture: a long text would leave a wide bubble around it. */
-const Caption = ({ children }: { children: ReactNode }) => (
+const Caption = ({ onPoint, children }: { onPoint: () => void; children: ReactNode }) => (
   <>
     <div style={{ width: 200, maxWidth: '100%' }} />
-    <div style={{ width: 0, minWidth: '100%', paddingTop: 4 }}>{children}</div>
+    <div onPointerEnter={onPoint} style={{ width: 0, minWidth: '100%', paddingTop: 4 }}>
+      {children}
+    </div>
   </>
 );
 
@@ -161,11 +163,11 @@ function Body({ account, messages, onLink, onPoint }: BodyProps) {
   return (
     <>
       {messages.length > 1 ? <AlbumView account={account} messages={messages} onPoint={onPoint} /> : own}
-      {messages.map(({ id, content: each }) => {
-        const caption = 'caption' in each && each.caption.text !== '' && each.caption;
+      {messages.map((one) => {
+        const caption = 'caption' in one.content && one.content.caption.text !== '' && one.content.caption;
         return (
           caption && (
-            <Caption key={id}>
+            <Caption key={one.id} onPoint={() => onPoint(one)}>
               <EntityText text={caption} account={account} onLink={onLink} />
             </Caption>
           )

@@ -19,6 +19,6 @@ export function registerSearchField(focus: () => void): () => void {
 
 export function focusSearchField(): void {
   railExpanded.set(true);
-  // In a narrow window the field appears with the next drawing.
-  setTimeout(() => focusField?.(), 0);
+  // In a narrow window the field appears with the next drawing. A timer would come after the letters of a fast typist.
+  queueMicrotask(() => focusField?.());
 }
