@@ -231,9 +231,11 @@ test('a card covers what it covers: nobody reads under it, and nothing lies over
   await press(page, 'Call');
   await shows(card(page), 'Calling…');
   await shows(card(page), 'Marcus');
+  // Until the microphone is open, the site isn't asked at all.
+  await site.control.held('placing');
   await press(page, 'End the call');
   await card(page).waitFor({ state: 'detached' });
-  expect([...site.state.calls.values()].at(-1)?.outcome).toBe('cancelled');
+  await expect.poll(() => [...site.state.calls.values()].at(-1)?.outcome).toBe('cancelled');
   site.control.release('placing');
   expect(app.pageErrors).toEqual([]);
 });
