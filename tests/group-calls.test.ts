@@ -99,7 +99,7 @@ test('a group hears and sees each other, wherever its members come from and go t
   }
   await press(page, 'Leave');
   await room(page).waitFor({ state: 'detached' });
-  expect(members()).toEqual([]);
+  await expect.poll(members).toEqual([]);
   expect(errorsOf(app)).toEqual([]);
 });
 
