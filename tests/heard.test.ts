@@ -159,10 +159,13 @@ test('films rest for whoever wants less motion, dialogs say their names, and con
   expect([await ring('Post a story'), await ring('Gwen Hartley')]).toEqual(['none', 'solid']);
   await press(page, 'Search in this chat');
   await page.keyboard.type('the good butter');
+  // What was found is marked for a moment only: whoever looks after the click may be late.
+  const marked = page.waitForFunction(() => {
+    const outlined = [...document.querySelectorAll('[role=article]')].filter((one) => getComputedStyle(one).outlineStyle === 'solid');
+    return outlined.length > 0 && outlined.map(({ textContent }) => textContent);
+  });
   await page.getByTestId('right-panel').getByText('the good butter', { exact: true }).click();
-  const found = messages.filter({ hasText: 'the good butter' }).last();
-  await expect.poll(() => drawn(found, 'outlineStyle')).toBe('solid');
-  expect(await drawn(messages.last(), 'outlineStyle')).toBe('none');
+  expect(await (await marked).jsonValue()).toEqual([expect.stringContaining('the good butter')]);
   expect(app.pageErrors).toEqual([]);
 });
 
