@@ -115,6 +115,7 @@ test('a join shows from the press, and a slow device serves only who still wants
   await press(page, 'Start a group call');
   await shows(bar, 'Connecting…');
   expect(await button(bar, 'Join').count()).toBe(0);
+  await site.control.held('join');
   await press(bar, 'Leave');
   site.control.release('join');
   await bar.waitFor({ state: 'detached' });
