@@ -99,8 +99,8 @@ test('a group hears and sees each other, wherever its members come from and go t
   }
   await press(page, 'Leave');
   await room(page).waitFor({ state: 'detached' });
-  await expect.poll(members).toEqual([]);
   expect(errorsOf(app)).toEqual([]);
+  await expect.poll(members).toEqual([]);
 });
 
 test('a join shows from the press, and a slow device serves only who still wants it', async () => {
