@@ -282,7 +282,9 @@ test('a source shows its own lists and notices, and goes with its account', asyn
   await page.getByRole('button', { name: 'Archive', exact: true }).click();
   expect(await menu(page, 'City news')).toContain('Move out of the archive');
   await page.keyboard.press('Escape');
-  await press(page, 'Hide this hint');
+  await page.getByRole('button', { name: 'Hide this hint' }).press('Enter');
+  await page.getByRole('button', { name: 'Hide this hint' }).waitFor({ state: 'detached' });
+  expect(await page.evaluate(() => document.activeElement?.checkVisibility() && document.activeElement !== document.body)).toBe(true);
 
   await source(page, '+447005550199');
   await sees(page, 'Finish signing in to Telegram');

@@ -66,10 +66,17 @@ test('a chat key that changes between two messages goes unnoticed, and nothing i
   await field(page).fill('Goodbye then');
   site.control.release('unsent');
   await page.getByRole('group', { name: 'Who has my keys?' }).waitFor();
+  await marcus.line.post(`/api/conversations/${chat}/group-call`);
+  await shows(screenOf(page, 'Chat'), 'In the call: 1');
   await marcus.removeMembers(chat, ['olena']);
   await shows(screenOf(page, 'Chat'), 'This chat or message no longer exists.');
   await shows(screenOf(page, 'Chat'), 'Who has my keys? Goodbye then');
   expect([await field(page).count(), await bubble(page, 'At seven').count()]).toEqual([0, 1]);
+  expect(
+    await screenOf(page, 'Chat')
+      .getByRole('button', { name: /Join|group call/ })
+      .count(),
+  ).toBe(0);
   expect(app.pageErrors).toEqual([]);
 });
 

@@ -81,6 +81,7 @@ test('a conversation with everything in it, seen by both', async () => {
   await bubble('meet').hover();
   await press(page, 'Reply');
   await page.keyboard.type('At the @mar');
+  await page.getByRole('status').getByText('Mention Marcus', { exact: true }).waitFor({ state: 'attached' });
   // By key alone, the next word goes on in the field.
   await page.getByRole('button', { name: 'Mention Marcus' }).press('Enter');
   await page.keyboard.type('tower');

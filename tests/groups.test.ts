@@ -4,7 +4,7 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { TopicsAnswer } from '../standins/site/wire';
 import { step } from './step';
-import { arrived, bubble, button, choose, menuItem, openChat, screenOf, shows, startTeam, write } from './team';
+import { arrived, bubble, button, choose, field, menuItem, openChat, screenOf, shows, startTeam, write } from './team';
 
 test('a forum: topics are made, written in, changed and deleted by either', async () => {
   await using team = await startTeam();
@@ -214,6 +214,7 @@ test('the pinned message: reached, changed, taken down and deleted', async () =>
   await bar.getByText('Pinned message').click();
   site.control.release('first');
   await bubble(page, 'door').waitFor();
+  expect(await field(page).evaluate((element) => element === document.activeElement)).toBe(true);
   await button(bar, 'Unpin').click();
   await bar.waitFor({ state: 'detached' });
   expect(await hisPin()).toBeUndefined();

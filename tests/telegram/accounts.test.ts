@@ -124,6 +124,15 @@ test('without the key store, or with a wrong key, nothing is lost', async () => 
   await restart(app, { keyStore: true });
   await source(app.page, /Marcus Reed/).click();
   await row(app.page, 'Mira Reed').waitFor();
+
+  // Nor do the chats seem to be gone while Telegram can't start.
+  await restart(app, { env: { TESSARINE_TDLIB_WORKER: path.resolve('nowhere.cjs') } });
+  await source(app.page, /Marcus Reed/).click();
+  await app.page
+    .getByText(/^(Connecting to Telegram…|Telegram stopped working)/)
+    .first()
+    .waitFor();
+  expect(await app.page.getByText('No chats here yet.').count()).toBe(0);
 });
 
 test('Telegram comes back from four losses by itself, and from a fifth on request', async () => {

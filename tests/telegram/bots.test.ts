@@ -43,6 +43,7 @@ test("a bot's keyboard and commands write to it; a keyboard for one use goes for
   await field(page).fill('/s');
   const keys = () => panel(page).getByRole('button').allInnerTexts();
   await expect.poll(keys).toEqual(['/start\nBegin', '/size\nChoose a cup, once']);
+  await page.getByRole('status').getByText('/start, /size', { exact: true }).waitFor({ state: 'attached' });
   // Escape puts the list away, and nothing else.
   await page.keyboard.press('Escape');
   await expect.poll(keys).toContain('Two cups');

@@ -1,6 +1,8 @@
 import { ApiFailure } from '../core/api-failure';
 import { insideFolder, uprightName, WipeEpoch } from '../crypto';
 import { breathe } from '../crypto/sodium';
+import { t } from '../i18n';
+import { Alert } from './alert';
 import { bridge } from './bridge';
 import { isLocalUri, localPath, localUri } from './files-address';
 import { rememberSize } from './files-handles';
@@ -94,7 +96,14 @@ export const nativeFiles = {
   /** Asks the user where to put a copy. */
   async share(uri: string, _type?: string): Promise<void> {
     const path = localPath(uri);
-    await bridge().files.saveAs(path, uprightName(path.slice(path.lastIndexOf('/') + 1)));
+    const epoch = epochs.current();
+    try {
+      await bridge().files.saveAs(path, uprightName(path.slice(path.lastIndexOf('/') + 1)));
+    } catch (failure) {
+      if (epoch === epochs.current()) throw failure;
+      // A lock took the file while the dialog stood open, and with it the screen that would say so.
+      Alert.alert(t('media_not_saved'));
+    }
   },
 
   epoch: (): number => epochs.current(),

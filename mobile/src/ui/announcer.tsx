@@ -25,3 +25,12 @@ export function Announcer({ latest }: { latest: Announced | null }) {
     </div>
   );
 }
+
+const MAX_OFFERED = 5;
+
+/** Reads out what one could choose while writing: the keyboard stays in the field, so nobody would come upon it. Always there. */
+export const Offered = ({ names }: { names: readonly string[] }) => (
+  <div role="status" style={{ ...UNSEEN, bottom: 0 }}>
+    {names.slice(0, MAX_OFFERED).join(', ')}
+  </div>
+);

@@ -51,6 +51,13 @@ const tabStops = (layer: HTMLElement) =>
     (element) => element.tabIndex >= 0 && !element.matches('[data-edge], :disabled') && holdsFocus(element),
   );
 
+/** Hands the keyboard on from a control that goes when it is pressed: to the field where the user wrote, or to the next control. */
+export function focusNext(control: HTMLElement): void {
+  const stops = tabStops(document.body);
+  const field = focusBeforePress();
+  (holdsFocus(field) ? field : stops[stops.indexOf(control) + 1])?.focus({ preventScroll: true });
+}
+
 /** Where a layer that has just closed would give the keyboard back to. One that opens in its place takes that over. */
 let handedOn: Element | null = null;
 

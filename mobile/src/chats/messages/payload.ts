@@ -73,6 +73,9 @@ export interface Attachment {
   round?: boolean | undefined;
 }
 
+/** A new field of file messages is missed here, so that none is forgotten. */
+type FileExtras = Record<Exclude<keyof FilePayload, 't' | 'name' | 'type' | 'size' | 'key' | 'secs' | 'fwd' | keyof Thumbnail>, unknown>;
+
 export function attachmentPayload({ image, thumb, name, type, size, key, secs, caption, album, round }: Attachment): FilePayload {
   return {
     t: image && thumb ? 'image' : 'file',
@@ -83,7 +86,7 @@ export function attachmentPayload({ image, thumb, name, type, size, key, secs, c
     ...thumb,
     // A sound may be shorter than a second.
     ...(secs !== undefined && { secs }),
-    ...given({ caption, album, round }),
+    ...given({ caption, album, round } satisfies FileExtras),
   };
 }
 

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import type { TgAccount } from '../../tg-core';
+import { Offered } from '../../ui/announcer';
 import { useEscapeLayer } from '../../ui/escape-layers';
 import { View } from '../../ui/kit';
 import { useNavigation } from '../../ui/stack';
@@ -7,7 +8,7 @@ import { useTheme } from '../../ui/theme';
 import { SIZE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { botOffer, type BotOffer, filterCommands, NO_OFFER } from './commands';
-import { InlineResults } from './inline-results';
+import { InlineResults, resultLabel } from './inline-results';
 import { InlineSearch } from './inline-search';
 import { PanelActions, type PanelPlace } from './panel-actions';
 import { PanelList, PanelRow } from './panel-list';
@@ -69,36 +70,36 @@ function Panel({ account, chatId, draft, onLink, onChosen }: BotKeyboardProps) {
   const matching = text === dismissed ? [] : filterCommands(commands, text);
   useEscapeLayer(results !== null || matching.length > 0, () => setDismissed(text));
 
-  if (results)
-    return (
-      <Frame>
-        <InlineResults
-          results={results.results}
-          button={results.button}
-          hasMore={results.next !== ''}
-          onPick={(find) => choose(actions.pick(find))}
-          onButton={(button) => void actions.resultsButton(button, results.botUserId)}
-          onMore={() => void search.more()}
-        />
-      </Frame>
-    );
-  if (matching.length > 0)
-    return (
-      <Frame>
-        <PanelList maxHeight={220}>
-          {matching.map(({ command, description }, at) => (
-            <PanelRow key={at} accent={`/${command}`} muted={description} onPress={() => choose(actions.command(command))} />
-          ))}
-        </PanelList>
-      </Frame>
-    );
+  const names = results ? results.results.map(({ result }) => resultLabel(result)) : matching.map(({ command }) => `/${command}`);
+  const list = results ? (
+    <InlineResults
+      results={results.results}
+      button={results.button}
+      hasMore={results.next !== ''}
+      onPick={(find) => choose(actions.pick(find))}
+      onButton={(button) => void actions.resultsButton(button, results.botUserId)}
+      onMore={() => void search.more()}
+    />
+  ) : matching.length > 0 ? (
+    <PanelList maxHeight={220}>
+      {matching.map(({ command, description }, at) => (
+        <PanelRow key={at} accent={`/${command}`} muted={description} onPress={() => choose(actions.command(command))} />
+      ))}
+    </PanelList>
+  ) : null;
   return (
-    (shown || menu) && (
-      <Frame>
-        {menu && <PanelButton text={menu.text} compact accented onPress={() => actions.menu(menu)} />}
-        {shown && <ReplyKeyboard keyboard={shown.keyboard} onPress={(button) => void press(() => actions.key(button, shown.message))} />}
-      </Frame>
-    )
+    <>
+      <Offered names={names} />
+      {(list || shown || menu) && (
+        <Frame>
+          {list}
+          {!list && menu && <PanelButton text={menu.text} compact accented onPress={() => actions.menu(menu)} />}
+          {!list && shown && (
+            <ReplyKeyboard keyboard={shown.keyboard} onPress={(button) => void press(() => actions.key(button, shown.message))} />
+          )}
+        </Frame>
+      )}
+    </>
   );
 }
 

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { t } from '../../i18n';
 import { messagePreview, previewText, type td, type TgAccount } from '../../tg-core';
+import { focusComposer } from '../../ui/focus-layer';
 import { Icon } from '../../ui/icon';
 import { Pressable, Text, View } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
@@ -22,7 +23,10 @@ export function PinnedBar({ account, chatId, onOpen }: PinnedBarProps) {
   return (
     <Pressable
       data-testid="pinned-bar"
-      onPress={() => onOpen(pinned.id)}
+      onPress={() => {
+        onOpen(pinned.id);
+        focusComposer();
+      }}
       style={({ focused }) => ({
         ...focusRing(focused, accent),
         flex: 'none',

@@ -1,5 +1,6 @@
 import { useEffect, useState, type CSSProperties } from 'react';
 import { t } from '../../../i18n';
+import { focusComposer } from '../../../ui/focus-layer';
 import { HeaderButton } from '../../../ui/stack-header';
 import { Icon } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
@@ -25,7 +26,9 @@ const MAX_PINNED = 160;
 /** The pinned message and the running group call, under the chat's header. */
 export function ChatBars({ context, offerCall, onJump }: ChatBarsProps) {
   const { surface, border } = useTheme();
-  const { detail } = context;
+  const { conversation, detail } = context;
+  // Whoever was taken out of the group is kept out of its calls.
+  const gone = useStore(conversation.info, (info) => info.gone);
   const bar: CSSProperties = {
     flex: 'none',
     flexDirection: 'row',
@@ -40,7 +43,7 @@ export function ChatBars({ context, offerCall, onJump }: ChatBarsProps) {
   return (
     <>
       <PinnedBar ctx={context} style={bar} onJump={onJump} />
-      {detail.type === 'group' && <GroupCallBar key={detail.id} id={detail.id} offer={offerCall} style={bar} />}
+      {detail.type === 'group' && !gone && <GroupCallBar key={detail.id} id={detail.id} offer={offerCall} style={bar} />}
     </>
   );
 }
@@ -55,7 +58,10 @@ function PinnedBar({ ctx, style, onJump }: { ctx: BubbleContext; style: CSSPrope
   return (
     <View data-testid="pinned-bar" style={style}>
       <Pressable
-        onPress={() => onJump(pinned.id)}
+        onPress={() => {
+          onJump(pinned.id);
+          focusComposer();
+        }}
         style={({ focused }) => ({ ...focusRing(focused, accent), flex: 1, padding: '6px 0', lineHeight: '18px' })}
       >
         <View style={{ flexDirection: 'row', alignItems: 'center', gap: 4, fontWeight: 600, color: accentText }}>

@@ -37,7 +37,7 @@ export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps
   const { conversation, typing } = chat;
   const { id, me } = conversation;
   const { chats, calls } = services();
-  const { detail, noKey } = useStore(conversation.info, (info) => info);
+  const { detail, noKey, gone } = useStore(conversation.info, (info) => info);
   const row = useStore(chats.list, () => chats.lastRow(id));
   const isTyping = useStore(typing.typers, (typers) => typers.length > 0);
   const member = detail?.type === 'direct' ? detail.members.find((each) => each.id !== me) : undefined;
@@ -82,7 +82,7 @@ export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps
         <>
           {call && <HeaderButton icon="phone" label={t('call_audio')} onPress={() => call(false)} />}
           {call && <HeaderButton icon="video" label={t('call_video')} onPress={() => call(true)} />}
-          {detail?.type === 'group' && <GroupCallButton id={id} />}
+          {detail?.type === 'group' && !gone && <GroupCallButton id={id} />}
           <HeaderButton icon="search" label={t('search_in_chat')} onPress={onSearch} />
           {openInfo && <HeaderButton icon="info" label={t('chat_info')} expanded={isInfoShown} onPress={openInfo} />}
         </>

@@ -1,5 +1,6 @@
 import type { CSSProperties } from 'react';
 import { t, type TextKey } from '../../../i18n';
+import { Offered } from '../../../ui/announcer';
 import { FloatingBox } from '../../../ui/composer-card';
 import { Icon, type IconName } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
@@ -105,37 +106,41 @@ export function MentionSuggestions({ text, caret, members, me, onChange }: Menti
   const { text: color, muted, hover, accent } = useTheme();
   const query = members.length > 0 ? mentionQuery(text, caret) : null;
   const matches = query ? mentionMatches(members, me, query.q) : [];
-  if (!query || matches.length === 0) return null;
   return (
-    <FloatingBox>
-      {matches.map(({ id, name, login }) => (
-        <Pressable
-          key={id}
-          aria-label={t('mention_pick', { name })}
-          onMouseDown={keepFocus}
-          onPress={() => {
-            const { value, caret: after } = insertMention(text, query.from, caret, login);
-            onChange(value, { start: after, end: after });
-          }}
-          style={({ hovered, focused }) => ({
-            ...focusRing(focused, accent),
-            flexDirection: 'row',
-            alignItems: 'baseline',
-            gap: 8,
-            padding: '8px 10px',
-            borderRadius: 8,
-            backgroundColor: hovered ? hover : 'transparent',
-          })}
-        >
-          <Text lines={1} style={{ fontSize: 14, fontWeight: 600, color }}>
-            {name}
-          </Text>
-          <Text lines={1} style={{ fontSize: TYPE.preview, color: muted }}>
-            @{login}
-          </Text>
-        </Pressable>
-      ))}
-    </FloatingBox>
+    <>
+      <Offered names={matches.map(({ name }) => t('mention_pick', { name }))} />
+      {query && matches.length > 0 && (
+        <FloatingBox>
+          {matches.map(({ id, name, login }) => (
+            <Pressable
+              key={id}
+              aria-label={t('mention_pick', { name })}
+              onMouseDown={keepFocus}
+              onPress={() => {
+                const { value, caret: after } = insertMention(text, query.from, caret, login);
+                onChange(value, { start: after, end: after });
+              }}
+              style={({ hovered, focused }) => ({
+                ...focusRing(focused, accent),
+                flexDirection: 'row',
+                alignItems: 'baseline',
+                gap: 8,
+                padding: '8px 10px',
+                borderRadius: 8,
+                backgroundColor: hovered ? hover : 'transparent',
+              })}
+            >
+              <Text lines={1} style={{ fontSize: 14, fontWeight: 600, color }}>
+                {name}
+              </Text>
+              <Text lines={1} style={{ fontSize: TYPE.preview, color: muted }}>
+                @{login}
+              </Text>
+            </Pressable>
+          ))}
+        </FloatingBox>
+      )}
+    </>
   );
 }
 

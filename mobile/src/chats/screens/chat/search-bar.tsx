@@ -72,9 +72,9 @@ export function ChatSearchBar({ conversation, onJump, onClose }: ChatSearchBarPr
           event.preventDefault();
           void step(event.shiftKey ? -1 : 1);
         }}
-        style={{ flex: 1, minWidth: 0, padding: '6px 0', border: 0, outline: 'none', background: 'transparent', color: text, fontSize: 16 }}
+        style={{ flex: 1, minWidth: 90, padding: '6px 0', border: 0, outline: 'none', background: 'none', color: text, fontSize: 16 }}
       />
-      <Text aria-live="polite" style={{ flex: 'none', marginRight: 4, fontSize: 13, fontVariantNumeric: 'tabular-nums', color: muted }}>
+      <Text lines={1} aria-live="polite" style={{ marginRight: 4, fontSize: 13, fontVariantNumeric: 'tabular-nums', color: muted }}>
         {statusOf(state)}
       </Text>
       <IconButton icon="arrow-up" label={t('search_older')} color={accent} onPress={() => void step(1)} />

@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { services } from '../../../core/services';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
-import { useIsFocused, useScreenOptions, type ScreenProps } from '../../../ui/stack';
+import { useIsFocused, useIsInSight, useScreenOptions, type ScreenProps } from '../../../ui/stack';
 import { View } from '../../../ui/kit';
 import { MediaFile, MediaNotice } from '../../../ui/media-file';
 import { listenArrows, StepButton } from '../../../ui/media-steps';
@@ -43,7 +43,8 @@ export function MediaScreen({ route: { params } }: ScreenProps<MediaParams>) {
   useScreenOptions({ title: items.length > 1 ? t('media_position', { at: index + 1, total: items.length }) : item?.name, right });
 
   const focused = useIsFocused();
-  useEffect(() => (focused ? listenArrows((step) => viewer.show(viewer.state.get().index + step)) : undefined), [focused, viewer]);
+  const inSight = useIsInSight();
+  useLayoutEffect(() => (inSight ? listenArrows((step) => viewer.show(viewer.state.get().index + step)) : undefined), [inSight, viewer]);
   const pages = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     pages.current!.scrollLeft = index * pages.current!.getBoundingClientRect().width;

@@ -6,7 +6,7 @@ import { Poller } from '../../../core/poller';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { useInstagram } from '../../../instagram';
-import { useOpenAccount, useAccountViews, type TgFolder } from '../../../telegram';
+import { telegramUnavailable, useOpenAccount, useAccountViews, type TgFolder } from '../../../telegram';
 import { Pressable, Text, View } from '../../kit';
 import { ScreenBoundary } from '../../screen-boundary';
 import { focusRing, useTheme } from '../../theme';
@@ -92,7 +92,9 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
   const [kind = 'all', account = ''] = source.split(':');
   const telegram = useOpenAccount(kind === 'tg' ? account : '');
   const tgReady = telegram?.isReady ?? false;
-  const signingIn = telegram !== undefined && !tgReady;
+  // Also one that couldn't be opened: nobody knows what chats it has.
+  const signingIn = kind === 'tg' && !tgReady;
+  const tgStopped = useStore(telegramUnavailable, (stopped) => stopped);
   const tgStep = useAccountViews().find(({ key }) => key === account)?.step;
   const tgFolders = useMaybe(telegram?.chats.folders, (value) => value, NO_FOLDERS);
   const { syncs } = useInstagram();
@@ -125,7 +127,9 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
       {signingIn ? (
         <View style={{ flex: 1, borderTop: full ? `1px solid ${line}` : 'none' }}>
           {tgStep === 'starting' || tgStep === 'closed' ? (
-            <Text style={{ padding: full ? '10px 12px' : '10px 4px', fontSize: full ? 13 : 11, color: muted }}>{t('tg_loading')}</Text>
+            <Text style={{ padding: full ? '10px 12px' : '10px 4px', fontSize: full ? 13 : 11, color: muted }}>
+              {t(tgStopped ? 'tg_desktop_unavailable' : 'tg_loading')}
+            </Text>
           ) : (
             <TextLink
               small={!full}

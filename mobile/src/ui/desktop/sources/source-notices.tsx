@@ -1,9 +1,10 @@
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import { createStore } from '../../../core/store';
 import { t } from '../../../i18n';
 import { useIgSession } from '../../../instagram';
 import { phoneStories, useAccount, type StoryRing, type TgAccount } from '../../../telegram';
 import { ChipStrip } from '../../chip-strip';
+import { focusNext } from '../../focus-layer';
 import { Icon } from '../../icon';
 import { Pressable, Text, View } from '../../kit';
 import { Hint } from '../../screen-kit';
@@ -51,6 +52,7 @@ function closeNotice(store: FlagStore): void {
 export function PushNotice({ store = plainFlagStore() }: { store?: FlagStore }) {
   const { muted, line, hover, accent } = useTheme();
   const closed = useStore(noticeClosed, (value) => value);
+  const button = useRef<HTMLDivElement>(null);
   useEffect(() => void readNotice(store), []);
   if (closed !== false) return null;
   return (
@@ -63,8 +65,12 @@ export function PushNotice({ store = plainFlagStore() }: { store?: FlagStore }) 
         {t('tg_notify_fallback')}
       </Text>
       <Pressable
+        ref={button}
         aria-label={t('tg_notify_hint_close')}
-        onPress={() => closeNotice(store)}
+        onPress={() => {
+          focusNext(button.current!);
+          closeNotice(store);
+        }}
         style={({ hovered, focused }) => ({
           ...focusRing(focused, accent),
           flex: 'none',
