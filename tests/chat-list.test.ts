@@ -110,8 +110,13 @@ test('a colleague without a chat gets one; a colleague without a key is out of r
   await sees(page, 'Has not signed in to the app yet');
 
   await field.fill(stranger.login);
-  await page.getByRole('button', { name: stranger.name, exact: true }).click();
+  const { x, y } = (await page.getByRole('button', { name: stranger.name, exact: true }).boundingBox())!;
+  await page.mouse.click(x + 80, y + 32);
   await row(page, stranger.name).waitFor();
+  // The list has put another chat under the pointer, which the rest of a double click doesn't mean.
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  expect(await page.getByTestId('chat-header').textContent()).toContain(stranger.name);
   const made = [...site.state.conversations.values()].at(-1)!;
   expect([...made.members].map(([id, { keys }]) => [id, keys.length]).sort()).toEqual([
     [MARCUS, 1],

@@ -51,5 +51,15 @@ test('whoever opens a chat or a thread writes at once, however slow the line is'
   await openChat(page, 'Plans');
   await page.keyboard.type('!');
   expect(await field(page).inputValue()).toBe('Hello all of you!!');
+  // The key that opens a chat may be held a moment too long, which sends nothing of what waits there.
+  await page
+    .getByTestId('chat-list')
+    .getByRole('button', { name: /^Plans/ })
+    .focus();
+  await page.keyboard.down('Enter');
+  await field(page).and(page.locator(':focus')).waitFor();
+  await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
+  expect(await field(page).inputValue()).toBe('Hello all of you!!');
   expect(app.pageErrors).toEqual([]);
 });

@@ -205,6 +205,23 @@ test('a recording that is no sound becomes a file to save, and leaves no copy', 
   expect(readFileSync(saved, 'utf8')).toBe('no sound at all');
 });
 
+test('one voice message plays at a time, and none into a recording', async () => {
+  const { app, page, marcus, chat } = await olenaInPlans();
+  for (const seconds of [90, 120]) await marcus.voice(chat, seconds);
+  const sounding = () => page.locator('audio').evaluateAll((players: HTMLAudioElement[]) => players.map(({ paused }) => !paused));
+  const still = page.getByLabel('Play', { exact: true });
+  await expect.poll(() => still.count()).toBe(2);
+  await still.first().click();
+  await expect.poll(sounding).toEqual([true]);
+  await still.last().click();
+  await expect.poll(sounding).toEqual([false, true]);
+  await hold(page);
+  expect(await sounding()).toEqual([false, false]);
+  await page.keyboard.press('Escape');
+  await page.mouse.up();
+  expect(app.pageErrors).toEqual([]);
+});
+
 test('a topic that is closed in the middle of a recording ends it', async () => {
   const { page, marcus, chat, uploads } = await olenaInPlans();
   const path = `/api/conversations/${chat}`;

@@ -234,6 +234,7 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     about: 'the connection is back, and what waited is sent',
     act(client) {
       client.session.online = true;
+      if (client.world.leaving) return client.session.reached();
       client.emit('updateConnectionState', { state: make('connectionStateConnecting') });
       client.emit('updateConnectionState', { state: make('connectionStateReady') });
       resumeSending(client);

@@ -21,6 +21,8 @@ export class Session {
   lastCall = 0;
   /** Whether Telegram can be reached. */
   online = true;
+  /** Lets what waits for that go on. */
+  reached = (): void => {};
   /** The outcome of a send overtakes its answer. */
   early = false;
   /** The number of the sign-in, in digits. */

@@ -104,6 +104,8 @@ export interface World {
   password: { text: string; hint: string; recovery: string };
   accountDays: number;
   lastNumber: number;
+  /** Signed out while Telegram couldn't be reached. */
+  leaving?: boolean;
 }
 
 const scope = () => make('scopeNotificationSettings', { show_preview: true });

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import type { DesktopBridge } from '../../desktop/src/bridge/bridge';
 import { addUser } from '../../standins/site/state';
+import { MARCUS } from '../../standins/telegram/demo/people';
 import { type App, type AppOptions, startApp } from '../app';
 import { inside, PASSWORD, press, sees, signIn, siteWithOlena, unlock } from '../person';
 import { findLibrary } from '../../desktop/src/tdlib/library';
@@ -89,6 +90,24 @@ test('accounts are added by code, password and QR code, tell of messages and cal
   await sees(app.page, 'Telegram · Marcus');
   const unread = () => source(app.page, /^All/).textContent();
   await expect.poll(async () => Number(app.desk.badge) > 0 && (await unread()) === `All${app.desk.badge}`).toBe(true);
+
+  // Signed out without a line, and the app ended at once: the account goes at the next start, and nobody is told of another device.
+  await source(app.page, /Marcus Reed/).click();
+  await drive(app, `@${MARCUS.id} /offline`);
+  await openAccounts(app);
+  await app.page.getByRole('group', { name: 'Marcus Reed' }).getByRole('button', { name: 'Log out of this account' }).click();
+  (await app.boxes.next()).answer('Log out of this account');
+  await sees(app.page, 'Connecting to Telegram…');
+  await restart(app);
+  await openAccounts(app);
+  await sees(app.page, 'Marcus on Wheels');
+  const isGone = async () => {
+    // On a busy machine the app may have given up waiting for it.
+    await drive(app, `@${MARCUS.id} /online`).catch(() => {});
+    return (await app.page.getByText('Marcus Reed').count()) === 0;
+  };
+  await expect.poll(isGone).toBe(true);
+  expect(folders(app)).toEqual([1]);
   expect(app.pageErrors).toEqual([]);
 });
 

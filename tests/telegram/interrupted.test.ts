@@ -50,16 +50,22 @@ test('neither a lost worker nor a quit takes what is being written; a sign-out e
   while (!notice.body.startsWith('Marcus Reed was signed out')) notice = await app.notices.next();
 });
 
-test('what was recorded and picked without a line arrives after a quit, once and whole', async () => {
+test('what was recorded and picked without a line arrives after a quit, once and whole; what was refused is offered again', async () => {
   await using started = await startWithMarcus({ ...telegram, microphone: 'tests/fixtures/speech.wav' });
   const { app } = started;
   await openChat(app.page, 'Mira Reed');
   await bubble(app.page, 'the good butter').first().waitFor();
+  const record = async () => {
+    await press(app.page, 'Record a voice message (tap)');
+    await app.page.getByText(/^Recording… [1-9]/).waitFor();
+    await press(app.page, 'Send');
+  };
+  await drive(app, '/fail sendMessage');
+  await record();
+  await expect.poll(() => onTheirWay(app)).toEqual(['voice']);
   await drive(app, '/offline');
-  await press(app.page, 'Record a voice message (tap)');
-  await app.page.getByText(/^Recording… [1-9]/).waitFor();
-  await press(app.page, 'Send');
-  await expect.poll(() => onTheirWay(app)).toEqual([expect.stringMatching(/^voice-.*\.ogg$/)]);
+  await record();
+  await expect.poll(() => onTheirWay(app).toSorted()).toEqual(['voice', expect.stringMatching(/^voice-.*\.ogg$/)]);
   const voices = () => app.page.getByTestId('feed').getByRole('article', { name: /Voice message/ });
   await app.page.getByTestId('feed').locator('[aria-busy=true]').waitFor();
   const before = await voices().count();
@@ -77,7 +83,7 @@ test('what was recorded and picked without a line arrives after a quit, once and
   for (const file of own) rmSync(file);
 
   await app.quit();
-  expect(onTheirWay(app)).toHaveLength(3);
+  expect(onTheirWay(app)).toHaveLength(4);
   await app.start();
   await unlock(app.page);
   await inside(app.page);
@@ -85,6 +91,8 @@ test('what was recorded and picked without a line arrives after a quit, once and
   await openChat(app.page, 'Mira Reed');
   await arrived(voices().last());
   expect([await voices().count(), await bubble(app.page, 'plan.txt').count()]).toEqual([before, 2]);
+  await press(app.page, 'Not sent. Tap to retry.');
+  await expect.poll(() => voices().count()).toBe(before + 1);
   await expect.poll(() => onTheirWay(app)).toEqual([]);
   // Its copy has just gone, and the first press may only fetch the file.
   const sound = (name: string) => voices().last().getByRole('button', { name });

@@ -18,13 +18,16 @@ export async function discardUpload(path: string): Promise<void> {
   else await bridge().files.removeDirectory(folder);
 }
 
-/** An account's copies by what they are for, with those that an end of the app left half made. */
-export async function outgoingIn(account: string): Promise<Map<string, string[]>> {
+/** The copies for one purpose, with those that an end of the app left half made. */
+export async function copiesIn(place: OutgoingFolder): Promise<string[]> {
   const { list } = bridge().files;
+  return Promise.all((await list(place)).map(async (name) => `${place}/${name}/${(await list(`${place}/${name}`))[0] ?? ''}`));
+}
+
+/** An account's copies by what they are for. */
+export async function outgoingIn(account: string): Promise<Map<string, string[]>> {
   const copies = new Map<string, string[]>();
-  for (const purpose of await list(`${account}/outgoing`)) {
-    const folders = (await list(`${account}/outgoing/${purpose}`)).map((name) => `${account}/outgoing/${purpose}/${name}`);
-    copies.set(purpose, await Promise.all(folders.map(async (folder) => `${folder}/${(await list(folder))[0] ?? ''}`)));
-  }
+  for (const purpose of await bridge().files.list(`${account}/outgoing`))
+    copies.set(purpose, await copiesIn(`${account}/outgoing/${purpose}`));
   return copies;
 }

@@ -1,4 +1,5 @@
-import { createObservable, type Observable } from '../core/store';
+import { createObservable, createStore, type Observable, type Store } from '../core/store';
+import { type IgDraft, written } from './draft';
 import { byId, mergeById, type Order } from './merge';
 import type { IgComment, IgDirectMessage, IgDirectThread, IgMedia, IgPage, IgTrace } from './records';
 import { ThreadMessages } from './thread-messages';
@@ -15,6 +16,8 @@ export class IgAccountStore {
   readonly unread: Observable<number> = createObservable(0);
   /** What was not sent, or not yet. Instagram doesn't have it: whoever replaces this store takes it along. */
   readonly unsent: Observable<readonly IgDirectMessage[]> = createObservable<readonly IgDirectMessage[]>([]);
+  /** What is being written, by thread. Whoever replaces this store takes it along, too. */
+  readonly drafts: Map<string, Store<IgDraft>>;
   readonly media: Observable<readonly IgMedia[]> = createObservable<readonly IgMedia[]>([]);
   /** "reconnect" once Instagram no longer takes the account's sign-in. A new connection opens a new store. */
   readonly state: Observable<'ready' | 'reconnect'> = createObservable<'ready' | 'reconnect'>('ready');
@@ -23,6 +26,10 @@ export class IgAccountStore {
   readonly #messages = new Map<string, ThreadMessages>();
   readonly #messagesCursors = new Map<string, string | null>();
   readonly #comments = new Map<string, Observable<readonly IgComment[]>>();
+
+  constructor(drafts = new Map<string, Store<IgDraft>>()) {
+    this.drafts = drafts;
+  }
 
   thread(id: string): IgDirectThread | undefined {
     return this.threads.get().find((thread) => thread.id === id);
@@ -73,6 +80,12 @@ export class IgAccountStore {
   /** Ends the sending of a local message: by the one that Instagram took, or as failed when there is none. */
   settlePending(thread: string, localId: string, sent: IgDirectMessage | null): void {
     this.#in(thread).settle(localId, sent);
+  }
+
+  draft(thread: string): Store<IgDraft> {
+    const draft = this.drafts.get(thread) ?? createStore(written(''));
+    this.drafts.set(thread, draft);
+    return draft;
   }
 
   dropUnsent = (thread: string, localId: string): void => this.#in(thread).drop(localId);

@@ -3,6 +3,7 @@ import { IgAccounts, type IgItems } from './accounts';
 import type { BackendStorage } from './backend';
 import { unusableBackend } from './backend';
 import { finishConnect } from './connect';
+import { written } from './draft';
 import { IgAccountLimitError, IgDuplicateAccountError } from './errors';
 import { ownMessage } from './records';
 import { credentialFrom } from './token-keeper';
@@ -166,7 +167,7 @@ test('the data of somebody who left goes as a whole, or the wipe fails and is tr
   expect([await accounts.hasData(7), await accounts.storedOwners()]).toEqual([false, [8]]);
 });
 
-test('words that were not sent outlive the app and a lost session, but not a sign-out', async () => {
+test('words that were not sent, or only begun, outlive the app and a lost session, but not a sign-out', async () => {
   const { start, stored, ...store } = device();
   const begin = async () => {
     const accounts = start();
@@ -176,15 +177,19 @@ test('words that were not sent outlive the app and a lost session, but not a sig
       session.store.addPending('t', ownMessage('t', { kind: 'text', text, replyTo: 'm' }, { id, from: '1', at: 1 }));
       await session.saved();
     };
-    return { accounts, write, unsent: () => session.store.unsent.get() };
+    return { accounts, write, unsent: () => session.store.unsent.get(), draft: session.store.draft('t') };
   };
   const first = await begin();
   await first.write('One');
+  const begun = written('Half a th', first.unsent()[0]);
+  first.draft.set(begun);
+  await first.accounts.saved();
   store.break(/^get secret .*unsent/);
   await (await begin()).write('Not in its place');
   store.break(null);
   const next = await begin();
   expect(next.unsent()).toEqual([{ ...first.unsent()[0], pending: false, failed: true }]);
+  expect(next.draft.get()).toEqual(begun);
   await next.write('Too long for the store', 'ї'.repeat(40_000));
   await next.write('Two');
   const last = await begin();
@@ -196,9 +201,11 @@ test('words that were not sent outlive the app and a lost session, but not a sig
   const session = await last.accounts.reconnect(7, profile('1'), 'b');
   await session!.saved();
   expect(stored.get(sealed)).toBe(whole);
+  session!.store.draft('t').set(written('Half a thought'));
   await last.accounts.stop({ isLost: true });
   await last.accounts.start(7);
-  expect(last.accounts.all()[0]!.store.unsent.get()).toHaveLength(2);
+  const { store: found } = last.accounts.all()[0]!;
+  expect([found.unsent.get().length, found.draft('t').get().text]).toEqual([2, 'Half a thought']);
   await last.accounts.stop({ isLost: false });
   expect(stored.has(sealed)).toBe(false);
 });

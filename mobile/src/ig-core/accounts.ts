@@ -6,7 +6,7 @@ import { IgAccountStore } from './account-store';
 import { IgAccountLimitError, IgDuplicateAccountError } from './errors';
 import { parseJson } from './graph';
 import type { IgAccount, IgAccountKind, IgProfile } from './records';
-import { followUnsent, type KeptUnsent, unsentIn } from './unsent';
+import { draftsIn, followUnsent, type KeptUnsent, unsentIn } from './unsent';
 import { UnsureDeeds } from './unsure';
 
 /** The most Instagram accounts of one person. */
@@ -131,6 +131,9 @@ export class IgAccounts {
   stop({ isLost }: { isLost: boolean }): Promise<void> {
     return this.#inTurn(() => this.#end(isLost));
   }
+
+  /** Ends when the device knows all that the user has begun and not sent. */
+  saved = async (): Promise<void> => void (await Promise.all(this.all().map((session) => session.saved())));
 
   /** `owner` is who began the connection: it is never kept for anybody else. */
   add(owner: number, kind: IgAccountKind, profile: IgProfile, credential: string): Promise<IgSession> {
@@ -259,6 +262,7 @@ export class IgAccounts {
   }
 
   async #end(keepsUnsent = false): Promise<void> {
+    if (keepsUnsent) await this.saved();
     const keys = [...this.#sessions.keys()];
     for (const key of keys) this.#close(key);
     this.#unsure = new UnsureDeeds();
@@ -280,14 +284,17 @@ export class IgAccounts {
     const kept = await this.#deps.secret.get(igUnsentKey(key)).catch(() => undefined);
     const before = this.get(key);
     // An open session knows best, unless it may have been opened without them.
-    const unsent = [before && !this.#unread.has(key) ? [] : unsentIn(kept), before?.store.unsent.get() ?? []];
+    const unknown = before && !this.#unread.has(key) ? null : kept;
+    const unsent = [...unsentIn(unknown), ...(before?.store.unsent.get() ?? [])];
+    const drafts = new Map(before?.store.drafts);
+    for (const [thread, draft] of draftsIn(unknown)) if (!drafts.get(thread)?.get().text) drafts.set(thread, draft);
     this.#close(key);
-    const session = this.#make(account, credential, kept);
-    session.store.keepUnsent(unsent.flat());
+    const session = this.#make(account, credential, kept, new IgAccountStore(drafts));
+    session.store.keepUnsent(unsent);
     return session;
   }
 
-  #make(account: IgAccount, credential: string, unsent: KeptUnsent): IgSession {
+  #make(account: IgAccount, credential: string, unsent: KeptUnsent, store: IgAccountStore): IgSession {
     const { key } = account;
     const gate: Gate = { shut: false };
     const { plain, secret, backend } = this.#deps;
@@ -300,7 +307,6 @@ export class IgAccounts {
       saveCredential: write(secret, igCredentialKey(key)),
       seen: { get: () => plain.get(igSeenKey(key)), set: write(plain, igSeenKey(key)) },
     };
-    const store = new IgAccountStore();
     const saved = followUnsent(store, unsent, write(secret, igUnsentKey(key)));
     const session: IgSession = { account, backend: backend(account, credential, storage), store, unsure, saved };
     this.#sessions.set(key, session);

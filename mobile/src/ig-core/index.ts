@@ -4,6 +4,7 @@ export * from './backend';
 export * from './comment-actions';
 export * from './connect';
 export * from './direct';
+export * from './draft';
 export * from './errors';
 export * from './lifecycle';
 export * from './official-backend';

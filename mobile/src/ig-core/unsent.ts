@@ -1,6 +1,8 @@
 import { oneAfterAnother } from '../core/in-turn';
+import { createStore, type Store } from '../core/store';
 import { utf8Length } from '../crypto';
 import type { IgAccountStore } from './account-store';
+import { type IgDraft, written } from './draft';
 import { type Json, parseJson } from './graph';
 import { type IgDirectMessage, type IgTrace, ownMessage } from './records';
 
@@ -11,8 +13,14 @@ function recordOf({ id, threadId, from, at, text, replyTo, trace }: IgDirectMess
   return JSON.stringify({ id, threadId, from, at, text, replyTo, trace: trace && { ...trace, others: [...trace.others] } });
 }
 
+/** Half-written words stand among the messages. */
+function draftRecordOf([threadId, draft]: readonly [string, Store<IgDraft>]): string[] {
+  const { text, replyTo } = draft.get();
+  return text === '' ? [] : [JSON.stringify({ draft: true, threadId, text, replyTo: replyTo && { ...replyTo, trace: undefined } })];
+}
+
 /** The newest first, as far as there is room. Without its file, a photo or a video can't be sent again. */
-function textOf(messages: readonly IgDirectMessage[]): string {
+function textOf({ unsent, drafts }: IgAccountStore): string {
   let room = MOST_BYTES - 2;
   const fits = (record: string) => {
     const size = utf8Length(record) + 1;
@@ -20,9 +28,9 @@ function textOf(messages: readonly IgDirectMessage[]): string {
     room -= size;
     return true;
   };
-  const texts = messages.filter(({ attachments }) => attachments.length === 0);
+  const texts = unsent.get().filter(({ attachments }) => attachments.length === 0);
   const newestFirst = texts.toSorted((one, other) => other.at - one.at);
-  return `[${newestFirst.map(recordOf).filter(fits).join()}]`;
+  return `[${[...newestFirst.map(recordOf), ...[...drafts].flatMap(draftRecordOf)].filter(fits).join()}]`;
 }
 
 function traceFrom(record: unknown): IgTrace {
@@ -30,8 +38,7 @@ function traceFrom(record: unknown): IgTrace {
   return { since: Number(since), at: Number(at), others: new Set(Array.isArray(others) ? others.map(String) : []) };
 }
 
-function messageFrom(record: unknown): IgDirectMessage {
-  const { id, threadId, from, at, text, replyTo, trace } = Object(record) as Json;
+function messageFrom({ id, threadId, from, at, text, replyTo, trace }: Json): IgDirectMessage {
   const words = { kind: 'text' as const, text: String(text), ...(typeof replyTo === 'string' && { replyTo }) };
   const own = { id: String(id), from: String(from), at: Number(at) };
   return { ...ownMessage(String(threadId), words, own), trace: trace ? traceFrom(trace) : undefined };
@@ -40,14 +47,21 @@ function messageFrom(record: unknown): IgDirectMessage {
 /** What the device has kept. Null means that there is nothing, undefined that it can't be read. */
 export type KeptUnsent = string | null | undefined;
 
-export function unsentIn(kept: KeptUnsent): IgDirectMessage[] {
+function recordsIn(kept: KeptUnsent): Json[] {
   const records = parseJson(kept ?? '');
-  return Array.isArray(records) ? records.map(messageFrom) : [];
+  return Array.isArray(records) ? records.map((record) => Object(record) as Json) : [];
 }
+
+export const unsentIn = (kept: KeptUnsent): IgDirectMessage[] => recordsIn(kept).flatMap((one) => (one['draft'] ? [] : [messageFrom(one)]));
+
+export const draftsIn = (kept: KeptUnsent): [thread: string, Store<IgDraft>][] =>
+  recordsIn(kept).flatMap(({ draft, threadId, text, replyTo }) =>
+    draft ? [[String(threadId), createStore(written(String(text), (replyTo as IgDirectMessage | null) ?? null))]] : [],
+  );
 
 /**
  * Keeps the texts that an account has yet to send, so that they outlive the app. What can't be read isn't written over. Yields a
- * wait for all of them to be kept.
+ * wait for all of them to be kept, and what is being written with them.
  */
 export function followUnsent(store: IgAccountStore, kept: KeptUnsent, write: (text: string) => Promise<void>): () => Promise<void> {
   if (kept === undefined) return async () => {};
@@ -55,7 +69,7 @@ export function followUnsent(store: IgAccountStore, kept: KeptUnsent, write: (te
   const inTurn = oneAfterAnother();
   const save = () =>
     inTurn(async () => {
-      const text = textOf(store.unsent.get());
+      const text = textOf(store);
       if (text === known) return;
       await write(text);
       known = text;

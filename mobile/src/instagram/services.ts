@@ -1,5 +1,6 @@
 import type { ApiClient } from '../core/api-client';
 import { igHttp, nativeIgPlatform } from '../desktop/instagram';
+import { onLeaving } from '../desktop/leaving';
 import { type ConnectDeps, IgAccounts, type IgSession, IgSync, officialBackends, tempMedia } from '../ig-core';
 import { emitNewThreads } from './notifications';
 
@@ -32,8 +33,10 @@ export const unlinkInstagram = (api: Pick<ApiClient, 'post'>, igId: string): Pro
 export function createInstagramServices(api: ApiClient): IgServices {
   const { plain, secret, randomId, browser } = nativeIgPlatform();
   const backend = officialBackends({ http: igHttp, media: tempMedia(api), sleep });
+  const accounts = new IgAccounts({ plain, secret, randomId, backend });
+  onLeaving(() => void accounts.saved());
   return {
-    accounts: new IgAccounts({ plain, secret, randomId, backend }),
+    accounts,
     browser,
     syncs: new Map(),
     makeSync: (session) =>

@@ -3,6 +3,10 @@ import { TgAccounts } from './accounts';
 import type { TgPlatform, TgStore } from './platform';
 import { TdHub } from './td-hub';
 
+/** Tells the page that the app is about to end. */
+let leave: () => void;
+vi.mock('../desktop/leaving', () => ({ onLeaving: (listener: () => void) => ((leave = listener), () => {}) }));
+
 const ROOT = '/data/telegram';
 const listKey = (owner: number) => `tessarine.tg.accounts.${owner}`;
 const secretKey = (account: string) => `tessarine.tg.dbkey.${account}`;
@@ -13,6 +17,8 @@ interface Database {
   /** Who is signed in there. */
   user: number | null;
   openedBy: number | null;
+  /** Signed out, which Telegram hasn't heard of. */
+  leaves?: boolean;
 }
 
 /** A computer with a Telegram library on it: its databases, its stores, and what was asked of the library. */
@@ -52,7 +58,7 @@ function computer() {
       if (database.openedBy !== null) throw "Can't lock file";
       databases.set(folder, Object.assign(database, { openedBy: id }));
       clients.set(id, folder);
-      state(id, database.user === null ? 'WaitPhoneNumber' : 'Ready');
+      state(id, database.user === null ? 'WaitPhoneNumber' : database.leaves ? 'LoggingOut' : 'Ready');
     },
     getMe: (id) => ({ '@type': 'user', id: databases.get(clients.get(id)!)!.user, first_name: 'Ann', last_name: '', phone_number: '44' }),
     logOut: leave,
@@ -140,7 +146,8 @@ function computer() {
     database.user = user;
     state(database.openedBy!, 'Ready');
   };
-  return { accounts: new TgAccounts(hub, platform), asked, databases, deaf, hub, keep, plain, secret, signIn, state, stored, stuck };
+  const startAgain = () => new TgAccounts(hub, platform);
+  return { accounts: startAgain(), startAgain, asked, databases, deaf, hub, keep, plain, secret, signIn, state, stored, stuck };
 }
 
 const steps = (accounts: TgAccounts) => accounts.views.get().map(({ key, step }) => `${key} ${step}`);
@@ -379,6 +386,46 @@ test('a removed account is closed before its folder goes, whatever the library a
   await vi.advanceTimersByTimeAsync(30_000);
   await failure;
   expect([hung.stored(1), hung.databases.size]).toEqual([['aa'], 1]);
+});
+
+test('a sign-out that the end of the app interrupts is brought to its end at the next start', async () => {
+  const cases = [
+    // It hadn't got that far.
+    { found: {}, asked: ['logOut'] },
+    { found: { leaves: true }, asked: [] },
+    { found: { leaves: true }, isOffline: true, asked: ['close'], notice: 'session_left' },
+    // It had just finished.
+    { found: { user: null }, asked: ['destroy'] },
+  ];
+  for (const { found, isOffline = false, asked, notice = null } of cases) {
+    const place = computer();
+    place.keep(1, 'aa', 10);
+    await place.accounts.start(1);
+    await settle();
+    place.deaf.add('logOut');
+    const removed = place.accounts.remove('aa');
+    await settle();
+    leave();
+    place.hub.closeAll();
+    await removed;
+    expect([place.stored(1), place.databases.size]).toEqual([['aa'], 1]);
+
+    place.deaf.clear();
+    const database = Object.assign(place.databases.get(`${ROOT}/1/aa`)!, { openedBy: null }, found);
+    const accounts = place.startAgain();
+    place.asked.length = 0;
+    await accounts.start(1);
+    await settle();
+    if (found.leaves && !isOffline) {
+      const id = database.openedBy!;
+      database.openedBy = null;
+      place.state(id, 'Closed');
+    }
+    await vi.advanceTimersByTimeAsync(15_000);
+    const requests = place.asked.map((line) => line.split(' ')[1]!).filter((name) => /^(logOut|destroy|close)$/.test(name));
+    expect([requests, accounts.notice.get(), accounts.signedOut.get()]).toEqual([asked, notice, null]);
+    expect([place.stored(1), place.databases.size, accounts.views.get()]).toEqual([[], 0, []]);
+  }
 });
 
 test('whoever removes an account while the library is lost is told that Telegram keeps the session', async () => {

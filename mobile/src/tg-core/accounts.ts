@@ -1,6 +1,7 @@
 import { oneAfterAnother } from '../core/in-turn';
 import { listen } from '../core/listeners';
 import { createObservable } from '../core/store';
+import { onLeaving } from '../desktop/leaving';
 import { TgAccount } from './account';
 import { AccountData } from './account-data';
 import type { AuthStep } from './auth';
@@ -151,14 +152,23 @@ export class TgAccounts {
     await this.#inTurn(() => {});
     const account = this.#open.get(key);
     this.#leaving.add(key);
+    let appEnds = false;
+    const stop = onLeaving(() => (appEnds = true));
     try {
+      const mark = (entry: StoredTgAccount) => (entry.key === key ? { ...entry, leaving: true as const } : entry);
+      await this.#lists.change(owner, (old) => old.map(mark)).catch(() => {});
+      const isLeaving = account?.auth.get().step === 'logging_out';
       // After a loss of the library an account may not have been opened again.
-      const isSignedIn = account ? account.isReady : this.#stored.some((entry) => entry.key === key && entry.userId);
-      const { closed, told } = account ? await leaveTelegram(account.client, isSignedIn, LEAVE_MS) : { closed: true, told: false };
+      const isSignedIn = account ? account.isReady || isLeaving : this.#stored.some((entry) => entry.key === key && entry.userId);
+      const request = isLeaving ? null : isSignedIn ? 'logOut' : 'destroy';
+      const { closed, told } = account ? await leaveTelegram(account.client, request, LEAVE_MS) : { closed: true, told: false };
+      // The next start goes on from here: Telegram may not have heard of it yet.
+      if (appEnds) return;
       if (!closed) throw new Error('The Telegram account could not be closed');
       if (isSignedIn && !told) this.notice.set('session_left');
       await this.#forget(owner, key, account);
     } finally {
+      stop();
       this.#leaving.delete(key);
     }
   }
@@ -235,13 +245,21 @@ export class TgAccounts {
     const parameters = async () => this.#data.parameters(owner, key, await this.#data.keyFor(owner, key));
     const account = new TgAccount(key, client, parameters, begun, this.#data.folder(owner, key));
     this.#open.set(key, account);
+    let isUnfinished = this.#stored.some((entry) => entry.key === key && entry.leaving);
     let leaving = false;
     account.auth.subscribe(() => {
       const { step } = account.auth.get();
       this.#publish();
+      if (isUnfinished && step !== 'starting') {
+        isUnfinished = false;
+        // At once: its end is no news from another device.
+        this.#leaving.add(key);
+        void this.remove(key).catch(() => {});
+      }
       if (step === 'ready') this.#welcome(owner, account).catch(() => {});
       // The library begins damaged data anew by itself.
-      if (step === 'phone' && this.#stored.some((entry) => entry.key === key && entry.userId)) this.notice.set('key_lost');
+      if (step === 'phone' && this.#stored.some((entry) => entry.key === key && entry.userId && !entry.leaving))
+        this.notice.set('key_lost');
       leaving ||= step === 'logging_out';
       if (step === 'closed' && leaving) void client.whenClosed().then(() => this.#signedOutElsewhere(owner, account));
     });

@@ -22,15 +22,20 @@ export async function closeClient(client: TdClient, milliseconds: number): Promi
 
 /**
  * Ends the sign-in at Telegram and then the client. Before its parameters a client refuses that, and offline it may never
- * end: then Telegram isn't told, and keeps the session.
+ * end: then Telegram isn't told, and keeps the session. Without a request the client is leaving already.
  */
-export async function leaveTelegram(client: TdClient, ready: boolean, milliseconds: number): Promise<{ closed: boolean; told: boolean }> {
+export async function leaveTelegram(
+  client: TdClient,
+  request: 'logOut' | 'destroy' | null,
+  milliseconds: number,
+): Promise<{ closed: boolean; told: boolean }> {
   if (client.closed) return { closed: true, told: false };
-  const refused = client.invoke({ '@type': ready ? 'logOut' : 'destroy' }).then(
+  const asked = request ? client.invoke({ '@type': request }) : Promise.resolve();
+  const left = asked.then(
     () => client.whenClosed(),
     () => {},
   );
-  await closedOrAfter(refused, milliseconds);
+  await closedOrAfter(left, milliseconds);
   const told = client.closed;
   return { closed: await closeClient(client, milliseconds), told };
 }

@@ -65,6 +65,7 @@ export class DepartedData {
     const client = await this.#hub.createClient().catch(() => null);
     if (!client) return;
     const signedIn = await isSignedIn(client, this.#data.parameters(owner, key, secret), milliseconds);
-    if (!(await leaveTelegram(client, signedIn, milliseconds)).closed) throw new Error('The Telegram account could not be closed');
+    if (!(await leaveTelegram(client, signedIn ? 'logOut' : 'destroy', milliseconds)).closed)
+      throw new Error('The Telegram account could not be closed');
   }
 }

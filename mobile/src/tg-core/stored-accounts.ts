@@ -11,6 +11,8 @@ export interface StoredTgAccount {
   name: string;
   /** Digits without the plus sign. */
   phone: string;
+  /** Its user has signed it out, and not all of it is gone. */
+  leaving?: true;
 }
 
 const listKey = (owner: number) => `tessarine.tg.accounts.${owner}`;
@@ -34,11 +36,12 @@ function parseAccounts(stored: string): StoredTgAccount[] | null {
     .filter((entry: unknown): entry is Record<string, unknown> => typeof entry === 'object' && entry !== null)
     .filter(({ key }) => typeof key === 'string' && ACCOUNT_KEY.test(key))
     .slice(0, MAX_ACCOUNTS)
-    .map(({ key, userId, name, phone }) => ({
+    .map(({ key, userId, name, phone, leaving }) => ({
       key: text(key),
       userId: Number.isInteger(userId) ? (userId as number) : null,
       name: text(name),
       phone: text(phone),
+      ...(leaving === true && { leaving }),
     }));
 }
 

@@ -78,6 +78,7 @@ test('after a restart a copy stays for as long as its message can be sent, and n
     '1/dddddd/never sent',
     '2/eeeeee/chat is gone',
     '3/ffffff/nobody knows',
+    'unsent2/gggggg/voice',
   ];
   for (const name of names) disk.add(copy(name));
   const { tell } = restarted([news(message(5, names[0]!, pending))], {
@@ -85,11 +86,11 @@ test('after a restart a copy stays for as long as its message can be sent, and n
     2: 'Chat not found',
     3: 'Something else',
   });
-  await expect.poll(left).toEqual([names[0], names[1], names[2], names[5]]);
+  await expect.poll(left).toEqual([names[0], names[1], names[2], names[5], names[6]]);
 
   tell(make('updateMessageSendSucceeded', { old_message_id: 5, message: make('message', { id: 9, chat_id: 1 }) }));
   tell(make('updateDeleteMessages', { chat_id: 1, message_ids: [4], is_permanent: true }));
-  expect(left()).toEqual([names[2], names[5]]);
+  expect(left()).toEqual([names[2], names[5], names[6]]);
 });
 
 test('copies for stories stay while one is on its way; what the page has just made is no leftover', async () => {

@@ -8,6 +8,8 @@ import { TdError } from './td-error';
 
 /** What the copies for stories are kept under, beside those for chats. */
 export const STORIES = 'stories';
+/** Recordings that a chat didn't take are kept under this and the chat. No message needs them, and they stay all the same. */
+export const UNSENT = 'unsent';
 
 /**
  * The library names a file by its real path, which may lead there through other folders. A copy is known by the folder of its own:
@@ -202,6 +204,7 @@ export class Uploads {
     // Before its first answer the library tells of all that it goes on sending.
     await client.invoke({ '@type': 'getMe' });
     for (const [purpose, paths] of copies) {
+      if (purpose.startsWith(UNSENT)) continue;
       if (purpose === STORIES ? this.#stories.size > 0 : !(await this.#findFailed(Number(purpose)))) continue;
       for (const path of paths) if (!held.has(markOf(path))) await discardUpload(path).catch(() => {});
     }

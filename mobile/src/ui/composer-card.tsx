@@ -59,7 +59,8 @@ export function ComposerField({ ref, text, selection, label, onChange, onSelecti
     if (command) {
       event.preventDefault();
       if (command === 'editLast') onEditLast?.();
-      else if (text.trim() !== '') onSend();
+      // The key that led here may still be held: what waits in the field is not ready for that.
+      else if (text.trim() !== '' && !event.repeat) onSend();
     } else if (event.key === 'Enter' && event.altKey && !nativeEvent.isComposing) {
       event.preventDefault();
       // The browser gives Alt+Enter no meaning. Typed like this, the line break can be undone.

@@ -1,4 +1,5 @@
 import { useRef, useState, type ComponentProps, type CSSProperties, type KeyboardEvent, type ReactNode } from 'react';
+import { isStrayClick } from './pointer';
 
 export interface PressState {
   pressed: boolean;
@@ -94,9 +95,9 @@ export function Pressable({ onPress, onLongPress, disabled, role = 'button', cla
         rest.onPointerCancel?.(event);
         release();
       }}
-      onClick={() => {
+      onClick={(event) => {
         // A long press ends in a click too.
-        if (!disabled && !wasLong.current) onPress?.();
+        if (!isStrayClick(event) && !disabled && !wasLong.current) onPress?.();
         wasLong.current = false;
       }}
       onKeyDown={(event: KeyboardEvent<HTMLDivElement>) => {

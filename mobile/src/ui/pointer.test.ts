@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { placePopover } from './pointer';
+import { isStrayClick, placePopover } from './pointer';
 
 test('a box opens under its anchor, or where it stays inside the window', () => {
   const window = { width: 1200, height: 800 };
@@ -16,4 +16,21 @@ test('a box opens under its anchor, or where it stays inside the window', () => 
     ],
   ] as const;
   for (const [anchor, box, place] of cases) expect(placePopover(anchor, box, window)).toEqual(place);
+});
+
+test('the rest of a double click presses what the first one did, or its like', () => {
+  const control = (ariaLabel: string) => {
+    const made = { ariaLabel, contains: (other: unknown) => other === made };
+    return made as unknown as Element;
+  };
+  const back = control('Back');
+  expect(isStrayClick({ detail: 1, currentTarget: back })).toBe(false);
+  const cases = [
+    [back, false],
+    // Of the screen below: whoever presses twice goes back twice.
+    [control('Back'), false],
+    [control('Delete'), true],
+  ] as const;
+  for (const [currentTarget, stray] of cases) expect(isStrayClick({ detail: 2, currentTarget })).toBe(stray);
+  expect(isStrayClick({ detail: 1, currentTarget: control('Delete') })).toBe(false);
 });

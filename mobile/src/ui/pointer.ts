@@ -10,6 +10,9 @@ let writing: Element | null = null;
 export const TEXT_FIELD = 'textarea, input:not([type=button], [type=checkbox], [type=radio]), [contenteditable]';
 const isField = (target: EventTarget | null): target is Element => target instanceof Element && target.matches(TEXT_FIELD);
 
+/** What the first of a series of clicks has pressed. */
+let pressed: { on: Element; name: string | null } | null = null;
+
 let hands = 0;
 let lastField: Element | null = null;
 /** Alone they write nothing, and the system's own shortcuts begin with them. */
@@ -28,6 +31,7 @@ export function startPointerTracking(target: EventTarget = window): () => void {
   const forget = () => {
     last = null;
     writing = null;
+    pressed = null;
   };
   const key = (event: Event) => {
     // A menu opened by a key belongs at the focused control, not at an old click.
@@ -40,23 +44,39 @@ export function startPointerTracking(target: EventTarget = window): () => void {
     lastField = target;
     hands++;
   };
+  const click = ({ detail }: Event & { detail?: number }) => {
+    if (detail === 1) pressed = null;
+  };
   // What happens in a mini app can't be seen from here. The focus moves only after this event.
   const blur = () => void setTimeout(() => document.activeElement?.matches('iframe') && hands++);
   // Before any view can stop the event.
   const capture = { capture: true };
   target.addEventListener('pointerdown', press, capture);
   target.addEventListener('contextmenu', press, capture);
+  target.addEventListener('click', click, capture);
   target.addEventListener('keydown', key, capture);
   target.addEventListener('focusin', focus, capture);
   target.addEventListener('blur', blur);
   return () => {
     target.removeEventListener('pointerdown', press, capture);
     target.removeEventListener('contextmenu', press, capture);
+    target.removeEventListener('click', click, capture);
     target.removeEventListener('keydown', key, capture);
     target.removeEventListener('focusin', focus, capture);
     target.removeEventListener('blur', blur);
     forget();
   };
+}
+
+/**
+ * Whether a click is the rest of a double click on something else, in whose place this has come: the user means no camera
+ * by answering a call, and no other chat by choosing a contact. Going back twice is going back twice.
+ */
+export function isStrayClick({ detail, currentTarget: on }: { detail: number; currentTarget: Element }): boolean {
+  const name = on.ariaLabel ?? on.textContent;
+  if (detail > 1) return pressed !== null && !pressed.on.contains(on) && pressed.name !== name;
+  pressed = { on, name };
+  return false;
 }
 
 /** The text field the user was writing in when the last press began. */

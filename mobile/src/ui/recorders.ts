@@ -3,6 +3,7 @@ import { nativeFiles } from '../desktop/files';
 import { record, stopTracks, type Recording } from '../desktop/recorder';
 import { HoldRecorder, type RecordPort } from './hold-recorder';
 import { ROUND_CAMERA, roundRecordOptions, VOICE_MAX_SECS, VOICE_TYPE } from './recording-rules';
+import { silence } from './silence';
 
 type Send = (uri: string, secs: number) => unknown;
 type OnError = (failure: unknown) => void;
@@ -11,6 +12,8 @@ function recorderOf(begin: () => Promise<Recording>, maxSecs: number, send: Send
   let running: Recording | null = null;
   const port: RecordPort = {
     async start() {
+      // It would be in the recording.
+      silence();
       const recording = (running = await begin());
       // A device that is pulled out ends the recording: what it heard until then is sent with its true length.
       const ended = () => (running === recording ? recorder.release(false) : undefined);

@@ -168,9 +168,9 @@ export function Form({ title, onSubmit, ready, busy, error, kind = 'primary', pi
       style={{ display: 'contents' }}
       onSubmit={(event) => event.preventDefault()}
       onKeyDown={(event) => {
-        // Enter that ends a word composed in another script is no answer yet.
-        const answers = event.key === 'Enter' && event.target instanceof HTMLInputElement && !event.nativeEvent.isComposing;
-        if (answers && ready && !busy) onSubmit();
+        // Enter that ends a word composed in another script is no answer yet, nor is one held since it opened the form.
+        const isFresh = !event.nativeEvent.isComposing && !event.repeat;
+        if (event.key === 'Enter' && event.target instanceof HTMLInputElement && isFresh && ready && !busy) onSubmit();
       }}
     >
       {children}

@@ -100,7 +100,10 @@ export const signInHandlers: Handlers = {
     }
     client.account = account;
     client.emit('updateOption', { name: 'version', value: make('optionValueString', { value: '1.8.67' }) });
-    if (account.world) welcome(client);
+    if (account.world?.leaving) {
+      client.session.online = false;
+      void logOut(client);
+    } else if (account.world) welcome(client);
     else client.enter('authorizationStateWaitPhoneNumber');
     return ok;
   },
@@ -175,7 +178,7 @@ export const signInHandlers: Handlers = {
 
   getMe: ({ world }) => world.users.get(world.me)!,
 
-  logOut: (client) => leave(client),
+  logOut,
   destroy: (client) => leave(client),
   close(client) {
     client.later(0, () => void client.close());
@@ -183,10 +186,20 @@ export const signInHandlers: Handlers = {
   },
 };
 
+/** Until Telegram has heard of it the account stays as it is, also over a restart, and nobody gets an answer. */
+async function logOut(client: Client): Promise<td.ok> {
+  if (!client.session.online) {
+    client.world.leaving = true;
+    client.enter('authorizationStateLoggingOut');
+    await new Promise<void>((done) => (client.session.reached = done));
+  }
+  return leave(client);
+}
+
 /** The account ends here: its folders are emptied. */
 export function leave(client: Client): td.ok {
   client.forgotten = true;
-  client.enter('authorizationStateLoggingOut');
+  if (client.authorization['@type'] !== 'authorizationStateLoggingOut') client.enter('authorizationStateLoggingOut');
   client.later(20, () => void client.close());
   return ok;
 }

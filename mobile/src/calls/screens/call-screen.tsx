@@ -163,7 +163,8 @@ function Controls({ state: { phase, muted, camera, screen } }: { state: CallStat
       {phase === 'incoming' ? (
         <>
           <CallControl danger icon="phone-hang" label={t('call_decline')} onPress={hangUp} />
-          <CallControl active icon="phone" label={t('call_accept')} onPress={answer} />
+          {/* With a key of its own, it isn't taken for the camera's switch after a double click. */}
+          <CallControl key="answer" active icon="phone" label={t('call_accept')} onPress={answer} />
         </>
       ) : (
         <>

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { make } from '../../../../standins/telegram/records';
 import type { PickedMedia } from '../../desktop/files-picker';
-import { type td, TdClient, TgAccount, type TdRecord, voiceContent } from '../../tg-core';
+import { type td, TdClient, TgAccount, type TdRecord } from '../../tg-core';
 import type { TgRecording } from '../voice/recording';
 import { TgDraft } from './draft';
 
@@ -10,6 +10,7 @@ let leave: () => void;
 vi.mock('../../desktop/leaving', () => ({ onLeaving: (listener: () => void) => ((leave = listener), () => {}) }));
 
 const CHAT = 7;
+const PLAN: PickedMedia = { path: '/a/plan.pdf', name: 'plan.pdf', mime: 'application/pdf', size: 1, kind: 'file' };
 const formatted = (text: string, entities: td.textEntity[] = []) => make('formattedText', { text, entities });
 const message = (id: number, content: td.MessageContent) => make('message', { id, chat_id: CHAT, is_outgoing: true, content });
 const textMessage = (id: number, text: td.formattedText) => message(id, make('messageText', { text }));
@@ -114,6 +115,14 @@ test('what has not gone out yet when the app ends is the draft again', async () 
   await release();
   await sending;
   expect([text(), take()]).toEqual([both, []]);
+
+  // The app may stay after all. A file goes without the words then, and they don't come back once more when it fails.
+  rules.sendMessage = 'refuse';
+  const failing = draft.sendFiles([PLAN]);
+  leave();
+  await release();
+  await failing;
+  expect([text(), draft.state.get().failure]).toEqual([both, expect.stringMatching(/./)]);
 });
 
 test('what has gone out although the library was lost is not sent again', async () => {
@@ -139,19 +148,48 @@ test('what has gone out although the library was lost is not sent again', async 
   }
 });
 
-test('a refused recording answers what it answered before, be it nothing', async () => {
-  vi.stubGlobal('tessarine', { files: { write: async () => '/a', roots: async () => ({ opened: '/cache' }) } });
-  const { draft, take, rules } = writing();
-  const recording: TgRecording = { kind: 'voice', ending: 'ogg', bytes: new Uint8Array(1), content: (path) => voiceContent(path, 1, []) };
-  rules.sendMessage = 'refuse';
-  await draft.sendRecording(recording);
-  draft.reply(textMessage(5, formatted('Which one?')));
-  await draft.sendRecording(recording);
+/** A disk that holds one file in each folder. */
+function withDisk() {
+  const disk = new Map<string, Uint8Array>();
+  const files = {
+    list: async (folder: string) =>
+      [...disk.keys()].flatMap((path) => (path.startsWith(`${folder}/`) ? path.slice(folder.length + 1).split('/', 1) : [])),
+    read: async (path: string) => disk.get(path)!,
+    async write(folder: string, name: string, bytes: Uint8Array) {
+      const path = `${folder}/${100_000 + disk.size}/${name}`;
+      disk.set(path, bytes);
+      return path;
+    },
+    removeDirectory: async (folder: string) => [...disk.keys()].forEach((path) => path.startsWith(`${folder}/`) && disk.delete(path)),
+  };
+  vi.stubGlobal('tessarine', { files });
+  return disk;
+}
+
+test('a refused recording waits, also for the next start, and answers what it answered before, be it nothing', async () => {
+  const disk = withDisk();
+  const first = writing();
+  const recording = (sound: number): TgRecording => ({ kind: 'voice', bytes: Uint8Array.of(10, sound), duration: 1, levels: [1] });
+  first.rules.sendMessage = 'refuse';
+  await first.draft.sendRecording(recording(1));
+  await vi.advanceTimersByTimeAsync(5000);
+  first.draft.reply(textMessage(5, formatted('Which one?')));
+  await first.draft.sendRecording(recording(2));
+  await vi.advanceTimersByTimeAsync(5000);
+
+  const { draft, take } = writing();
+  await vi.advanceTimersByTimeAsync(0);
+  const waiting = draft.unsent.list.get();
+  expect(waiting).toEqual([
+    { ...recording(1), replyTo: undefined },
+    { ...recording(2), replyTo: { id: 5 } },
+  ]);
   draft.reply(textMessage(6, formatted('And then?')));
   take();
-  for (const one of draft.unsent.get()) await draft.sendRecording(one);
+  for (const one of waiting) await draft.sendRecording(one);
   expect(take().map((request) => (request['reply_to'] as td.inputMessageReplyToMessage | undefined)?.message_id)).toEqual([undefined, 5]);
   expect(draft.state.get().context).toMatchObject({ message: { id: 6 } });
+  expect([draft.unsent.list.get(), [...disk.keys()].filter((path) => path.includes('unsent'))]).toEqual([[], []]);
 });
 
 test('what is refused comes back above what was typed since, or into the draft of a chat that was left', async () => {
@@ -224,8 +262,7 @@ test("a caption is edited as one, and can be taken away; too long a text isn't s
 test('words that are written while a picked file is copied do not become its caption', async () => {
   const { draft, type, take, text } = writing();
   const pick = async (meanwhile: () => void) => {
-    const plan: PickedMedia = { path: '/a/plan.pdf', name: 'plan.pdf', mime: 'application/pdf', size: 1, kind: 'file' };
-    const sending = draft.sendPicked(Promise.resolve([plan]));
+    const sending = draft.sendPicked(Promise.resolve([PLAN]));
     meanwhile();
     await sending;
     return take().flatMap(({ '@type': name, reply_to, input_message_content: content }) =>

@@ -24,12 +24,14 @@ import {
   type TgSendTarget,
   TooLargeError,
   trimmed,
+  UNSENT,
   Uploads,
   type Written,
   writtenOf,
 } from '../../tg-core';
 import { fileAccess } from '../files/file-access';
-import type { TgRecording } from '../voice/recording';
+import { contentOf, fileName, type TgRecording } from '../voice/recording';
+import { KeptRecordings } from '../voice/kept-recordings';
 
 const SAVE_MS = 1000;
 
@@ -86,10 +88,6 @@ async function discard(account: TgAccount, path: string): Promise<void> {
 export const uploadsOf = (account: TgAccount): Uploads =>
   account.feature('uploads', () => new Uploads(account, (path) => void setTimeout(discard, DRAWN_MS, account, path)));
 
-/** Such as "voice-2024-03-05-07-08-09.ogg". */
-const recordingName = (kind: string, ending: string, at = new Date()): string =>
-  `${kind}-${at.toISOString().slice(0, 19).replace(/[:T]/g, '-')}.${ending}`;
-
 const filled = ({ text, entities, context }: Kept): TgDraftState => ({
   text,
   entities,
@@ -103,8 +101,7 @@ export class TgDraft {
   readonly state: Store<TgDraftState> = createStore(filled(NOTHING));
   /** What was last begun for the user. */
   readonly suggested: Store<{ text: string } | null> = createStore<{ text: string } | null>(null);
-  /** Recordings that Telegram refused, the oldest first. */
-  readonly unsent: Store<readonly TgRecording[]> = createStore<readonly TgRecording[]>([]);
+  readonly unsent: KeptRecordings;
   #account: TgAccount;
   #chat: ChatHistory;
   /** What was being written when an edit began. */
@@ -127,6 +124,7 @@ export class TgDraft {
   constructor(account: TgAccount, chatId: number, source: HistorySource) {
     this.#account = account;
     this.#chat = new ChatHistory(account.client, chatId, source);
+    this.unsent = new KeptRecordings(account.outgoing(`${UNSENT}${chatId}`), placeKey(chatId, source));
   }
 
   /** Goes on in the same account after the library was lost. */
@@ -171,7 +169,11 @@ export class TgDraft {
 
   /** The app ends. What the library hasn't got yet is the draft again, and doesn't go out any more. */
   #leave(): void {
-    for (const taken of [...this.#taken].toReversed()) this.#return(taken);
+    for (const taken of [...this.#taken].toReversed()) {
+      this.#return(taken);
+      // Should the app stay after all, a failure has nothing more to bring back.
+      Object.assign(taken, NOTHING);
+    }
     this.#save();
   }
 
@@ -329,23 +331,20 @@ export class TgDraft {
 
   /** Sends a voice or video message. One that Telegram refuses waits for another try. */
   async sendRecording(recording: TgRecording): Promise<void> {
-    const { kind, ending, bytes, content } = recording;
     // Sent again, it answers what it answered before, be it nothing.
-    const { replyTo } = 'replyTo' in recording ? recording : this;
-    this.dropRecording(recording);
+    const taken = 'replyTo' in recording ? recording : { ...recording, replyTo: this.replyTo };
+    const { replyTo } = taken;
+    this.unsent.take(taken);
     this.state.set((old) => ({ ...old, failure: null }));
     try {
-      const path = await copyInto(this.outgoing)(recordingName(kind, ending), bytes);
-      await sendUpload(uploadsOf(this.#account), this.#target(replyTo), content(path), path);
+      const path = await copyInto(this.outgoing)(fileName(taken), taken.bytes);
+      await sendUpload(uploadsOf(this.#account), this.#target(replyTo), contentOf(taken, path), path);
+      this.unsent.drop(taken);
       this.#answered(replyTo);
     } catch (failure) {
-      this.unsent.set((old) => [...old, { ...recording, replyTo }]);
+      this.unsent.keep(taken);
       this.state.set((old) => ({ ...old, failure: sayWhy(failure) }));
     }
-  }
-
-  dropRecording(recording: TgRecording): void {
-    this.unsent.set((old) => (old.includes(recording) ? old.filter((other) => other !== recording) : old));
   }
 
   #target(replyTo: TgSendOptions['replyTo']): TgSendTarget {

@@ -1,26 +1,28 @@
 import { roundContent, voiceContent, type td, type TgSendOptions } from '../../tg-core';
 import type { VoiceTake } from './voice-recorder';
 
-/** Something that was said into the microphone or the camera, on its way into a chat. */
-export interface TgRecording {
-  kind: 'voice' | 'round';
-  /** The ending of its file's name. */
-  ending: string;
-  bytes: Uint8Array;
-  content: (path: string) => td.InputMessageContent;
-  replyTo?: TgSendOptions['replyTo'];
+interface Voice {
+  kind: 'voice';
+  duration: number;
+  levels: readonly number[];
 }
 
-export const voiceRecording = ({ ogg, duration, levels }: VoiceTake): TgRecording => ({
-  kind: 'voice',
-  ending: 'ogg',
-  bytes: ogg,
-  content: (path) => voiceContent(path, duration, levels),
-});
+interface Round {
+  kind: 'round';
+  duration: number;
+  side: number;
+}
 
-export const roundRecording = (bytes: Uint8Array, secs: number, side: number): TgRecording => ({
-  kind: 'round',
-  ending: 'mp4',
-  bytes,
-  content: (path) => roundContent(path, secs, side),
-});
+/** Something that was said into the microphone or the camera, on its way into a chat. */
+export type TgRecording = (Voice | Round) & { bytes: Uint8Array; replyTo?: TgSendOptions['replyTo'] };
+
+export const voiceRecording = ({ ogg, duration, levels }: VoiceTake): TgRecording => ({ kind: 'voice', bytes: ogg, duration, levels });
+
+export const contentOf = (recording: TgRecording, path: string): td.InputMessageContent =>
+  recording.kind === 'voice'
+    ? voiceContent(path, recording.duration, recording.levels)
+    : roundContent(path, recording.duration, recording.side);
+
+/** Such as "voice-2024-03-05-07-08-09.ogg". */
+export const fileName = ({ kind }: TgRecording, at = new Date()): string =>
+  `${kind}-${at.toISOString().slice(0, 19).replace(/[:T]/g, '-')}.${kind === 'voice' ? 'ogg' : 'mp4'}`;

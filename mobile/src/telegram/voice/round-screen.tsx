@@ -5,7 +5,6 @@ import { ROUND_SIDE, RoundView } from '../../ui/round-view';
 import type { ScreenProps } from '../../ui/stack';
 import { draftOf } from '../chat/draft';
 import { useAccount } from '../hooks';
-import { roundRecording } from './recording';
 
 export interface TgRoundParams {
   account: string;
@@ -34,8 +33,8 @@ export function TgRecordRoundScreen({ route, navigation }: ScreenProps<TgRoundPa
     navigation.goBack();
     const bytes = new Uint8Array(await (await fetch(uri)).arrayBuffer());
     URL.revokeObjectURL(uri);
-    const recording = roundRecording(bytes, secs, side);
-    await draftOf(account, chat, sourceOf(topic)).sendRecording({ ...recording, ...(reply && { replyTo: { id: reply } }) });
+    const recording = { kind: 'round', bytes, duration: secs, side, ...(reply && { replyTo: { id: reply } }) } as const;
+    await draftOf(account, chat, sourceOf(topic)).sendRecording(recording);
   };
   return (
     <RoundView

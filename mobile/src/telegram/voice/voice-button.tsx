@@ -11,6 +11,7 @@ import { useIsFocused, useIsInSight } from '../../ui/stack';
 import { HeaderButton } from '../../ui/stack-header';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
+import { silence } from '../../ui/silence';
 import { useStore } from '../../ui/use-store';
 import type { TgDraft } from '../chat/draft';
 import { voiceRecording } from './recording';
@@ -41,10 +42,12 @@ export function VoiceButton({ recorder, draft }: { recorder: VoiceRecorder; draf
   const keep = async () => {
     const { replyTo } = draft;
     const recording = await finish();
-    if (recording) draft.unsent.set((old) => [...old, { ...recording, replyTo }]);
+    if (recording) draft.unsent.keep({ ...recording, replyTo });
   };
   const start = async () => {
     setStarting(true);
+    // What plays would be in the recording.
+    silence();
     await recorder.start().catch(say);
     setStarting(false);
   };
@@ -106,7 +109,7 @@ function Status({ seconds, onCancel }: { seconds: number; onCancel: () => void }
 /** Recordings that Telegram refused. Each can be sent again, or dropped. */
 export function UnsentRecordings({ draft }: { draft: TgDraft }) {
   const { accent, danger } = useTheme();
-  const recordings = useStore(draft.unsent, (value) => value);
+  const recordings = useStore(draft.unsent.list, (value) => value);
   return recordings.map((recording, at) => (
     <View key={at} style={{ flexDirection: 'row', alignItems: 'center', gap: 8, padding: '0 0 8px 8px' }}>
       <Icon name={recording.kind === 'round' ? 'video' : 'mic'} size={16} color={danger} />
@@ -116,7 +119,7 @@ export function UnsentRecordings({ draft }: { draft: TgDraft }) {
       >
         {t('tg_chat_failed')}
       </Pressable>
-      <HeaderButton icon="x" label={t('tg_chat_delete')} onPress={() => draft.dropRecording(recording)} />
+      <HeaderButton icon="x" label={t('tg_chat_delete')} onPress={() => draft.unsent.drop(recording)} />
     </View>
   ));
 }

@@ -1,10 +1,11 @@
-import { useLayoutEffect, useRef, type RefObject } from 'react';
+import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react';
 import { createPortal } from 'react-dom';
 import { CallScreen } from '../../calls/screens';
 import { services } from '../../core/services';
 import { clearWindow, useEscapeLayer, windowLayers } from '../escape-layers';
 import { FocusLayer } from '../focus-layer';
 import { TEXT_FIELD } from '../pointer';
+import { silence } from '../silence';
 import { SIZE } from '../tokens';
 import { useStore } from '../use-store';
 import { closeSettings, putPanelAside, shell } from './shell-store';
@@ -40,6 +41,16 @@ export function useWayForCalls(panelBeside: boolean): void {
     }
     before.current = phase;
   }, [phase]);
+}
+
+/** Everybody in a call would hear a message that plays on. */
+export function useSilenceForCalls(): void {
+  const { calls, groupCalls } = services();
+  const talks = useStore(calls.state, ({ phase }) => phase !== 'idle' && phase !== 'incoming' && phase !== 'ended');
+  const joins = useStore(groupCalls.state, ({ phase }) => phase !== 'idle');
+  useEffect(() => {
+    if (talks || joins) silence();
+  }, [talks, joins]);
 }
 
 /** Escape puts an ended call away, and closes nothing that lies unseen under one that is on. */

@@ -7,9 +7,10 @@ import { useLocale } from '../../i18n/use-locale';
 import { View } from '../kit';
 import { infoShown } from '../pane-commands';
 import { startPointerTracking } from '../pointer';
+import { startOneVoice } from '../silence';
 import { SIZE } from '../tokens';
 import { useWindowSize } from '../window-size';
-import { CallAbove, PaneCall, useCallPhase, useRingsAbove, useWayForCalls } from './call-layer';
+import { CallAbove, PaneCall, useCallPhase, useRingsAbove, useSilenceForCalls, useWayForCalls } from './call-layer';
 import { handleHotkey } from './hotkey-commands';
 import { listenHotkeys } from './hotkeys';
 import { isPanelInSight, panelFillsPane, shellLayout, usePanelShown } from './layout';
@@ -51,6 +52,7 @@ function wireWindow(onNavigationReady: () => void): () => void {
     // The rows' last lines were put into words when the list was read.
     currentLocale.subscribe(() => void services().chats.refreshList(true)),
     startPointerTracking(),
+    startOneVoice(),
     listenHotkeys((hotkey) => handleHotkey(navigationRef, hotkey), isMac()),
   ];
   // A group call goes on while the app is locked. After that its user must see that they are in it.
@@ -75,6 +77,7 @@ export function DesktopShell({ onNavigationReady }: { onNavigationReady: () => v
   const underSettings = useStore(shell, ({ settings }) => settings !== null);
   const underPanel = useStore(shell, () => isPanelInSight() && panelFillsPane(width));
   useWayForCalls(layout.panelBeside);
+  useSilenceForCalls();
   // The pane's own effect has run by then, so there is a stack to navigate.
   useLayoutEffect(() => wireWindow(onNavigationReady), []);
   return (

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
-import { canAnswer, igMessageText, type IgOutgoing, sendMessage, type Sending } from '../../../ig-core';
+import { canAnswer, igMessageText, type IgOutgoing, sendMessage, type Sending, written } from '../../../ig-core';
 import { actionStyle, ComposerCard, ComposerField } from '../../../ui/composer-card';
 import { useEscapeLayer } from '../../../ui/escape-layers';
 import { Icon } from '../../../ui/icon';
@@ -10,7 +10,6 @@ import { focusRing, useTheme } from '../../../ui/theme';
 import { RADIUS, TYPE } from '../../../ui/tokens';
 import { useMoment } from '../../../ui/use-moment';
 import { useStore } from '../../../ui/use-store';
-import { draftOf, written } from '../../drafts';
 import { nextTry, pickOutgoingMedia } from '../../outgoing-media';
 
 export interface IgComposerProps extends Sending {
@@ -25,7 +24,7 @@ const newId = (file = '') => `local-${Date.now()}-${++sent}${file}`;
 export function IgComposer({ session, sync, thread, onSent, onError }: IgComposerProps) {
   useLocale();
   const { muted, accent, accentFill, onAccent } = useTheme();
-  const draft = draftOf(thread);
+  const draft = session.store.draft(thread.id);
   const { text, selection, replyTo } = useStore(draft, (value) => value);
   const open = useMoment(() => canAnswer(session, thread, session.backend.now()));
   const field = useRef<HTMLTextAreaElement>(null);

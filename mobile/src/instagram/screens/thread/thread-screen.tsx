@@ -23,7 +23,6 @@ import { Hint, Screen } from '../../../ui/screen-kit';
 import { type ScreenProps, useIsFocused, useIsInSight } from '../../../ui/stack';
 import { useMaybe, useStore } from '../../../ui/use-store';
 import { Wallpaper } from '../../../ui/wallpaper';
-import { draftOf } from '../../drafts';
 import { useIgSession, useInstagram } from '../../hooks';
 import { IgAvatar, IgSourceMark } from '../../marks';
 import { sayIn } from '../../say';
@@ -84,7 +83,7 @@ function Thread({ session, sync, thread }: ThreadProps) {
   }, [messages, account.kind]);
   const loaded = useMemo(() => new Map(messages.map((message) => [message.id, message])), [messages]);
 
-  const reply = useCallback((replyTo: IgDirectMessage) => draftOf(thread).set((old) => ({ ...old, replyTo })), [thread.account, thread.id]);
+  const reply = useCallback((replyTo: IgDirectMessage) => store.draft(thread.id).set((old) => ({ ...old, replyTo })), [store, thread.id]);
   const openMenu = useCallback(
     (message: IgDirectMessage) =>
       setMenu(

@@ -126,7 +126,7 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
       )}
       {signingIn ? (
         <View style={{ flex: 1, borderTop: full ? `1px solid ${line}` : 'none' }}>
-          {tgStep === 'starting' || tgStep === 'closed' ? (
+          {tgStep === 'starting' || tgStep === 'logging_out' || tgStep === 'closed' ? (
             <Text style={{ padding: full ? '10px 12px' : '10px 4px', fontSize: full ? 13 : 11, color: muted }}>
               {t(tgStopped ? 'tg_desktop_unavailable' : 'tg_loading')}
             </Text>

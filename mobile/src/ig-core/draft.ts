@@ -1,0 +1,14 @@
+import type { IgDirectMessage } from './records';
+
+/** What is being written in a thread. */
+export interface IgDraft {
+  text: string;
+  selection: { start: number; end: number };
+  replyTo: IgDirectMessage | null;
+}
+
+export const written = (text: string, replyTo: IgDirectMessage | null = null): IgDraft => ({
+  text,
+  selection: { start: text.length, end: text.length },
+  replyTo,
+});
