@@ -46,6 +46,8 @@ export const hears = (page: Page): Promise<boolean> =>
     return loudest >= 0.01;
   });
 
-/** What went wrong in a page, but for what the room's client notes whenever the server is the first to close their link. */
-export const errorsOf = ({ pageErrors }: Pick<App, 'pageErrors'>): string[] =>
-  pageErrors.filter((text) => !text.startsWith('DataChannel error'));
+/** What the room's client notes whenever the server is the first to close their link, and its word on that comes later. */
+const CLOSED = /^(DataChannel error|publisher data channel '\w+' closed unexpectedly)/;
+
+/** What else went wrong in a page. */
+export const errorsOf = ({ pageErrors }: Pick<App, 'pageErrors'>): string[] => pageErrors.filter((text) => !CLOSED.test(text));

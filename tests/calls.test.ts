@@ -250,6 +250,7 @@ test('a card covers what it covers: nobody reads under it, and nothing lies over
   await press(page, 'Call');
   await shows(card(page), 'Calling…');
   await shows(card(page), 'Marcus');
+  // Until the microphone is open, the site isn't asked at all.
   await site.control.held('placing');
   await press(page, 'End the call');
   await card(page).waitFor({ state: 'detached' });
@@ -288,19 +289,16 @@ test('a call says why there is none, and never connects through a stranger', asy
   await app.setMediaAccess({ microphone: 'granted' });
   const foreign = Array.from({ length: 32 }, () => 'AB').join(':');
   marcus.phone.alter = (sdp) => sdp.replaceAll(/(a=fingerprint:sha-256 )\S+/g, `$1${foreign}`);
-  const states = page.evaluate(
-    () =>
-      new Promise<string>((done) => {
-        const seen = new Set<string>();
-        const look = () => {
-          const status = document.querySelector('[data-testid=call] [aria-live]')?.textContent;
-          if (status) seen.add(status);
-          if (status === 'Could not connect') done([...seen].join());
-        };
-        new MutationObserver(look).observe(document.body, { subtree: true, childList: true, characterData: true });
-      }),
-  );
+  const states = await page.evaluateHandle(() => {
+    const seen = new Set<string>();
+    const look = () => {
+      const status = document.querySelector('[data-testid=call] [aria-live]')?.textContent;
+      if (status) seen.add(status);
+    };
+    new MutationObserver(look).observe(document.body, { subtree: true, childList: true, characterData: true });
+    return seen;
+  });
   await press(page, 'Answer');
-  expect(await states).toBe('Connecting…,Could not connect');
+  await expect.poll(() => states.evaluate((seen) => [...seen].join()), CONNECTING).toBe('Connecting…,Could not connect');
   expect(app.pageErrors).toEqual([]);
 });

@@ -99,8 +99,8 @@ test('a group hears and sees each other, wherever its members come from and go t
   }
   await press(page, 'Leave');
   await room(page).waitFor({ state: 'detached' });
-  expect(members()).toEqual([]);
   expect(errorsOf(app)).toEqual([]);
+  await expect.poll(members).toEqual([]);
 });
 
 test('a join shows from the press, and a slow device serves only who still wants it', async () => {
@@ -115,6 +115,7 @@ test('a join shows from the press, and a slow device serves only who still wants
   await press(page, 'Start a group call');
   await shows(bar, 'Connecting…');
   expect(await button(bar, 'Join').count()).toBe(0);
+  await site.control.held('join');
   await press(bar, 'Leave');
   site.control.release('join');
   await bar.waitFor({ state: 'detached' });

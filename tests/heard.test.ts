@@ -112,13 +112,15 @@ test('who only listens learns who wrote or called, what and when, and nothing th
 });
 
 /** Whether a film that could play does so, once it is on screen. */
-const plays = (film: Locator) =>
-  film.evaluate(async (video: HTMLVideoElement) => {
-    while (video.readyState < video.HAVE_CURRENT_DATA) await new Promise(requestAnimationFrame);
+async function plays(film: Locator): Promise<boolean> {
+  // Asked anew each time: a list that is still filling up may draw it again.
+  await expect.poll(() => film.evaluate((video: HTMLVideoElement) => video.readyState >= video.HAVE_CURRENT_DATA)).toBe(true);
+  return film.evaluate(async (video: HTMLVideoElement) => {
     await new Promise((seen) => new IntersectionObserver(seen).observe(video));
     await new Promise(requestAnimationFrame);
     return !video.paused;
   });
+}
 
 test('films rest for whoever wants less motion, dialogs say their names, and contrast themes show what fills showed', async () => {
   await using started = await startWithMarcus({ ...withTelegram('heard-less'), lessMotion: true });
@@ -159,10 +161,13 @@ test('films rest for whoever wants less motion, dialogs say their names, and con
   expect([await ring('Post a story'), await ring('Gwen Hartley')]).toEqual(['none', 'solid']);
   await press(page, 'Search in this chat');
   await page.keyboard.type('the good butter');
+  // What was found is marked for a moment only: whoever looks after the click may be late.
+  const marked = page.waitForFunction(() => {
+    const outlined = [...document.querySelectorAll('[role=article]')].filter((one) => getComputedStyle(one).outlineStyle === 'solid');
+    return outlined.length > 0 && outlined.map(({ textContent }) => textContent);
+  });
   await page.getByTestId('right-panel').getByText('the good butter', { exact: true }).click();
-  const found = messages.filter({ hasText: 'the good butter' }).last();
-  await expect.poll(() => drawn(found, 'outlineStyle')).toBe('solid');
-  expect(await drawn(messages.last(), 'outlineStyle')).toBe('none');
+  expect(await (await marked).jsonValue()).toEqual([expect.stringContaining('the good butter')]);
   expect(app.pageErrors).toEqual([]);
 });
 

@@ -129,12 +129,16 @@ test('texts are seen at once, arrive once and apart, and go out before a reload 
   await back('');
 
   step('without a network two stay two, and an answer keeps its question');
+  // Back before the second was begun, the first would stand in its way.
+  rule({ ...posts, cut: true, hold: 'first' });
   rule({ user: olena.id, path: '.', cut: true, times: 0 });
   await choose(bubble(page, 'Which one?'), 'Reply');
   await page.keyboard.type('First');
   await page.keyboard.press('Enter');
   await page.keyboard.type('Second');
   await page.keyboard.press('Enter');
+  await held('first');
+  release('first');
   await back('First');
   await shows(page, 'Reply: Marcus');
   clearRules();

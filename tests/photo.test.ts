@@ -100,6 +100,8 @@ test('a photo is cut by mouse, by keys and by fingers, and the colleague sees it
   ];
   for (const [file, handle, expected] of cases) {
     await choose(page, file);
+    // It listens to keys and wheel a moment after it is drawn.
+    await frame(page).and(page.locator(':focus')).waitFor();
     const { x, y } = (await frame(page).boundingBox())!;
     await handle(x, y);
     await press(page, 'Use this photo');

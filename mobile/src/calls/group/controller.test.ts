@@ -196,6 +196,21 @@ test('a join that cannot end well leaves nobody behind', async () => {
   expect([members(), anna.state().phase, joins()]).toEqual([[1], 'in_call', 4]);
 });
 
+test('whoever comes back at once stays, however slowly the site hears that they had left', async () => {
+  const api = apiOf(site.anna);
+  const asked: string[] = [];
+  const post: typeof api.post = async (path, body) => {
+    if (path.endsWith('/leave')) await new Promise(setImmediate);
+    asked.push(path.slice(path.lastIndexOf('/') + 1));
+    return api.post(path, body);
+  };
+  const anna = device({ api: { ...api, post } });
+  await anna.controller.join(ids.group, false);
+  void anna.controller.leave();
+  await anna.controller.join(ids.group, false);
+  expect([asked.filter((act) => act !== 'stay'), members()]).toEqual([['group-call', 'leave', 'group-call'], [1]]);
+});
+
 test('a raised hand goes down after speech without a pause', () => {
   const timer = new SpeakingTimer();
   const samples: [number, boolean, boolean][] = [

@@ -197,7 +197,10 @@ export class GroupCallController {
     const { call, phase } = this.state.get();
     this.#tearDown();
     // A join under way says so itself when it stops.
-    if (call && phase === 'in_call') await soon(this.#options.api.post(pathOf(call.id, 'leave')));
+    if (!call || phase !== 'in_call') return;
+    const left = soon(this.#options.api.post(pathOf(call.id, 'leave')));
+    // Overtaken by the next join, it would put the user out again.
+    await this.#inTurn(() => left);
   }
 
   reset = (): Promise<void> => this.leave();
