@@ -123,7 +123,7 @@ test('a call is within reach wherever it comes, and takes no key from who is wri
   step('in a narrow window, over which the sidebar had unfolded');
   await app.resize(420, 720);
   const called = page.getByTestId('chat-header').getByText('Marcus', { exact: true });
-  expect(await called.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
+  await expect.poll(() => called.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
   await page.keyboard.press('Control+k');
   const sidebar = page.getByTestId('shell-overlay');
   await sidebar.waitFor();

@@ -109,7 +109,7 @@ test('each width gives every region its place', async () => {
   await page.keyboard.press('Shift+Tab');
   expect(await focused(page)).toBe('Note');
   await app.resize(600, 560);
-  expect(await card.boundingBox()).toMatchObject({ x: 16, width: 568 });
+  await expect.poll(() => card.boundingBox()).toMatchObject({ x: 16, width: 568 });
   await expect.poll(async () => (await page.getByRole('tablist').boundingBox())?.width).toBe(64);
   expect(app.pageErrors).toEqual([]);
 });
