@@ -37,6 +37,7 @@ export const SEND = [
   'frames:forget',
   'clipboard:copyForAMinute',
   'page:left',
+  'page:unsent',
 ] as const;
 
 /** The one synchronous call, made before the page's own scripts run. */
@@ -53,6 +54,7 @@ export const EVENTS = [
   'open-settings',
   'window-shown',
   'leaving',
+  'update-ready',
   'escape',
   'escape-again',
 ] as const;
