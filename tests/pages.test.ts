@@ -286,7 +286,7 @@ test('folders and the archive keep the list short', async () => {
   await expect.poll(titles).toEqual(['Lunch', 'Roof']);
   await expect.poll(() => name.inputValue()).toBe('Food');
   const { folders } = userOf(site, 'olena');
-  expect(folders).toMatchObject([{ name: 'Home', conversation_ids: [ids[1], ids[0], ids[2]] }]);
+  expect(folders).toMatchObject([{ name: 'Home', conversation_ids: ids }]);
 
   await page.getByRole('button', { name: 'Home' }).click({ button: 'right' });
   await press(page, 'Delete the folder');
