@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { formatTime } from '../../../core/labels';
+import { formatDateTime } from '../../../core/labels';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { useScreenOptions, type Navigation, type ScreenProps } from '../../../ui/stack';
@@ -80,7 +80,7 @@ function Messages({ conversation, navigation }: { conversation: Conversation; na
             <Field label={t('scheduled_edit')} value={edit.text} onText={(text) => change({ text })} rows={5} autoFocus />
             <Button
               kind="secondary"
-              title={t('scheduled_time', { time: formatTime(Math.floor(edit.time.getTime() / 1000)) })}
+              title={t('scheduled_time', { time: formatDateTime(Math.floor(edit.time.getTime() / 1000)) })}
               onPress={() => setPicking(true)}
             />
             <Button title={t('scheduled_save')} busy={busy} onPress={() => run(() => save(item, edit))} />
@@ -143,7 +143,7 @@ function Standing({ item: { row, topicGone } }: { item: ScheduledItem }) {
   const reason = () => (topicGone ? t('scheduled_failed_topic') : t('scheduled_failed'));
   return (
     <Text style={{ fontSize: TYPE.preview, lineHeight: '18px', color: row.failed ? danger : muted }}>
-      {row.failed ? reason() : t('scheduled_for', { time: formatTime(row.send_at) })}
+      {row.failed ? reason() : t('scheduled_for', { time: formatDateTime(row.send_at) })}
     </Text>
   );
 }
