@@ -27,6 +27,15 @@ const drop = (page: Page, photos: number) =>
     feed.dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer }));
   }, photos);
 
+/** Drops them from the disk, as a person does. */
+async function dropFrom(page: Page, files: string[]): Promise<void> {
+  const { x, y } = (await page.getByTestId('feed').boundingBox())!;
+  const line = await page.context().newCDPSession(page);
+  const data = { items: [], files, dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await line.send('Input.dispatchDragEvent', { type, x: x + 100, y: y + 100, data });
+}
+
 test('a chat is read, answered, corrected and cleared', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
@@ -116,6 +125,15 @@ test('dropped files answer what is being answered, and leave the words alone; th
   expect(sent.map((request) => ('input_message_contents' in request ? request.input_message_contents.length : 1))).toEqual([10, 1, 1]);
   expect(sent.map(({ reply_to }) => reply_to?.['@type'])).toEqual(Array(3).fill('inputMessageReplyToMessage'));
   expect(JSON.stringify(sent)).not.toContain('Half');
+
+  step('a folder among them goes nowhere, and stops nobody');
+  const note = path.join(app.profile, 'note.txt');
+  writeFileSync(note, 'Salt');
+  await dropFrom(page, [path.join(app.profile, 'opened'), note]);
+  const left = await app.boxes.next();
+  expect(left.message).toMatch(/^opened: This can’t be read/);
+  left.answer('OK');
+  await bubble(page, 'note.txt').waitFor();
 
   step('whoever looks at a photo while it is sent goes on seeing it');
   await drive(app, '/offline');

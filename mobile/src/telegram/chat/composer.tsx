@@ -40,6 +40,7 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
   const field = useRef<HTMLTextAreaElement>(null);
   const [choosing, setChoosing] = useState(false);
   const [attaching, setAttaching] = useState(false);
+  const [picking, setPicking] = useState(false);
   const [stickers, setStickers] = useState(false);
   const recorder = useMemo(() => new VoiceRecorder(), [draft]);
   const recording = useStore(recorder.seconds, (seconds) => seconds !== null);
@@ -58,7 +59,12 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
     void draft.send(choice);
     field.current?.focus({ preventScroll: true });
   };
-  const attach = (kind: 'any' | 'media') => void draft.sendPicked(pickUploads(draft.outgoing, kind)).catch(sayFailure);
+  const attach = (kind: 'any' | 'media') => {
+    // A large file is copied for seconds: whoever saw nothing of it would pick it again.
+    setPicking(true);
+    const files = pickUploads(draft.outgoing, kind).finally(() => setPicking(false));
+    void draft.sendPicked(files).catch(sayFailure);
+  };
   const makePoll = () => navigation.navigate('TgPollCreate', { account: account.key, chat: chatId, topic: draft.topic });
   return (
     <>
@@ -70,7 +76,9 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
             {context && <ContextLine account={account} context={context} draft={draft} />}
           </>
         }
-        attach={!editing && <HeaderButton icon="paperclip" label={t('tg_attach')} size={20} onPress={() => setAttaching(true)} />}
+        attach={
+          !editing && <HeaderButton icon="paperclip" label={t('tg_attach')} size={20} busy={picking} onPress={() => setAttaching(true)} />
+        }
         field={
           // A key pressed while one speaks must neither end the recording nor be lost in a covered field.
           <div inert={recording}>

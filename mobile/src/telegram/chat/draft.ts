@@ -10,6 +10,7 @@ import {
   copyInto,
   cut,
   dropUpload,
+  FileSizeError,
   type HistorySource,
   joinWritten,
   keepFormatting,
@@ -23,7 +24,6 @@ import {
   type TgAccount,
   type TgSendOptions,
   type TgSendTarget,
-  TooLargeError,
   trimmed,
   UNSENT,
   Uploads,
@@ -73,7 +73,7 @@ class TextTooLongError extends Error {
 
 function sayWhy(failure: unknown): string | null {
   if (failure instanceof TextTooLongError) return t('tg_chat_too_long', { max: failure.max });
-  if (failure instanceof TooLargeError) return t('tg_too_large', { name: failure.fileName });
+  if (failure instanceof FileSizeError) return t(failure.isEmpty ? 'tg_empty_file' : 'tg_too_large', { name: failure.fileName });
   return errorText(failure) || null;
 }
 
