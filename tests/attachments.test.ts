@@ -122,6 +122,10 @@ test('an upright photo stays upright; what only claims to be a picture is a file
     await feed(page).getByRole('button', { name }).waitFor();
   }
 
+  step('a folder is no file');
+  await drop(page, [app.profile]);
+  await sees(page, 'This can’t be read: it is a folder, or it was changed or moved.');
+
   step('a clear picture gets a white ground');
   const clear = await page.evaluate(() => document.createElement('canvas').toDataURL().split(',')[1]!);
   await drop(page, [onDisk(app, 'clear.png', Buffer.from(clear, 'base64'))]);
@@ -160,7 +164,8 @@ test('an upright photo stays upright; what only claims to be a picture is a file
   expect(await drawn.isVisible()).toBe(false);
   await photos(page).last().click();
   await sees(page, 'This file cannot be shown here.');
-  expect(app.pageErrors).toEqual([]);
+  // What the browser says of the folder.
+  expect(app.pageErrors).toEqual([expect.stringContaining('ERR_FILE_NOT_FOUND')]);
 });
 
 test('the overlay follows dragged files, also past a bubble that goes away under them', async () => {

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import type { td } from '../../mobile/src/tg-core';
 import type { AppOptions } from '../app';
+import { drop as dropFiles } from '../attachments/desk';
 import { scrollBy } from '../feed/rows';
 import { filesIn } from '../files-in';
 import { inside, press, sees, unlock } from '../person';
@@ -26,15 +27,6 @@ const drop = (page: Page, photos: number) =>
     dataTransfer.items.add(new File(['Plan'], 'plan.pdf', { type: 'application/pdf' }));
     feed.dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer }));
   }, photos);
-
-/** Drops them from the disk, as a person does. */
-async function dropFrom(page: Page, files: string[]): Promise<void> {
-  const { x, y } = (await page.getByTestId('feed').boundingBox())!;
-  const line = await page.context().newCDPSession(page);
-  const data = { items: [], files, dragOperationsMask: 1 };
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
-    await line.send('Input.dispatchDragEvent', { type, x: x + 100, y: y + 100, data });
-}
 
 test('a chat is read, answered, corrected and cleared', async () => {
   await using started = await startWithMarcus(telegram);
@@ -129,7 +121,7 @@ test('dropped files answer what is being answered, and leave the words alone; th
   step('a folder among them goes nowhere, and stops nobody');
   const note = path.join(app.profile, 'note.txt');
   writeFileSync(note, 'Salt');
-  await dropFrom(page, [path.join(app.profile, 'opened'), note]);
+  await dropFiles(page, [path.join(app.profile, 'opened'), note]);
   const left = await app.boxes.next();
   expect(left.message).toMatch(/^opened: This can’t be read/);
   left.answer('OK');
