@@ -41,7 +41,7 @@ export class Poller {
 /** Everybody loses the site at the same moment: each waits a while of its own, or they would all come back together. */
 export const apart = (ms: number): number => ms * (1 - Math.random() / 2);
 
-/** However long the site is away, it is asked this often. */
+/** The longest pause, however long the site is away. */
 const MOST_MS = 30_000;
 
 /** Runs a task after longer and longer pauses, until it is stopped. */

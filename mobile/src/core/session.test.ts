@@ -391,7 +391,7 @@ test('a first key that could not be made is tried for again, as long as the user
   try {
     for (const [failures, cancelled, phase, tries] of [
       [2, false, 'ready', 3],
-      [Infinity, false, 'locked', 4],
+      [Infinity, false, 'locked', 3],
       [Infinity, true, 'signed_out', 1],
     ] as const) {
       const { session, open, keys, stand } = world();

@@ -31,7 +31,7 @@ export interface KeyService {
 const AUTH = { auth: true };
 
 /** How often a new user's key is tried for: without it only another sign-in helps. */
-const KEY_TRIES = 4;
+const KEY_TRIES = 3;
 const KEY_PAUSE_MS = 1000;
 
 const signedOut = () => new ApiFailure(401, 'unauthenticated');

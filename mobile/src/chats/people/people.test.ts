@@ -11,7 +11,12 @@ test('a first chat is sealed to the key that the colleague has now, not to the o
   const api = {
     get: async (path: string) => {
       if (!path.startsWith('/api/users?')) return { conversations: [], avatars: {}, archived_count: 0 } as never;
-      return { data: [{ ...marcus, id: 5, login: 'marcus.junior' }, { ...marcus, public_key: b64Encode(now.publicKey) }] } as never;
+      return {
+        data: [
+          { ...marcus, id: 5, login: 'marcus.junior' },
+          { ...marcus, public_key: b64Encode(now.publicKey) },
+        ],
+      } as never;
     },
     post: async (_path: string, body: object = {}) => {
       ({ keys } = body as { keys: SealedChatKey[] });
