@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { ComposerCard, ComposerField, SendButton } from '../../../ui/composer-card';
@@ -35,10 +35,6 @@ export interface ComposerProps {
   above?: ReactNode;
 }
 
-/** Whether the key begins something written; with an input method, or an accent, the letter itself comes later. */
-const writes = ({ key, ctrlKey, metaKey }: KeyboardEvent): boolean =>
-  !ctrlKey && !metaKey && (key.length === 1 || key === 'Process' || key === 'Dead');
-
 const NOBODY: ConversationDetail['members'] = [];
 
 /** Where a message of a team chat is written. */
@@ -59,6 +55,13 @@ export function Composer({ place, detail, preview = null, onSubmit, onTyped, onA
   useEffect(() => {
     if (context || !document.activeElement?.matches('input')) field.current!.focus({ preventScroll: true });
   }, [context]);
+  // What is dictated, pasted or picked from the system's emoji comes without a key.
+  useEffect(() => {
+    const { current } = field;
+    const onInput = ({ inputType }: InputEvent) => inputType.startsWith('insert') && draft.writes();
+    current!.addEventListener('beforeinput', onInput);
+    return () => current!.removeEventListener('beforeinput', onInput);
+  }, [draft]);
 
   const change = (next: string, at: typeof selection) => {
     draft.change(next, at);
@@ -98,12 +101,7 @@ export function Composer({ place, detail, preview = null, onSubmit, onTyped, onA
         }
         attach={onAttach && <IconButton icon="paperclip" label={t('attach')} width={42} onPress={onAttach} />}
         field={
-          <div
-            onKeyDown={(event) => {
-              if (writes(event)) draft.writes();
-              draft.typed();
-            }}
-          >
+          <div onKeyDown={() => draft.typed()}>
             <ComposerField
               ref={field}
               text={text}
