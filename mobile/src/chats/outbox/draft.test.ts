@@ -1,8 +1,10 @@
 import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { ApiFailure } from '../../core/api-failure';
+import { MAX_FILE_BYTES } from '../../core/limits';
 import { createStore } from '../../core/store';
 import { decryptPayload, type EncryptedPayload, type MessagePayload, sodiumReady, type TextPayload } from '../../crypto';
 import type { MessageRow } from '../messages/records';
+import { sendPicked } from '../sending/send-files';
 import { STILL_MS } from './draft';
 import { Outbox, type OutboxDesk } from './outbox';
 
@@ -127,6 +129,31 @@ test('a key pressed right after a text came back begins the next one, unless som
   draft.select({ start: 0, end: 0 });
   draft.writes();
   expect([shown(), waiting()]).toEqual([['first', null], []]);
+});
+
+test('a caption leaves with its file; when that is refused or discarded, it comes back as any text that failed', async () => {
+  const { outbox, draft, open, shown, waiting, type } = written();
+  open();
+  const send = async (size: number) => {
+    draft.reply(message);
+    type('this one');
+    sendPicked(outbox, place, [{ uri: '', name: 'a.txt', type: '', size, image: false }], draft);
+    expect(shown()).toEqual(['', null]);
+    await settle();
+  };
+  await send(MAX_FILE_BYTES + 1);
+  type('typed since');
+  expect([shown(), waiting()]).toEqual([['typed since', null], ['this one']]);
+  type('');
+  await second();
+  expect([shown(), waiting()]).toEqual([['this one', 'reply'], []]);
+
+  // This one can be tried again.
+  await send(1);
+  await second();
+  expect([shown(), waiting()]).toEqual([['', null], []]);
+  outbox.drop(outbox.entries.get()[0]!.key);
+  expect([shown(), waiting()]).toEqual([['this one', 'reply'], []]);
 });
 
 test('a text that comes back keeps its fields; other words are not the first author’s', async () => {
