@@ -248,6 +248,14 @@ test("what fails is in nobody's way, and nothing of it is lost", async () => {
   rule({ ...posts, path: '/files$', status: 429 });
   await drop(page, [onDisk(app, 'a.txt', 'a.txt')]);
   await waits('a.txt').waitFor();
+  const poll = screenOf(page, 'PollCompose');
+  const askAll = async () => {
+    await press(screenOf(page, 'Chat'), 'Attach');
+    await page.getByRole('menuitem', { name: 'Poll' }).click();
+  };
+  await askAll();
+  await poll.getByLabel('Question').fill('Tin?');
+  await poll.getByLabel('Option 2').fill('No');
   app.lockScreen();
   await press(page, 'Sign out');
   const question = await app.boxes.next();
@@ -255,6 +263,13 @@ test("what fails is in nobody's way, and nothing of it is lost", async () => {
   question.answer('Cancel');
   await unlock(page);
   await openChat(page, 'Plans');
+  await askAll();
+  const asked = () => poll.getByRole('textbox').evaluateAll((fields: HTMLInputElement[]) => fields.map(({ value }) => value));
+  await expect.poll(asked).toEqual(['Tin?', '', 'No']);
+  await page.keyboard.press('Escape');
+  await askAll();
+  await expect.poll(asked).toEqual(['', '', '']);
+  await page.keyboard.press('Escape');
   await waits('a.txt').click();
   await expect.poll(() => written(team, chat).then((all) => all.map(([text]) => text))).toEqual(['Second', 'First', 'a.txt']);
   app.lockScreen();
