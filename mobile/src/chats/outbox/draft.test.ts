@@ -3,6 +3,7 @@ import { ApiFailure } from '../../core/api-failure';
 import { MAX_FILE_BYTES } from '../../core/limits';
 import { createStore } from '../../core/store';
 import { decryptPayload, type EncryptedPayload, type MessagePayload, sodiumReady, type TextPayload } from '../../crypto';
+import type { MessageFeed } from '../conversation/feed';
 import type { MessageRow } from '../messages/records';
 import { sendPicked } from '../sending/send-files';
 import { STILL_MS } from './draft';
@@ -226,4 +227,20 @@ test('an edit puts what was being written aside, and is no new message when it f
   draft.edit(message);
   draft.reply(message);
   expect(shown()).toEqual(['half a thought', 'reply']);
+});
+
+test('an edit keeps its words when the message changes elsewhere, and leaves that alone when it has none', async () => {
+  const { said, draft, shown, type } = written();
+  const feed = createStore({ messages: [message] } as unknown as MessageFeed);
+  onTestFinished(draft.follow(feed));
+  const phone = { ...message, payload: { t: 'text' as const, text: 'from the phone' } };
+  for (const words of ['as I want', 'as it was']) {
+    draft.edit(message);
+    type(words);
+    feed.set((old) => ({ ...old, messages: [{ ...phone }] }));
+    expect(shown()).toEqual([words, 'edit']);
+    draft.send(place);
+    await settle();
+  }
+  expect(said).toEqual([{ t: 'text', text: 'as I want', history: [{ text: 'from the phone', at: 1 }] }]);
 });

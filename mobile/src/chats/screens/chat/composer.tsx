@@ -9,7 +9,7 @@ import { TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import type { LinkPreview } from '../../messages/payload';
 import type { ConversationDetail } from '../../messages/records';
-import type { ComposeContext } from '../../outbox/entry';
+import { type DraftState, textOf } from '../../outbox/draft';
 import { topicStoreOf } from '../../stores';
 import type { OutgoingFile } from '../../sending/attachments';
 import { topicClosedFor } from '../../topics/topic-rules';
@@ -42,7 +42,8 @@ export function Composer({ place, detail, preview = null, onSubmit, onTyped, onA
   useLocale();
   const { draft, conversation } = place;
   const { me } = conversation;
-  const { text, selection, context } = useStore(draft.state, (state) => state);
+  const state = useStore(draft.state, (now) => now);
+  const { text, selection, context } = state;
   const field = useRef<HTMLTextAreaElement>(null);
   const [menuOpen, setMenuOpen] = useState(false);
   useEscapeLayer(context !== null, () => draft.clearContext());
@@ -77,7 +78,7 @@ export function Composer({ place, detail, preview = null, onSubmit, onTyped, onA
         above={
           <>
             <Unsent place={place} />
-            {context && <ContextLine context={context} detail={detail} me={me} onClear={() => draft.clearContext()} />}
+            <ContextLine state={state} detail={detail} me={me} onClear={() => draft.clearContext()} />
             {preview && <LinkPreviewCard preview={preview} onDismiss={() => rest.onDismissPreview?.()} />}
             {rest.above}
           </>
@@ -157,24 +158,27 @@ function sayIfClosed({ conversation, error }: OpenPlace): void {
 
 interface ContextLineProps extends Pick<ComposerProps, 'detail'> {
   me: number;
-  context: ComposeContext;
+  state: Pick<DraftState, 'context' | 'newest'>;
   onClear: () => void;
 }
 
-/** What is being answered or edited. */
-function ContextLine({ context, detail, me, onClear }: ContextLineProps) {
+/** What is being answered or edited, and what the edited text was changed to elsewhere. */
+function ContextLine({ state: { context, newest }, detail, me, onClear }: ContextLineProps) {
   const { muted, text, accent } = useTheme();
+  if (!context) return null;
   const { sender_id: sender } = context.message;
   const name = sender === me ? t('preview_you') : (detail.members.find(({ id }) => id === sender)?.name ?? '?');
+  const changed = textOf(newest) === textOf(context.message) ? null : textOf(newest);
+  const quote = context.kind === 'reply' ? context.quote : changed;
   return (
     <View style={{ flexDirection: 'row', alignItems: 'center', gap: 8, padding: '0 0 8px 8px' }}>
       <View style={{ flex: 1, gap: 2, paddingLeft: 8, borderLeft: `3px solid ${accent}` }}>
         <Text lines={1} style={{ fontSize: TYPE.preview, color: muted }}>
-          {context.kind === 'edit' ? t('editing') : t('replying_to', { name })}
+          {context.kind === 'reply' ? t('replying_to', { name }) : t(changed === null ? 'editing' : 'editing_changed')}
         </Text>
-        {context.kind === 'reply' && context.quote && (
+        {quote && (
           <Text dir="auto" lines={2} style={{ fontSize: TYPE.preview, fontStyle: 'italic', color: text }}>
-            {context.quote}
+            {quote}
           </Text>
         )}
       </View>
