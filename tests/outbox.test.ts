@@ -225,7 +225,12 @@ test("what fails is in nobody's way, and nothing of it is lost", async () => {
   await page.keyboard.press('Control+X');
   const ways = {
     pasted: () => page.keyboard.press('Control+V'),
-    'from the emoji panel': () => page.keyboard.insertText('S'),
+    // As an accent, dictation and the emoji panel do it.
+    composed: async () => {
+      const devtools = await page.context().newCDPSession(page);
+      for (const text of ['´', 'S']) await devtools.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
+      await page.keyboard.insertText('S');
+    },
     'led to the field from what was clicked': async () => {
       await feed(page).click();
       await page.keyboard.press('Shift+S');
