@@ -267,6 +267,8 @@ test("what fails is in nobody's way, and nothing of it is lost", async () => {
   await askAll();
   await poll.getByLabel('Question').fill('Tin?');
   await poll.getByLabel('Option 2').fill('No');
+  await press(poll, 'Create the poll');
+  await shows(poll, 'A poll needs a question and 2 to 10 different options.');
   app.lockScreen();
   await press(page, 'Sign out');
   const question = await app.boxes.next();
