@@ -148,7 +148,7 @@ function ContextLine({ account, context, draft }: { account: TgAccount; context:
       <View style={{ flex: 1, gap: 2, paddingLeft: 8, borderLeft: `3px solid ${accent}`, fontSize: TYPE.preview }}>
         <Text lines={1} style={{ color: accent }}>
           {kind === 'edit'
-            ? t(context.isReworded ? 'tg_chat_editing_reworded' : 'tg_chat_editing')
+            ? t(context.isReworded ? 'editing_changed' : 'tg_chat_editing')
             : t('tg_chat_replying', { name: message.is_outgoing ? t('preview_you') : senderName(account, message.sender_id) })}
         </Text>
         <Text lines={1} style={{ color: muted }}>
