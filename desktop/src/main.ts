@@ -104,6 +104,8 @@ async function start(): Promise<void> {
 
 function listen(): void {
   app.on('second-instance', (_, args) => {
+    // This run can't show anything any more: the next one begins once it has ended.
+    if (quit.isUnderWay()) return app.relaunch({ args: args.slice(1) });
     showWindow();
     openLink(linkIn(args));
   });

@@ -16,7 +16,7 @@ function runtime({ installing = false, failing = false } = {}) {
     pass({ preventDefault: () => (held = true) });
     log.push(held ? 'held' : 'ended');
   };
-  const { pass, leave } = createQuit({
+  const { pass, leave, isUnderWay } = createQuit({
     steps: [step('stop'), step('empty')],
     isInstallingUpdate: () => installing,
     running: () => worker,
@@ -26,13 +26,15 @@ function runtime({ installing = false, failing = false } = {}) {
     settle.shift()!();
     await new Promise(setImmediate);
   };
-  return { log, quit, leave, finish, worker: (runs: boolean) => (worker = runs) };
+  return { log, quit, leave, isUnderWay, finish, worker: (runs: boolean) => (worker = runs) };
 }
 
 test('the app ends after each step has ended, well or not', async () => {
   for (const failing of [false, true]) {
     const app = runtime({ failing });
+    expect(app.isUnderWay()).toBe(false);
     app.quit();
+    expect(app.isUnderWay()).toBe(true);
     await app.finish();
     app.worker(false);
     // Asking again skips nothing.

@@ -23,6 +23,8 @@ export function createQuit({ steps, isInstallingUpdate, running, quit }: Quit) {
   }
   return {
     leave,
+    /** Whether the app is ending by itself. Whoever installs an update opens it again. */
+    isUnderWay: () => state !== 'staying' && !isInstallingUpdate(),
     pass(event: { preventDefault(): void }): void {
       if (isInstallingUpdate()) return;
       // Between the two requests the page may have started another worker.

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { clearFrameData } from '../window/frame-data';
 import { carry, postsSent } from './posts';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -48,4 +49,15 @@ test('the app ends once what was written is out, and after three seconds in any 
   await vi.advanceTimersByTimeAsync(1);
   expect(late()).toBe(true);
   answer();
+});
+
+test('the sign-out is answered before its connection is closed with the data of mini apps', async () => {
+  const log: string[] = [];
+  const answer = post();
+  clearFrameData({ clearData: async () => void log.push('cleared') }, 'https://chat.example');
+  await vi.advanceTimersByTimeAsync(2000);
+  log.push('answered');
+  answer();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(log).toEqual(['answered', 'cleared']);
 });

@@ -4,7 +4,7 @@
 const NEXT_MS = 300;
 const MOST_MS = 3000;
 
-let underWay = 0;
+const underWay = new Set<Promise<unknown>>();
 const whenQuiet: (() => void)[] = [];
 let quiet: ReturnType<typeof setTimeout> | undefined;
 
@@ -15,13 +15,13 @@ function awaitNext(): void {
 
 /** Counts a request until it has ended. */
 export async function carry<T>(request: Promise<T>): Promise<T> {
-  underWay++;
+  underWay.add(request);
   clearTimeout(quiet);
   try {
     return await request;
   } finally {
-    underWay--;
-    if (underWay === 0) awaitNext();
+    underWay.delete(request);
+    if (underWay.size === 0) awaitNext();
   }
 }
 
@@ -33,6 +33,9 @@ export function postsSent(): Promise<void> {
       clearTimeout(late);
       done();
     });
-    if (underWay === 0) awaitNext();
+    if (underWay.size === 0) awaitNext();
   });
 }
+
+/** Ends with the requests that are under way now. */
+export const answered = (): Promise<unknown> => Promise.allSettled(underWay);

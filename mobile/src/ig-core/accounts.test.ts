@@ -5,7 +5,7 @@ import { unusableBackend } from './backend';
 import { finishConnect } from './connect';
 import { written } from './draft';
 import { IgAccountLimitError, IgDuplicateAccountError } from './errors';
-import { ownMessage } from './records';
+import { type IgOutgoing, ownMessage } from './records';
 import { credentialFrom } from './token-keeper';
 
 const profile = (igId: string, username = `shop${igId}`) => ({ igId, username, name: username, avatar: null });
@@ -167,20 +167,21 @@ test('the data of somebody who left goes as a whole, or the wipe fails and is tr
   expect([await accounts.hasData(7), await accounts.storedOwners()]).toEqual([false, [8]]);
 });
 
-test('words that were not sent, or only begun, outlive the app and a lost session, but not a sign-out', async () => {
+test('what was not sent, or only begun, outlives the app and a lost session, but not a sign-out', async () => {
   const { start, stored, ...store } = device();
   const begin = async () => {
     const accounts = start();
     await accounts.start(7);
     const session = accounts.all()[0] ?? (await accounts.add(7, 'business', profile('1'), 'a'));
-    const write = async (id: string, text = id) => {
-      session.store.addPending('t', ownMessage('t', { kind: 'text', text, replyTo: 'm' }, { id, from: '1', at: 1 }));
+    const write = async (id: string, outgoing: IgOutgoing = { kind: 'text', text: id, replyTo: 'm' }) => {
+      session.store.addPending('t', ownMessage('t', outgoing, { id, from: '1', at: 1 }));
       await session.saved();
     };
     return { accounts, write, unsent: () => session.store.unsent.get(), draft: session.store.draft('t') };
   };
   const first = await begin();
   await first.write('One');
+  await first.write('Photo', { kind: 'image', bytes: new Uint8Array(3), mime: 'image/jpeg' });
   const begun = written('Half a th', first.unsent()[0]);
   first.draft.set(begun);
   await first.accounts.saved();
@@ -188,12 +189,12 @@ test('words that were not sent, or only begun, outlive the app and a lost sessio
   await (await begin()).write('Not in its place');
   store.break(null);
   const next = await begin();
-  expect(next.unsent()).toEqual([{ ...first.unsent()[0], pending: false, failed: true }]);
+  expect(next.unsent()).toEqual(first.unsent().map((one) => ({ ...one, pending: false, failed: true })));
   expect(next.draft.get()).toEqual(begun);
-  await next.write('Too long for the store', 'ї'.repeat(40_000));
+  await next.write('Too long for the store', { kind: 'text', text: 'ї'.repeat(40_000) });
   await next.write('Two');
   const last = await begin();
-  expect(last.unsent().map(({ id }) => id)).toEqual(['One', 'Two']);
+  expect(last.unsent().map(({ id }) => id)).toEqual(['One', 'Photo', 'Two']);
 
   const sealed = 'secret tessarine.ig.unsent.key1';
   const whole = stored.get(sealed);
@@ -205,9 +206,26 @@ test('words that were not sent, or only begun, outlive the app and a lost sessio
   await last.accounts.stop({ isLost: true });
   await last.accounts.start(7);
   const { store: found } = last.accounts.all()[0]!;
-  expect([found.unsent.get().length, found.draft('t').get().text]).toEqual([2, 'Half a thought']);
+  expect([found.unsent.get().length, found.draft('t').get().text]).toEqual([3, 'Half a thought']);
   await last.accounts.stop({ isLost: false });
   expect(stored.has(sealed)).toBe(false);
+});
+
+test('what was sent while its account was being connected again is not unsent at the next start', async () => {
+  const { start, stored } = device();
+  const accounts = start();
+  await accounts.start(7);
+  const { store, saved } = await accounts.add(7, 'business', profile('1'), 'a');
+  const message = ownMessage('t', { kind: 'text', text: 'Yes' }, { id: 'sending', from: '1', at: 1 });
+  store.addPending('t', message);
+  await saved();
+  const set = stored.set.bind(stored);
+  stored.set = (key, value) => {
+    if (value === 'b') store.settlePending('t', 'sending', { ...message, id: 'sent' });
+    return set(key, value);
+  };
+  await accounts.reconnect(7, profile('1'), 'b');
+  await expect.poll(() => stored.get('secret tessarine.ig.unsent.key1')).toBe('[]');
 });
 
 test('a session that was replaced or removed writes nothing more', async () => {

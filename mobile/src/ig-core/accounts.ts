@@ -175,7 +175,10 @@ export class IgAccounts {
         await this.#save(owner, next);
       });
       this.#stored = next;
-      return this.#reopen(account, credential);
+      const session = await this.#reopen(account, credential);
+      // What was sent while the old one could write nothing more is still kept as unsent.
+      void session.saved();
+      return session;
     });
   }
 

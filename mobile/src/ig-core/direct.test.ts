@@ -57,7 +57,10 @@ test('how long a customer can be answered', () => {
   const closed = { key: 'ig_window_closed' };
   // The last word was ours, and no message has been loaded yet: nobody knows.
   expect([windowNotice(shop, thread(), NOW), canAnswer(shop, thread(), NOW)]).toEqual([null, true]);
-  shop.store.applyMessages('t', { items: [message('ours', NOW, { outgoing: true })], cursor: null }, 'latest');
+  const ours = [message('ours', NOW, { outgoing: true })];
+  shop.store.applyMessages('t', { items: ours, cursor: 'more' }, 'latest');
+  expect(windowNotice(shop, thread(), NOW)).toBeNull();
+  shop.store.applyMessages('t', { items: ours, cursor: null }, 'older');
   expect(windowNotice(shop, thread(), NOW)).toEqual(closed);
   // An older message tells when she last wrote.
   shop.store.applyMessages('t', { items: [message('hers', NOW - HOUR)], cursor: null }, 'older');
@@ -181,8 +184,21 @@ test('each message of this device is accounted for by one of Instagram’s, by I
   await load();
   expect(shown().slice(6)).toEqual(['c failed', 'Bye', 'Bye']);
 
+  // Instagram counts bytes.
+  expect(await text('long', 'ї'.repeat(501))).toEqual({ ok: false, key: 'ig_error_too_long' });
   control.revoke('annas.shop');
   expect([await text('e', 'Hm'), shop.session.store.state.get()]).toEqual([{ ok: false, key: 'ig_reconnect' }, 'reconnect']);
+});
+
+test('what was sent from the phone meanwhile is no sign of an arrival', async () => {
+  await using shop = await talking(60);
+  const { control, site, load, text, there } = shop;
+  await load();
+  shop.fromPhone('Soon');
+  site.control.moveClock(70);
+  control.rule({ method: 'POST', path: '/me/messages', cut: true });
+  expect([await text('a', 'Soon'), await text('a', 'Soon')]).toEqual([UNKNOWN, { ok: true }]);
+  expect(there().slice(2)).toEqual(['Soon', 'Soon']);
 });
 
 test('a try is noted before it leaves, and found by a connection that was made meanwhile', async () => {

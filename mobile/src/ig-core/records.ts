@@ -55,7 +55,7 @@ export interface IgReaction {
 
 /** What a message can be told by that may have arrived without an answer. Times are Instagram's. */
 export interface IgTrace {
-  /** Nothing older can be it: the thread's newest message when it left. */
+  /** Nothing older can be it. */
   since: number;
   /** Messages that are certainly others. */
   others: Set<string>;

@@ -23,6 +23,7 @@ const must = (result: SendResult) => {
 };
 
 const jpeg = (name: string) => new Uint8Array([0xff, 0xd8, 0xff, 0xe0, ...Buffer.from(name)]);
+const photo = (name: string): IgOutgoing => ({ kind: 'image', bytes: jpeg(name), mime: 'image/jpeg' });
 
 test(`everything reaches Instagram once through ${ROUNDS} random rounds and many ends of the app, by whatever clock`, async () => {
   await using shop = await connectedShop();
@@ -42,7 +43,7 @@ test(`everything reaches Instagram once through ${ROUNDS} random rounds and many
   const say = (who: string) => control.say(who, 'annas.shop', { text: 'Hello?' });
   for (const who of [LINA, MARCO]) say(who);
   const done: Deed[] = [];
-  /** What nobody could send again after an end of the app. */
+  /** What an end of the app may leave unsent: it can't be sent again, or isn't told from another photo of that moment. */
   const lost = new Set<string>();
   const failures = new Set<string>();
   let broughtBack = 0;
@@ -71,7 +72,7 @@ test(`everything reaches Instagram once through ${ROUNDS} random rounds and many
         }
         case 1:
         case 2:
-          return deed(`${who} photo ${name}`, send({ kind: 'image', bytes: jpeg(name), mime: 'image/jpeg' }));
+          return deed(`${who} photo ${name}`, send(photo(name)));
         case 3: {
           const item = { kind: 'image', name: `file ${below(2)}`, read: async () => jpeg(name) } as const;
           return deed(`post ${name}`, () => session.backend.publish({ kind: 'photo', item, caption: name }));
@@ -103,7 +104,10 @@ test(`everything reaches Instagram once through ${ROUNDS} random rounds and many
       await sync.refreshInbox();
       open = session.store.unsent.get().map((message) => {
         const thread = session.store.thread(message.threadId)!;
-        return { key: '', isText: true, run: () => retryMessage({ session, sync, thread }, message).then(must) };
+        const to = { session, sync, thread };
+        // The user chooses the same file again.
+        const again = () => (message.attachments.length > 0 ? sendMessage(to, photo(message.id), message.id) : retryMessage(to, message));
+        return { key: '', isText: true, run: () => again().then(must) };
       });
       broughtBack += open.length;
     };

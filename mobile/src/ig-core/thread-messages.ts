@@ -42,7 +42,8 @@ export class ThreadMessages {
   trace(at: number): IgTrace {
     // Older ones are told by their time. Of what was just sent that isn't known to the second.
     const others = this.#named.filter((message) => message.at > this.#newest - MINUTE);
-    return { at, since: this.#newest, others: new Set(others.map(({ id }) => id)) };
+    // What another device has sent since may not be known here yet.
+    return { at, since: Math.max(this.#newest, at - MINUTE), others: new Set(others.map(({ id }) => id)) };
   }
 
   take(page: readonly IgDirectMessage[]): void {

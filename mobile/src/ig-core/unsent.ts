@@ -4,13 +4,15 @@ import { utf8Length } from '../crypto';
 import type { IgAccountStore } from './account-store';
 import { type IgDraft, written } from './draft';
 import { type Json, parseJson } from './graph';
-import { type IgDirectMessage, type IgTrace, ownMessage } from './records';
+import { type IgAttachment, type IgDirectMessage, type IgTrace, ownMessage } from './records';
 
 /** One value of the device's store holds no more. */
 const MOST_BYTES = 64 * 1024;
 
-function recordOf({ id, threadId, from, at, text, replyTo, trace }: IgDirectMessage): string {
-  return JSON.stringify({ id, threadId, from, at, text, replyTo, trace: trace && { ...trace, others: [...trace.others] } });
+/** Of a photo or a video only that there was one: its file isn't kept. */
+function recordOf({ id, threadId, from, at, text, attachments: [file], replyTo, trace }: IgDirectMessage): string {
+  const told = trace && { ...trace, others: [...trace.others] };
+  return JSON.stringify({ id, threadId, from, at, text, file: file?.type, replyTo, trace: told });
 }
 
 /** Half-written words stand among the messages. */
@@ -19,7 +21,7 @@ function draftRecordOf([threadId, draft]: readonly [string, Store<IgDraft>]): st
   return text === '' ? [] : [JSON.stringify({ draft: true, threadId, text, replyTo: replyTo && { ...replyTo, trace: undefined } })];
 }
 
-/** The newest first, as far as there is room. Without its file, a photo or a video can't be sent again. */
+/** The newest first, as far as there is room. */
 function textOf({ unsent, drafts }: IgAccountStore): string {
   let room = MOST_BYTES - 2;
   const fits = (record: string) => {
@@ -28,8 +30,7 @@ function textOf({ unsent, drafts }: IgAccountStore): string {
     room -= size;
     return true;
   };
-  const texts = unsent.get().filter(({ attachments }) => attachments.length === 0);
-  const newestFirst = texts.toSorted((one, other) => other.at - one.at);
+  const newestFirst = unsent.get().toSorted((one, other) => other.at - one.at);
   return `[${[...newestFirst.map(recordOf), ...[...drafts].flatMap(draftRecordOf)].filter(fits).join()}]`;
 }
 
@@ -38,10 +39,11 @@ function traceFrom(record: unknown): IgTrace {
   return { since: Number(since), at: Number(at), others: new Set(Array.isArray(others) ? others.map(String) : []) };
 }
 
-function messageFrom({ id, threadId, from, at, text, replyTo, trace }: Json): IgDirectMessage {
+function messageFrom({ id, threadId, from, at, text, file, replyTo, trace }: Json): IgDirectMessage {
   const words = { kind: 'text' as const, text: String(text), ...(typeof replyTo === 'string' && { replyTo }) };
   const own = { id: String(id), from: String(from), at: Number(at) };
-  return { ...ownMessage(String(threadId), words, own), trace: trace ? traceFrom(trace) : undefined };
+  const attachments = file === 'image' || file === 'video' ? [{ type: file, url: null, preview: null } satisfies IgAttachment] : [];
+  return { ...ownMessage(String(threadId), words, own), attachments, trace: trace ? traceFrom(trace) : undefined };
 }
 
 /** What the device has kept. Null means that there is nothing, undefined that it can't be read. */
@@ -60,8 +62,8 @@ export const draftsIn = (kept: KeptUnsent): [thread: string, Store<IgDraft>][] =
   );
 
 /**
- * Keeps the texts that an account has yet to send, so that they outlive the app. What can't be read isn't written over. Yields a
- * wait for all of them to be kept, and what is being written with them.
+ * Keeps what an account has yet to send, so that it outlives the app. What can't be read isn't written over. Yields a wait for all
+ * of it to be kept, and what is being written with it.
  */
 export function followUnsent(store: IgAccountStore, kept: KeptUnsent, write: (text: string) => Promise<void>): () => Promise<void> {
   if (kept === undefined) return async () => {};

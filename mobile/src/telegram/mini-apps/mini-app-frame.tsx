@@ -6,7 +6,10 @@ import { View } from '../../ui/kit';
 import { guardKeyboard, type KeyboardGuard } from './keyboard-guard';
 import { parseWebAppMessage, replyMessage, SpeakingTime, type WebAppMessage } from './messages';
 
-/** Neither windows, downloads, dialogs nor a way to move the page around it. */
+/**
+ * Neither windows, downloads, dialogs nor a way to move the page around it. Never `allow-modals`: a mini app could then keep the
+ * app's window from closing.
+ */
 export const iframeSandbox = 'allow-scripts allow-same-origin allow-forms';
 /** Strangers get nothing of the machine. The last one is theirs unless it is taken away. */
 export const iframeAllow = "camera 'none'; microphone 'none'; geolocation 'none'; display-capture 'none'; picture-in-picture 'none'";
