@@ -79,9 +79,9 @@ const ROWS: (Asked | ((side: Side) => unknown))[] = [
   ['searchChats', () => ({ query: 'Mira', limit: 1 })],
 ];
 
-/** What the page understands, but for what depends on who is there and has read what, and on the steps of a file. */
+/** What the page understands, but for options, which come at any time, and what depends on who has read what or on the steps of a file. */
 const COMPARED = new Set(CLASSES.get('AnyUpdate'));
-for (const name of ['ChatReadInbox', 'ChatReadOutbox', 'UnreadChatCount', 'UserStatus', 'File']) COMPARED.delete(`update${name}`);
+for (const name of ['ChatReadInbox', 'ChatReadOutbox', 'UnreadChatCount', 'UserStatus', 'File', 'Option']) COMPARED.delete(`update${name}`);
 
 /** These depend on the account's folders, and on the picture. */
 const WORLDLY = ['positions', 'minithumbnail'];
