@@ -160,6 +160,11 @@ const COMMANDS: Readonly<Record<string, Command>> = {
       tellTopic(client, topicRecord(chat, topic));
     },
   },
+  ordered: {
+    takes: '',
+    about: 'the mini app that a button opened has sent a message',
+    act: (client) => client.emit('updateWebAppMessageSent', { web_app_launch_id: client.session.lastLaunch }),
+  },
   title: {
     takes: 'CHAT | TEXT',
     about: 'the chat gets another title',
