@@ -281,10 +281,17 @@ test('a source shows its own lists and notices, and goes with its account', asyn
   await source(page, 'Telegram · Ann');
   await page.getByRole('button', { name: '👨‍👩‍👧 Family' }).waitFor();
   expect(await page.evaluate('telegram.active')).toBe('ann1');
+  const archive = page.getByRole('button', { name: 'Archive', exact: true });
+  await page.evaluate('telegram.ann.isLoading = true');
+  await archive.click();
+  await page.getByTestId('chat-list').getByLabel('Loading').waitFor();
+  await page.evaluate('telegram.ann.isLoading = false; telegram.ann.revision.set(-1)');
+  await sees(page, 'No chats here yet.');
+  await page.getByRole('button', { name: 'All chats', exact: true }).click();
   await menu(page, 'City news');
   await choose(page, 'Archive');
   await row(page, 'City news').waitFor({ state: 'detached' });
-  await page.getByRole('button', { name: 'Archive', exact: true }).click();
+  await archive.click();
   expect(await menu(page, 'City news')).toContain('Move out of the archive');
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Hide this hint' }).press('Enter');

@@ -93,6 +93,8 @@ test('a conversation with everything in it, seen by both', async () => {
   await arrived(feed(page).getByText('tower'));
   await page.keyboard.press('ArrowUp');
   await sees(page, 'Editing');
+  // Beside a blank no mark counts, and Windows selects the one after a word.
+  await page.keyboard.type(' ');
   await page.keyboard.press('Shift+Home');
   await press(page, 'Bold');
   await page.keyboard.press('Enter');

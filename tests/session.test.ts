@@ -66,6 +66,8 @@ test('a cut connection comes back by itself, and without one the page asks every
   await listening(false);
   // Nobody hears of this one: the page has to ask once its channel is back.
   newChat();
+  // Everybody comes back at once, and the first request fails.
+  site.control.rule({ path: '^/api/conversations$', status: 503 });
   site.control.release('channel');
   await listed(1);
   await listening(true);
@@ -162,7 +164,7 @@ test('a notice clicked while locked opens its target once, after the unlock', as
   expect(await target.count()).toBe(0);
 });
 
-test('a sign-out without network reaches the site at the next start', async () => {
+test('a sign-out without network reaches the site at the next start, which waits for the network by itself', async () => {
   await using site = await siteWithOlena();
   await using app = await startApp({ site });
   await signIn(app.page, site);
@@ -171,8 +173,10 @@ test('a sign-out without network reaches the site at the next start', async () =
   await press(app.page, 'Sign out');
   await sees(app.page, 'Email or login');
   expect([...site.state.sessions.values()].some(({ step }) => step === 'signed_in')).toBe(true);
-  site.control.clearRules();
+  site.control.rule({ path: '/api/csrf', cut: true, times: 0 });
   await app.restart();
+  await sees(app.page, 'Try again');
+  site.control.clearRules();
   await sees(app.page, 'Email or login');
   expect([...site.state.sessions.values()].some(({ step }) => step === 'signed_in')).toBe(false);
 });

@@ -20,6 +20,8 @@ test('a new colleague signs in, keeps her codes, and comes back with one touch',
   await typePassword(page);
   await sees(page, 'Set up two-step sign-in');
   const secret = (await page.getByText(/^([A-Z2-7]{4} ?){8}$/).textContent())!.replace(/\s/g, '');
+  // A first key that the site doesn't take is tried for again: the lock screen couldn't make one.
+  site.control.rule({ method: 'POST', path: '/api/keys$', status: 503 });
   const now = totpCode(secret, totpStep(Date.now() / 1000));
   await typeCode(page, `${now.slice(0, 3)} ${now.slice(3)}`);
 
@@ -108,6 +110,10 @@ test('a demanded password change keeps her messages readable with the new passwo
   await page.getByLabel('Current password').fill(PASSWORD);
   await page.getByLabel('New password', { exact: true }).fill(next);
   await page.getByLabel('Repeat the new password').fill(next);
+  // The answer gets lost, but the change has arrived.
+  site.control.rule({ path: '/api/auth/password', after: true, cut: true });
+  await press(page, 'Save the password');
+  await sees(page, 'No connection to the server. Check your network and try again.');
   await press(page, 'Save the password');
   await inside(page);
   expect([key().public_key, key().wrapped_secret_key === before.wrapped_secret_key]).toEqual([before.public_key, false]);

@@ -10,6 +10,7 @@ import { deleteFrom } from './handlers/sending';
 import { tellTimer } from './handlers/secret';
 import { leave } from './handlers/sign-in';
 import { keepWorld, returnWorld } from './keeping';
+import { PHONE } from './phone';
 import { make } from './records';
 import { Refusal } from './refusal';
 import { resumeStories } from './handlers/stories';
@@ -146,6 +147,8 @@ const COMMANDS: Readonly<Record<string, Command>> = {
       setUnread(client, chat, chat.messages.at(-1 - (Number(rest) || 3))?.id ?? 0);
     },
   },
+
+  ...PHONE,
 
   topic: {
     takes: 'CHAT | TOPIC',

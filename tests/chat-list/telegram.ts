@@ -26,7 +26,7 @@ const chat = (account: string, id: number, title: string, rest: Partial<TgChatRo
   ...rest,
 });
 
-type ListStore = Pick<ChatStore, 'revision' | 'unread' | 'folders' | 'rows' | 'loadMore'>;
+type ListStore = Pick<ChatStore, 'revision' | 'unread' | 'folders' | 'rows' | 'loadMore' | 'isComplete'>;
 const folder = { id: 7, name: { text: { text: 'Family' } } } as TgFolder;
 
 interface Listed {
@@ -40,6 +40,7 @@ class MemoryChats implements ListStore {
   readonly folders = createObservable<readonly TgFolder[]>([folder]);
   /** The next change fails, as it does without a connection. */
   refuses = false;
+  isLoading = false;
   readonly #listed: Listed[];
 
   constructor(rows: readonly TgChatRow[]) {
@@ -52,6 +53,7 @@ class MemoryChats implements ListStore {
     return this.#listed.flatMap((one) => (one.list === list ? one.row : []));
   }
   loadMore = async (): Promise<boolean> => false;
+  isComplete = (): boolean => !this.isLoading;
 
   change(id: number, part: Partial<TgChatRow>): void {
     const one = this.#listed.find(({ row }) => row.id === id)!;

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import type { td } from '../../mobile/src/tg-core';
 import type { AppOptions } from '../app';
+import { drop as dropFiles } from '../attachments/desk';
 import { scrollBy } from '../feed/rows';
 import { filesIn } from '../files-in';
 import { inside, press, sees, unlock } from '../person';
@@ -121,6 +122,15 @@ test('dropped files answer what is being answered, and leave the words alone; th
   expect(sent.map((request) => ('input_message_contents' in request ? request.input_message_contents.length : 1))).toEqual([10, 1, 1]);
   expect(sent.map(({ reply_to }) => reply_to?.['@type'])).toEqual(Array(3).fill('inputMessageReplyToMessage'));
   expect(JSON.stringify(sent)).not.toContain('Half');
+
+  step('a folder among them goes nowhere, and stops nobody');
+  const note = path.join(app.profile, 'note.txt');
+  writeFileSync(note, 'Salt');
+  await dropFiles(page, [path.join(app.profile, 'opened'), note]);
+  const left = await app.boxes.next();
+  expect(left.message).toMatch(/^opened: This can’t be read/);
+  left.answer('OK');
+  await bubble(page, 'note.txt').waitFor();
 
   step('whoever looks at a photo while it is sent goes on seeing it');
   await drive(app, '/offline');

@@ -50,6 +50,31 @@ test('neither a lost worker nor a quit takes what is being written; a sign-out e
   while (!notice.body.startsWith('Marcus Reed was signed out')) notice = await app.notices.next();
 });
 
+test('what is being said when the window is minimised or locks waits; who leaves the chat drops it', async () => {
+  await using started = await startWithMarcus({ ...telegram, microphone: 'tests/fixtures/speech.wav' });
+  const { app, page } = started;
+  const speak = async () => {
+    await press(page, 'Record a voice message (tap)');
+    await page.getByText(/^Recording… [1-9]/).waitFor();
+  };
+  await openChat(page, 'Mira Reed');
+  await speak();
+  await openChat(page, 'Reeds and roots');
+  await openChat(page, 'Mira Reed');
+  await speak();
+  app.window.minimize();
+  await expect.poll(() => onTheirWay(app)).toEqual(['voice']);
+  app.window.restore();
+  await speak();
+  app.lockScreen();
+  await expect.poll(() => onTheirWay(app)).toEqual(['voice', 'voice']);
+  await unlock(page);
+  await page.getByRole('tab', { name: /Marcus Reed/ }).click();
+  await openChat(page, 'Mira Reed');
+  await expect.poll(() => page.getByText('Not sent. Tap to retry.').count()).toBe(2);
+  expect(app.pageErrors).toEqual([]);
+});
+
 test('what was recorded and picked without a line arrives after a quit, once and whole; what was refused is offered again', async () => {
   await using started = await startWithMarcus({ ...telegram, microphone: 'tests/fixtures/speech.wav' });
   const { app } = started;

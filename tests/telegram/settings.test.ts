@@ -60,6 +60,14 @@ test('the account has the profile, the rules and the password that the user give
   await press(page, 'Profile');
   await expect.poll(() => field('Bio').inputValue()).toBe('New beams. Old boots.');
   expect(await field('Username').inputValue()).toBe('');
+  // What is changed on the phone meanwhile stays as it is there.
+  await field('Bio').fill('No beams.');
+  await drive(app, '/renamed Marc Reeve marc_r');
+  await press(page, 'Save');
+  await page.getByRole('heading', { name: 'Marc Reeve' }).waitFor();
+  await press(page, 'Profile');
+  await expect.poll(() => field('Bio').inputValue()).toBe('No beams.');
+  expect(await field('Username').inputValue()).toBe('marc_r');
   await press(page, 'Back');
 
   step('who may see what');

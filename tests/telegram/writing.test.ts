@@ -107,6 +107,23 @@ test('a draft of another device is left as it is; a caption of an album can be c
   expect(app.pageErrors).toEqual([]);
 });
 
+test('what the phone writes meanwhile is gone on with here, and what it has sent is not sent again', async () => {
+  await using started = await startWithMarcus(telegram);
+  const { app, page } = started;
+  await openChat(page, 'Mira Reed');
+  await bubble(page, 'the good butter').first().waitFor();
+  await drive(app, '/draft Mira Shall we walk');
+  await expect.poll(() => field(page).inputValue()).toBe('Shall we walk');
+  await asked(app);
+  await field(page).fill('Shall we walk or sail');
+  const drafts = async () => (await asked(app, 'setChatDraftMessage')).map(({ draft_message }) => draft_message?.content);
+  await expect.poll(drafts).toMatchObject([{ text: { text: 'Shall we walk or sail' } }]);
+  await drive(app, '/sent Mira Shall we walk or sail on Sunday?');
+  await bubble(page, 'on Sunday?').waitFor();
+  await expect.poll(() => field(page).inputValue()).toBe('');
+  expect(app.pageErrors).toEqual([]);
+});
+
 test('a search for GIFs goes on as far as one scrolls; neither a GIF nor a pressed command takes half-written words', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;

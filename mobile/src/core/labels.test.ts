@@ -29,11 +29,12 @@ test('a time is as short as the day allows', () => {
   expect(dayLabel(at(2026, 2, 5).getTime() / 1000, at(2026, 5, 10))).toBe('5 березня');
 });
 
-test('a time follows the computer into another time zone', () => {
-  const inZone = (zone: string) => (vi.stubEnv('TZ', zone), clockTime(0));
-  const times = ['UTC', 'Asia/Tokyo'].map(inZone);
+test('a time follows the computer into another time zone, also where summer there is winter here', () => {
+  const inZone = (zone: string, ...days: Date[]) => (vi.stubEnv('TZ', zone), days.map((day) => clockTime(day.getTime() / 1000)));
+  const days = [new Date('2026-01-15T12:00Z'), new Date('2026-07-15T12:00Z')];
+  const times = ['UTC', 'Europe/Kyiv', 'Europe/Warsaw', 'Asia/Kathmandu'].map((zone) => inZone(zone, ...days).join(' '));
   vi.unstubAllEnvs();
-  expect(times).toEqual(['00:00', '09:00']);
+  expect(times).toEqual(['12:00 12:00', '14:00 15:00', '13:00 14:00', '17:45 17:45']);
 });
 
 test('a size is counted in whole KB, then in tenths of MB', () => {

@@ -10,6 +10,13 @@ function page() {
   const state = createStore({ phase: 'locked', user: { id: 7, locale: 'uk' } as { id: number; locale: string } | null });
   const up = createStore(false);
   const key = { present: true };
+  const list = createStore({ failed: false });
+  /** Whether the site answers. */
+  const site = { there: true };
+  const ask = async (what: string) => {
+    log.push(what);
+    if (!site.there) throw new Error('offline');
+  };
   const lock = () => {
     key.present = false;
     if (state.get().phase === 'ready') state.set((old) => ({ ...old, phase: 'locked' }));
@@ -20,6 +27,7 @@ function page() {
     lockNow: lock,
     lockIfExpired: () => void (key.present || lock()),
     touch: () => void log.push('touch'),
+    start: async () => (log.push('start'), phase('locked')),
   };
   const on = (name: string) => (listener: (event?: unknown) => void) => {
     heard.set(name, listener);
@@ -33,9 +41,17 @@ function page() {
     onCall: on('call'),
     onListening: on('listening'),
   };
-  const chats = { refreshList: async () => void log.push('list'), handleEvent: (event: unknown) => void log.push(`chat ${event}`) };
+  const chats = {
+    list,
+    refreshList: () =>
+      ask('list').then(
+        () => list.set({ failed: false }),
+        () => list.set({ failed: true }),
+      ),
+    handleEvent: (event: unknown) => void log.push(`chat ${event}`),
+  };
   const calls = {
-    look: async () => void log.push('call'),
+    look: () => ask('call'),
     handleEvent: (event: unknown) => void log.push(`ring ${event}`),
     own: () => false,
   };
@@ -43,11 +59,12 @@ function page() {
   const groupCalls = { active: () => meeting.on };
   vi.stubGlobal('document', new EventTarget());
   vi.stubGlobal('tessarine', { ui: { setLocale: (locale: string) => log.push(locale), onLocked: on('locked') } });
-  const stop = startLifecycle({ session, realtime, chats, calls, groupCalls } as unknown as LifecycleServices);
   const phase = (next: string) => state.set((old) => ({ ...old, phase: next }));
+  const api = { refreshCsrf: () => ask('reach') };
+  const stop = startLifecycle({ api, session, realtime, chats, calls, groupCalls } as unknown as LifecycleServices);
   /** What happened since the last look. */
   const since = () => log.splice(0);
-  return { stop, phase, state, up, key, heard, since, meeting };
+  return { stop, phase, state, up, key, heard, since, meeting, site };
 }
 
 beforeEach(() => {
@@ -80,6 +97,54 @@ test('a ready session is connected, and polls exactly while realtime is down', (
   since();
   vi.advanceTimersByTime(2 * KEY_IDLE_MS);
   expect([since(), vi.getTimerCount(), heard.size]).toEqual([[], 0, 0]);
+});
+
+test('what fails after a cut is asked again, less and less often, until it is answered or nobody is there', async () => {
+  const { phase, up, since, heard, site, stop } = page();
+  phase('ready');
+  up.set(true);
+  const cut = async () => {
+    site.there = false;
+    heard.get('listening')!();
+    await vi.advanceTimersByTimeAsync(0);
+    since();
+  };
+  await cut();
+  await vi.advanceTimersByTimeAsync(POLL_MS);
+  expect(since().toSorted()).toEqual(['call', 'list']);
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  const asked = since().length;
+  // Half a minute apart at most, a quarter at least.
+  expect([asked >= 2 * 20, asked <= 2 * 44]).toEqual([true, true]);
+  site.there = true;
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(since().toSorted()).toEqual(['call', 'list']);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(since()).toEqual([]);
+
+  await cut();
+  phase('locked');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(since()).toEqual(['disconnect']);
+  stop();
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+test('an app that was there before its network starts by itself, and leaves "Try again" to the user until then', async () => {
+  const { phase, state, since, site, stop } = page();
+  since();
+  site.there = false;
+  phase('offline');
+  await vi.advanceTimersByTimeAsync(POLL_MS);
+  expect([since(), state.get().phase]).toEqual([['reach'], 'offline']);
+  site.there = true;
+  await vi.advanceTimersByTimeAsync(2 * POLL_MS);
+  expect([since(), state.get().phase]).toEqual([['reach', 'start'], 'locked']);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(since()).toEqual([]);
+  phase('offline');
+  stop();
+  expect(vi.getTimerCount()).toBe(0);
 });
 
 test('a hidden window stays connected; a shown one looks after itself first', () => {

@@ -1,3 +1,5 @@
+import { POLL_MS } from './limits';
+
 /** Runs a task again and again, never twice at once. The first run comes one interval after the start. */
 export class Poller {
   readonly #task: () => Promise<unknown>;
@@ -33,5 +35,39 @@ export class Poller {
     } finally {
       this.#running = false;
     }
+  }
+}
+
+/** Everybody loses the site at the same moment: each waits a while of its own, or they would all come back together. */
+export const apart = (ms: number): number => ms * (1 - Math.random() / 2);
+
+/** The longest pause, however long the site is away. */
+const MOST_MS = 30_000;
+
+/** Runs a task after longer and longer pauses, until it is stopped. */
+export class Retry {
+  readonly #task: () => Promise<unknown>;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(task: () => Promise<unknown>) {
+    this.#task = task;
+  }
+
+  start(): void {
+    if (this.#timer === undefined) this.#wait(POLL_MS);
+  }
+
+  stop(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+  }
+
+  #wait(ms: number): void {
+    const timer = setTimeout(async () => {
+      await this.#task().catch(() => {});
+      // Stopped meanwhile, it may have been started anew.
+      if (timer === this.#timer) this.#wait(Math.min(2 * ms, MOST_MS));
+    }, apart(ms));
+    this.#timer = timer;
   }
 }

@@ -367,6 +367,52 @@ test('a demanded password change proves the password typed at sign-in', async ()
   await expect(session.changeOwnPassword('wrong', 'x')).rejects.toMatchObject({ status: 403, code: 'invalid_credentials' });
 });
 
+test('a password change whose answer got lost counts as done at the next try', async () => {
+  const { session, open, answers, asked, stand } = await unlocked();
+  const record = { password: 'right' };
+  const unwrap = open.getMockImplementation()!;
+  open.mockImplementation((userId, password) => unwrap(userId, password === record.password ? 'right' : 'wrong'));
+  const change = (current: string, next: string) =>
+    session.changeOwnPassword(current, next).then(
+      () => 'done',
+      (failure: ApiFailure) => failure.code,
+    );
+  // Without such a loss, a new password that happens to be the old one proves nothing.
+  expect(await change('wrong', 'right')).toBe('invalid_credentials');
+  answers['/api/auth/password'] = ({ password }) => ((record.password = String(password)), NETWORK);
+  expect(await change('right', 'better')).toBe('network');
+  expect([await change('right', 'another'), await change('right', 'better')]).toEqual(['invalid_credentials', 'done']);
+  expect([asked.filter((request) => request.startsWith('/api/auth/password')).length, stand().key]).toEqual([1, 5]);
+  expect(await change('right', 'better')).toBe('invalid_credentials');
+});
+
+test('a first key that could not be made is tried for again, as long as the user waits for it', async () => {
+  vi.useFakeTimers();
+  try {
+    for (const [failures, cancelled, phase, tries] of [
+      [2, false, 'ready', 3],
+      [Infinity, false, 'locked', 3],
+      [Infinity, true, 'signed_out', 1],
+    ] as const) {
+      const { session, open, keys, stand } = world();
+      const ensure = vi.fn(async (_api: unknown, userId: number, password: string) => {
+        if (ensure.mock.calls.length <= failures) throw new Error('unavailable');
+        return open(userId, password);
+      });
+      keys.ensureUserKey = ensure;
+      await session.signIn('olena', 'right');
+      const entered = session.submitCode('123456', 'code');
+      await vi.waitFor(() => expect(ensure).toHaveBeenCalled(), PATIENCE_MS);
+      if (cancelled) session.cancelSignIn();
+      await vi.advanceTimersByTimeAsync(60_000);
+      await entered;
+      expect([stand().phase, ensure.mock.calls.length]).toEqual([phase, tries]);
+    }
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test('Touch ID unlocks and signs in, until the record no longer fits', async () => {
   const made = await unlocked({ touchId: true });
   const { session, answers, asked, items, prompt, stand } = made;

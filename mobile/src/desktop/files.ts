@@ -5,6 +5,7 @@ import { t } from '../i18n';
 import { Alert } from './alert';
 import { bridge } from './bridge';
 import { isLocalUri, localPath, localUri } from './files-address';
+import { unreadable } from './files-drop';
 import { rememberSize } from './files-handles';
 import { shrinkPicture, type Thumbnail, videoThumbnail } from './files-pictures';
 
@@ -30,9 +31,13 @@ export function spareUploads(paths: () => readonly string[]): void {
 const tooLarge = () => new ApiFailure(413, 'file_too_large');
 
 async function readObject(url: string, most: number): Promise<Uint8Array<ArrayBuffer>> {
-  const blob = await (await fetch(url)).blob();
-  if (blob.size > most) throw tooLarge();
-  return readBlob(blob);
+  try {
+    const blob = await (await fetch(url)).blob();
+    if (blob.size > most) throw tooLarge();
+    return await readBlob(blob);
+  } catch (failure) {
+    throw failure instanceof ApiFailure ? failure : unreadable();
+  }
 }
 
 /** Piece by piece, straight into its place: the page would stand still while all of it is copied at once. */

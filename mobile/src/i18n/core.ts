@@ -75,6 +75,7 @@ export const base = {
   error_biometric_outdated: 'Your key changed. Unlock it with your password once.',
   error_no_chat_key: 'This chat has no key on this phone yet. Open it on the site once.',
   error_file_too_large: 'The file is larger than :max MB.',
+  error_file_unreadable: 'This can’t be read: it is a folder, or it was changed or moved.',
   error_no_microphone: 'The microphone is not available. Allow it in the settings, then call again.',
   error_calls_not_allowed: 'This person does not take calls from you.',
   error_peer_unavailable: 'This person cannot be called now.',

@@ -99,6 +99,7 @@ const core: Translation<typeof base> = {
   error_biometric_outdated: 'Ваш ключ змінився. Розблокуйте його один раз паролем.',
   error_no_chat_key: 'На цьому телефоні ще немає ключа цього чату. Відкрийте чат один раз на сайті.',
   error_file_too_large: 'Файл більший за :max МБ.',
+  error_file_unreadable: 'Не вдалося прочитати: це папка, або файл змінено чи переміщено.',
   error_no_microphone: 'Мікрофон недоступний. Дозвольте його в налаштуваннях і подзвоніть ще раз.',
   error_calls_not_allowed: 'Ця людина не приймає дзвінків від вас.',
   error_peer_unavailable: 'Зараз цій людині неможливо подзвонити.',

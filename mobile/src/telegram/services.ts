@@ -10,7 +10,7 @@ import {
   transport,
   type TelegramAvailability,
 } from '../tg-core';
-import { uploadsOf } from './chat/draft';
+import { uploadsOf } from './chat/uploads';
 import { showServiceNotices } from './service-notices';
 import { phoneStories } from './stories/phone-stories';
 

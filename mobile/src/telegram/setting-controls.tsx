@@ -24,12 +24,21 @@ interface ChoiceProps<Value> {
   name: (value: Value) => string;
   /** The button rests until this is over. */
   onPick: (value: Value) => unknown;
+  disabled?: boolean;
   /** Stands over the buttons. */
   children?: ReactNode;
 }
 
 /** One of a few values, each with a button of its own. */
-export function Choice<Value extends string | number>({ title, values, current, name, onPick, children }: ChoiceProps<Value>) {
+export function Choice<Value extends string | number>({
+  title,
+  values,
+  current,
+  name,
+  onPick,
+  disabled = false,
+  children,
+}: ChoiceProps<Value>) {
   const [asked, ask] = useState<Value | null>(null);
   const pick = async (value: Value) => {
     ask(value);
@@ -46,7 +55,7 @@ export function Choice<Value extends string | number>({ title, values, current, 
             key={value}
             kind={value === current ? 'primary' : 'secondary'}
             chosen={value === current}
-            disabled={value === asked}
+            disabled={disabled || value === asked}
             title={name(value)}
             onPress={() => void pick(value)}
           />

@@ -149,6 +149,9 @@ export class ChatStore {
     return type?.['@type'] === 'chatTypeSupergroup' && this.#owner.core.supergroups.get(type.supergroup_id)?.is_forum === true;
   }
 
+  /** Whether the library has told of all chats of this list. */
+  isComplete = (list: TgList): boolean => this.#complete.has(list);
+
   /** Asks for the next page; false once the list is complete. */
   async loadMore(list: TgList, limit = 50): Promise<boolean> {
     if (this.#complete.has(list)) return false;
@@ -199,6 +202,9 @@ export class ChatStore {
     } catch (failure) {
       if (!(failure instanceof TdError) || failure.code !== 404) throw failure;
       this.#complete.add(list);
+      // Whoever shows an empty list learns that it stays so.
+      this.#isNew = true;
+      this.#schedule();
       return false;
     }
   }

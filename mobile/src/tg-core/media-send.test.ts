@@ -124,7 +124,7 @@ test('files of a library that was lost stay while it may go on, and no longer', 
   }
 });
 
-test('an outcome that overtakes the answer counts; what is refused or too large lets go of its files', async () => {
+test('an outcome that overtakes the answer counts; what is refused, too large or empty lets go of its files', async () => {
   const early = sending(() => early.outcome(1, 101));
   await early.send([file('a')]);
   expect([early.released, uploadingPaths()]).toEqual([['/a'], []]);
@@ -134,9 +134,11 @@ test('an outcome that overtakes the answer counts; what is refused or too large 
   await expect(refused.send([file('a'), file('b', { kind: 'file' })])).rejects.toThrow('NO');
   expect([refused.released, refused.asked.length]).toEqual([['/a', '/b'], 1]);
 
-  const large = sending();
-  await expect(large.send([file('a'), file('film', { size: MAX_TG_FILE_BYTES + 1 })])).rejects.toMatchObject({ fileName: 'film' });
-  expect([large.released, large.asked]).toEqual([['/a', '/film'], []]);
+  for (const size of [MAX_TG_FILE_BYTES + 1, 0]) {
+    const odd = sending();
+    await expect(odd.send([file('a'), file('film', { size })])).rejects.toMatchObject({ fileName: 'film', isEmpty: size === 0 });
+    expect([odd.released, odd.asked]).toEqual([['/a', '/film'], []]);
+  }
 });
 
 test('loudness is packed in five bits', () => {

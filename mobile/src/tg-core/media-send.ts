@@ -14,11 +14,15 @@ const ALBUM_MAX = 10;
 export const pickUploads = (folder: OutgoingFolder, kind: 'any' | 'media'): Promise<PickedMedia[]> =>
   holdCopies(pickMedia(kind, { folder, largest: MAX_TG_FILE_BYTES }), (files) => files.map(({ path }) => path));
 
-export class TooLargeError extends Error {
-  override readonly name = 'TooLargeError';
+/** Telegram takes neither empty files nor those over its limit. */
+export class FileSizeError extends Error {
+  override readonly name = 'FileSizeError';
 
-  constructor(readonly fileName: string) {
-    super(`${fileName} is larger than Telegram's 2 GB limit`);
+  constructor(
+    readonly fileName: string,
+    readonly isEmpty: boolean,
+  ) {
+    super(`${fileName} is ${isEmpty ? 'empty' : "larger than Telegram's 2 GB limit"}`);
   }
 }
 
@@ -127,14 +131,14 @@ export async function sendMedia(
   target: TgSendTarget,
   { files, caption, release, onCaptionSent }: MediaToSend,
 ): Promise<void> {
-  const tooLarge = files.find(({ size }) => size > MAX_TG_FILE_BYTES);
-  const groups = tooLarge ? [] : albums(files);
+  const refused = files.find(({ size }) => size === 0 || size > MAX_TG_FILE_BYTES);
+  const groups = refused ? [] : albums(files);
   let left = files.map(({ path }) => path);
   // The last one waits for the caption and until the others have gone out, and the app may be locked meanwhile.
   left.forEach(registerUpload);
   try {
     const words = await caption;
-    if (tooLarge) throw new TooLargeError(tooLarge.name);
+    if (refused) throw new FileSizeError(refused.name, refused.size === 0);
     for (const [at, group] of groups.entries()) {
       const contents = group.map((file, place) => mediaContent(file, at === 0 && place === 0 ? words : null));
       left = left.slice(group.length);

@@ -8,6 +8,9 @@ export const MESSAGE_TEXT: CSSProperties = {
   overflowWrap: 'anywhere',
   userSelect: 'text',
   cursor: 'text',
+  // Piled up, combining marks would cover the messages above. The margin leaves room for accents, and for the ring of a focused link.
+  overflow: 'clip',
+  overflowClipMargin: '6px',
 };
 
 export const CODE_FONT = 'Menlo, Consolas, monospace';

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { t } from '../i18n';
 import { Icon, type IconName } from './icon';
 import { Pressable, View } from './kit';
+import { Spinner } from './spinner';
 import { focusRing, useTheme, webTransition } from './theme';
 import { ICON_SIZE, MOTION, RADIUS, SIZE, TYPE } from './tokens';
 
@@ -14,17 +15,20 @@ export interface HeaderButtonProps {
   size?: number;
   /** Whether what it opens is open. */
   expanded?: boolean | undefined;
+  /** What it began still goes on; it can't be pressed meanwhile. */
+  busy?: boolean;
 }
 
 /** A button of the bar above a screen. */
-export function HeaderButton({ icon, label, onPress, color, size = ICON_SIZE.header, expanded }: HeaderButtonProps) {
+export function HeaderButton({ icon, label, onPress, color, size = ICON_SIZE.header, expanded, busy = false }: HeaderButtonProps) {
   const { muted, accent, panel2 } = useTheme();
   return (
     <Pressable
       aria-label={label}
       aria-expanded={expanded}
+      aria-busy={busy}
       title={label}
-      onPress={onPress}
+      onPress={() => busy || onPress()}
       style={({ hovered, focused }) => ({
         ...webTransition('background-color', MOTION.hover),
         ...focusRing(focused, accent),
@@ -37,7 +41,7 @@ export function HeaderButton({ icon, label, onPress, color, size = ICON_SIZE.hea
         backgroundColor: hovered ? panel2 : 'transparent',
       })}
     >
-      <Icon name={icon} size={size} color={color ?? muted} />
+      {busy ? <Spinner size={size} color={color ?? muted} /> : <Icon name={icon} size={size} color={color ?? muted} />}
     </Pressable>
   );
 }

@@ -41,17 +41,22 @@ async function setUp(rows: SealedMessage[], detail: object = {}) {
     return { messages, more: side !== 'after' && messages.length < found.length, read_by: {} };
   };
   const api = {
-    get: (path: string) => answer('GET', path) as Promise<never>,
+    get: (path: string, { poll = false } = {}) => {
+      if (!poll) site.awake.push(path);
+      return answer('GET', path) as Promise<never>;
+    },
     post: (path: string, body: object = {}) => answer('POST', path, body) as Promise<never>,
     upload: (path: string) => answer('POST', path) as Promise<never>,
     download: (path: string) => answer('GET', path) as Promise<never>,
   };
-  const site = { rows, api, page: 50, fails: (_request: string): boolean => false };
+  /** `awake` are the requests that keep the user signed in. */
+  const site = { rows, api, page: 50, fails: (_request: string): boolean => false, awake: [] as string[] };
   const chats = new ChatService(api, () => null);
   const conversation = new Conversation(api, chats, 'c', 1);
   await conversation.open();
   const took = () => requests.splice(0);
   took();
+  site.awake = [];
   return { site, conversation, chats, took };
 }
 
@@ -69,16 +74,17 @@ function realtimeThat(isUp: boolean) {
 }
 
 it('asks by itself while no events come, and looks for what it missed', async () => {
-  const { conversation, took } = await setUp([row('a'), row('b')]);
+  const { conversation, site, took } = await setUp([row('a'), row('b')]);
   const realtime = realtimeThat(false);
   const stop = keepCurrent(conversation, { realtime, shown: createStore(true) });
   expect(took()).toEqual(['POST /read {"message_id":"b"}']);
   await vi.advanceTimersByTimeAsync(5000);
-  expect(took()).toContain('GET /messages?after=b');
+  // Who has joined is read too.
+  expect(took()).toEqual(expect.arrayContaining(['GET ', 'GET /messages?after=b']));
   await vi.advanceTimersByTimeAsync(20_000);
   took();
   await vi.advanceTimersByTimeAsync(5000);
-  expect(took()).toEqual(['GET /messages']);
+  expect(took()).toEqual(['GET ', 'GET /messages']);
   realtime.up.set(true);
   await vi.advanceTimersByTimeAsync(0);
   expect(took()).toEqual(['GET /messages?after=b']);
@@ -86,7 +92,7 @@ it('asks by itself while no events come, and looks for what it missed', async ()
   await vi.advanceTimersByTimeAsync(0);
   expect(took()).toEqual(['GET ', 'GET /messages']);
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(took()).toEqual([]);
+  expect([took(), site.awake]).toEqual([[], []]);
   realtime.up.set(false);
   stop();
   await vi.advanceTimersByTimeAsync(60_000);
@@ -133,6 +139,31 @@ it('reads what may have changed unheard once it comes onto the screen', async ()
   took();
   expect(await see('nop')).toEqual(['GET /messages?after=c']);
   expect(conversation.feed.get().messages.find(({ id }) => id === 'd')?.deleted).toBe(true);
+  stop();
+});
+
+it('misses nothing when the first reads after a cut fail', async () => {
+  const { conversation, site } = await setUp([row('a'), row('b')]);
+  site.page = 2;
+  const realtime = realtimeThat(true);
+  const stop = keepCurrent(conversation, { realtime, shown: createStore(false) });
+  const comeBack = async () => {
+    site.fails = () => true;
+    realtime.listen();
+    await vi.advanceTimersByTimeAsync(0);
+    site.fails = () => false;
+  };
+  const seen = () => conversation.feed.get().messages.map(({ id, deleted }) => (deleted ? '-' : id));
+  site.rows = [row('a'), row('b', { deleted: true }), ...[...'cdefgh'].map((id) => row(id))];
+  await comeBack();
+  // All that was loaded is on the screen: the newest page alone would leave a hole behind it.
+  conversation.rounds.setVisible(['a', 'b']);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(seen().join('')).toBe('a-cdefgh');
+  site.rows.push(row('i'));
+  await comeBack();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(seen().join('')).toBe('a-cdefghi');
   stop();
 });
 

@@ -29,6 +29,7 @@ async function setUp() {
   const handedOut: UnlockedKey[] = [];
   const state = {
     userId: 1 as number | null,
+    pair,
     answer: async (path: string): Promise<unknown> => ({ id: path, epoch: 1, keys: [] }),
   };
   const get = (path: string) => {
@@ -37,7 +38,7 @@ async function setUp() {
   };
   const chats = new ChatService({ get, post: get }, () => {
     if (state.userId === null) return null;
-    const key = { userId: state.userId, publicKey: pair.publicKey, secretKey: pair.privateKey.slice() };
+    const key = { userId: state.userId, publicKey: state.pair.publicKey, secretKey: state.pair.privateKey.slice() };
     handedOut.push(key);
     return key;
   });
@@ -151,10 +152,13 @@ it('asks once for a key that the site may not have', async () => {
 
   state.userId = null;
   expect([await has(3), requests.length]).toEqual([false, 3]);
-  // Somebody else: nothing of the first user's stays.
-  state.userId = 1;
-  const held = (await chats.chatKey(A, 3))!;
-  state.userId = 2;
-  chats.chatKeys();
-  expect([held.every((byte) => byte === 0), handedOut.slice(0, -1).every(wiped), wiped(handedOut.at(-1)!)]).toEqual([true, true, false]);
+  // Somebody else, or a key made anew elsewhere: nothing that the old one opened stays.
+  const { pair } = state;
+  for (const next of [{ userId: 2 }, { pair: (await sodiumReady()).crypto_box_keypair() }]) {
+    Object.assign(state, { userId: 1, pair });
+    const held = (await chats.chatKey(A, 3))!;
+    Object.assign(state, next);
+    chats.chatKeys();
+    expect([held.every((byte) => byte === 0), handedOut.slice(0, -1).every(wiped), wiped(handedOut.at(-1)!)]).toEqual([true, true, false]);
+  }
 });

@@ -1,4 +1,5 @@
 import { type ChatKeys, decryptPayload, type MessagePayload, uprightName } from '../../crypto';
+import { folded } from '../../core/folded';
 import { t } from '../../i18n';
 import { stripFormatting } from '../messages/formatting';
 import type { ConversationRow, LastMessage } from '../messages/records';
@@ -21,9 +22,9 @@ export function payloadKind(payload: MessagePayload): PayloadKind {
 
 /** What a search looks at. */
 export function searchableText(payload: MessagePayload): string {
-  if (payload.t === 'text') return payload.text.toLowerCase();
-  if (payload.t === 'poll') return `${payload.question} ${payload.options.join(' ')}`.toLowerCase();
-  return `${payload.name} ${payload.caption ?? ''}`.toLowerCase();
+  if (payload.t === 'text') return folded(payload.text);
+  if (payload.t === 'poll') return folded(`${payload.question} ${payload.options.join(' ')}`);
+  return folded(`${payload.name} ${payload.caption ?? ''}`);
 }
 
 const oneLine = (text: string) => stripFormatting(text).replace(/\s+/g, ' ').trim().slice(0, MAX_PREVIEW);

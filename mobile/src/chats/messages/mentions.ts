@@ -61,9 +61,9 @@ export interface MentionQuery {
   q: string;
 }
 
-/** What is typed of a mention right before the caret. */
+/** What is typed of a mention right before the caret: a login, or a name in any letters. */
 export function mentionQuery(text: string, caret: number): MentionQuery | null {
-  const typed = /(?<!\S)@([A-Za-z0-9._-]{0,40})$/.exec(text.slice(Math.max(0, caret - 42), caret));
+  const typed = /(?<!\S)@([\p{L}\p{M}\p{N}._-]{0,40})$/u.exec(text.slice(Math.max(0, caret - 42), caret));
   return typed && { from: caret - typed[0].length, q: typed[1]!.toLowerCase() };
 }
 

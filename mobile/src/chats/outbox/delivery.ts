@@ -27,8 +27,6 @@ export interface DeliveryHooks {
   edits: Edits;
   /** The site's row will carry this. */
   leaving(nonce: string): void;
-  /** The words that go with the file, as they are when its turn comes. */
-  caption(file: WrittenFile): string | undefined;
   progress(file: WrittenFile, fraction: number | null): void;
 }
 
@@ -156,14 +154,11 @@ export class Delivery {
   }
 
   async #upload(content: WrittenFile): Promise<string> {
-    const { progress, caption: captionOf, entry } = this.#hooks;
+    const { progress, entry } = this.#hooks;
     progress(content, 0);
     try {
-      const { caption: _, ...options } = content.options;
-      const caption = captionOf(content);
-      const file = { ...content, options: caption === undefined ? options : { ...options, caption } };
       const report = { leaving: (nonce: string) => this.#leaving(nonce), progress: (fraction: number) => progress(content, fraction) };
-      return await uploadFile(this.#desk, entry(), file, report);
+      return await uploadFile(this.#desk, entry(), content, report);
     } finally {
       progress(content, null);
     }

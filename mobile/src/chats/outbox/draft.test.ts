@@ -1,8 +1,11 @@
 import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { ApiFailure } from '../../core/api-failure';
+import { MAX_FILE_BYTES } from '../../core/limits';
 import { createStore } from '../../core/store';
 import { decryptPayload, type EncryptedPayload, type MessagePayload, sodiumReady, type TextPayload } from '../../crypto';
+import type { MessageFeed } from '../conversation/feed';
 import type { MessageRow } from '../messages/records';
+import { sendPicked } from '../sending/send-files';
 import { STILL_MS } from './draft';
 import { Outbox, type OutboxDesk } from './outbox';
 
@@ -129,6 +132,31 @@ test('a key pressed right after a text came back begins the next one, unless som
   expect([shown(), waiting()]).toEqual([['first', null], []]);
 });
 
+test('a caption leaves with its file; when that is refused or discarded, it comes back as any text that failed', async () => {
+  const { outbox, draft, open, shown, waiting, type } = written();
+  open();
+  const send = async (size: number) => {
+    draft.reply(message);
+    type('this one');
+    sendPicked(outbox, place, [{ uri: '', name: 'a.txt', type: '', size, image: false }], draft);
+    expect(shown()).toEqual(['', null]);
+    await settle();
+  };
+  await send(MAX_FILE_BYTES + 1);
+  type('typed since');
+  expect([shown(), waiting()]).toEqual([['typed since', null], ['this one']]);
+  type('');
+  await second();
+  expect([shown(), waiting()]).toEqual([['this one', 'reply'], []]);
+
+  // This one can be tried again.
+  await send(1);
+  await second();
+  expect([shown(), waiting()]).toEqual([['', null], []]);
+  outbox.drop(outbox.entries.get()[0]!.key);
+  expect([shown(), waiting()]).toEqual([['this one', 'reply'], []]);
+});
+
 test('a text that comes back keeps its fields; other words are not the first author’s', async () => {
   const { refused, said, outbox, draft, open, type } = written();
   open();
@@ -199,4 +227,20 @@ test('an edit puts what was being written aside, and is no new message when it f
   draft.edit(message);
   draft.reply(message);
   expect(shown()).toEqual(['half a thought', 'reply']);
+});
+
+test('an edit keeps its words when the message changes elsewhere, and leaves that alone when it has none', async () => {
+  const { said, draft, shown, type } = written();
+  const feed = createStore({ messages: [message] } as unknown as MessageFeed);
+  onTestFinished(draft.follow(feed));
+  const phone = { ...message, payload: { t: 'text' as const, text: 'from the phone' } };
+  for (const words of ['as I want', 'as it was']) {
+    draft.edit(message);
+    type(words);
+    feed.set((old) => ({ ...old, messages: [{ ...phone }] }));
+    expect(shown()).toEqual([words, 'edit']);
+    draft.send(place);
+    await settle();
+  }
+  expect(said).toEqual([{ t: 'text', text: 'as I want', history: [{ text: 'from the phone', at: 1 }] }]);
 });

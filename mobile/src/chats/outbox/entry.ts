@@ -70,8 +70,8 @@ export interface WrittenFile {
   replyTo: string | null;
   /** The same for files chosen together. */
   batch?: string;
-  /** The caption stands in the composer's field until it has gone. */
-  captionInField?: boolean;
+  /** What stood in the field and is the caption now. It returns there if the file doesn't go. */
+  words?: WrittenText;
   /** What the file is a copy of: each copy has an address of its own. */
   origin?: string;
 }

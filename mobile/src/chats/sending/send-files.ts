@@ -1,6 +1,6 @@
 import { isMediaFile } from '../files/media-items';
 import { ALBUM_MAX, type AlbumRef } from '../messages/payload';
-import type { DraftState } from '../outbox/draft';
+import type { Draft } from '../outbox/draft';
 import type { WritingPlace } from '../outbox/entry';
 import type { Outbox } from '../outbox/outbox';
 import type { OutgoingFile } from './attachments';
@@ -20,20 +20,17 @@ export function planAlbums(types: readonly string[], newId: () => string = newAl
   return albums;
 }
 
-/** Hands chosen files over, in the order in which they were chosen. What is written goes along where there is one place for it. */
-export function sendPicked(
-  outbox: Pick<Outbox, 'send'>,
-  place: WritingPlace,
-  files: readonly OutgoingFile[],
-  { text, context }: Pick<DraftState, 'text' | 'context'>,
-): void {
+/** Hands chosen files over, in the order in which they were chosen. What is written leaves the field with them where there is one place for it. */
+export function sendPicked(outbox: Pick<Outbox, 'send'>, place: WritingPlace, files: readonly OutgoingFile[], draft: Draft): void {
   const albums = planAlbums(files.map(({ type }) => type));
   const batch = newAlbumId();
-  const captioned = (files.length === 1 || albums[0] !== undefined) && context?.kind !== 'edit' && text.trim() !== '';
+  const { context } = draft.state.get();
   const replyTo = context?.kind === 'reply' ? context.message.id : null;
+  const words = files.length === 1 || albums[0] ? draft.takeCaption() : null;
   for (const [at, file] of files.entries()) {
     const album = albums[at];
-    const options = { ...(at === 0 && captioned && { caption: text }), ...(album && { album }) };
-    outbox.send(place, { kind: 'file', file, options, replyTo, batch, captionInField: true });
+    const own = at === 0 ? words : null;
+    const options = { ...(own && { caption: own.text }), ...(album && { album }) };
+    outbox.send(place, { kind: 'file', file, options, replyTo, batch, ...(own && { words: own }) });
   }
 }

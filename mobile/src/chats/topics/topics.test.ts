@@ -121,6 +121,15 @@ it('loads topics once for all who ask, and again after a failure', async () => {
   ]);
 });
 
+it('leaves what another device has changed of a topic', async () => {
+  const { sent, api } = heldSite();
+  const store = new TopicStore(api, new ChatService(api, () => null), 'c');
+  void store.update('t', { icon: '📌' });
+  sent[0]!.answer({ topics: [topic('s'), topic('t', { title: 'Named on the phone' })] });
+  await expect.poll(() => sent.length).toBe(2);
+  expect(sent[1]!.line).toBe('POST /api/conversations/c/topics/t {"title":"Named on the phone","icon":"📌"}');
+});
+
 it('reports a change that the site has taken as done, also when the list cannot be read after it', async () => {
   const { sent, api } = heldSite();
   const store = new TopicStore(api, new ChatService(api, () => null), 'c');

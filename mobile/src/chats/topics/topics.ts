@@ -98,8 +98,11 @@ export class TopicStore {
     return id;
   }
 
-  update(topicId: string, title: string, icon: string): Promise<void> {
-    return this.#change(topicId, '', { title: title.trim(), icon });
+  /** The site takes both. What isn't given stays as it is now, whoever has changed it since it was shown. */
+  async update(topicId: string, { title, icon }: { title?: string | undefined; icon?: string | undefined }): Promise<void> {
+    const { topics } = await this.#api.get<TopicsAnswer>(this.#base, { poll: true });
+    const now = topics.find(({ id }) => id === topicId);
+    await this.#change(topicId, '', { title: title?.trim() ?? now?.title, icon: icon ?? now?.icon });
   }
 
   setClosed(topicId: string, closed: boolean): Promise<void> {

@@ -17,7 +17,8 @@ import { BotKeyboard } from '../bots/bot-keyboard';
 import { StickerPanel } from '../stickers/sticker-panel';
 import { UnsentRecordings, VoiceButton } from '../voice/voice-button';
 import { VoiceRecorder } from '../voice/voice-recorder';
-import type { Answering, Editing, SendChoice, TgDraft } from './draft';
+import type { SendChoice, TgDraft } from './draft';
+import type { Answering, Editing } from './draft-field';
 import { lineOf, senderName } from './names';
 import { sayFailure } from './open-chat';
 import { SendOptionsSheet } from './send-options';
@@ -40,6 +41,7 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
   const field = useRef<HTMLTextAreaElement>(null);
   const [choosing, setChoosing] = useState(false);
   const [attaching, setAttaching] = useState(false);
+  const [picking, setPicking] = useState(false);
   const [stickers, setStickers] = useState(false);
   const recorder = useMemo(() => new VoiceRecorder(), [draft]);
   const recording = useStore(recorder.seconds, (seconds) => seconds !== null);
@@ -58,7 +60,12 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
     void draft.send(choice);
     field.current?.focus({ preventScroll: true });
   };
-  const attach = (kind: 'any' | 'media') => void draft.sendPicked(pickUploads(draft.outgoing, kind)).catch(sayFailure);
+  const attach = (kind: 'any' | 'media') => {
+    // A large file is copied for seconds: whoever saw nothing of it would pick it again.
+    setPicking(true);
+    const files = pickUploads(draft.outgoing, kind).finally(() => setPicking(false));
+    void draft.sendPicked(files).catch(sayFailure);
+  };
   const makePoll = () => navigation.navigate('TgPollCreate', { account: account.key, chat: chatId, topic: draft.topic });
   return (
     <>
@@ -70,7 +77,9 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
             {context && <ContextLine account={account} context={context} draft={draft} />}
           </>
         }
-        attach={!editing && <HeaderButton icon="paperclip" label={t('tg_attach')} size={20} onPress={() => setAttaching(true)} />}
+        attach={
+          !editing && <HeaderButton icon="paperclip" label={t('tg_attach')} size={20} busy={picking} onPress={() => setAttaching(true)} />
+        }
         field={
           // A key pressed while one speaks must neither end the recording nor be lost in a covered field.
           <div inert={recording}>
@@ -139,7 +148,7 @@ function ContextLine({ account, context, draft }: { account: TgAccount; context:
       <View style={{ flex: 1, gap: 2, paddingLeft: 8, borderLeft: `3px solid ${accent}`, fontSize: TYPE.preview }}>
         <Text lines={1} style={{ color: accent }}>
           {kind === 'edit'
-            ? t('tg_chat_editing')
+            ? t(context.isReworded ? 'tg_chat_editing_reworded' : 'tg_chat_editing')
             : t('tg_chat_replying', { name: message.is_outgoing ? t('preview_you') : senderName(account, message.sender_id) })}
         </Text>
         <Text lines={1} style={{ color: muted }}>

@@ -1,6 +1,6 @@
 import { Alert } from '../../desktop/alert';
-import { t } from '../../i18n';
-import { TdError, type td } from '../../tg-core';
+import { errorText, t } from '../../i18n';
+import { FileSizeError, TdError, type td, type TgAccount } from '../../tg-core';
 import { sayFailure } from './open-chat';
 
 export interface Failure {
@@ -26,4 +26,23 @@ export function failureOf(messages: readonly td.message[]): Failure | null {
 export function sayNotResent(failure: unknown): void {
   if (failure instanceof TdError && !failure.quiet) Alert.alert(t('tg_chat_refused', { reason: failure.detail }));
   else sayFailure(failure);
+}
+
+class TextTooLongError extends Error {
+  constructor(readonly max: number) {
+    super('The text is too long');
+  }
+}
+
+/** Fails where Telegram would: `option` names the library's limit. */
+export function checkLength({ core }: TgAccount, { text }: td.formattedText, option: string): void {
+  const max = core.option(option);
+  if (typeof max === 'number' && max > 0 && [...text].length > max) throw new TextTooLongError(max);
+}
+
+/** What the user is told when something doesn't leave the field; null where there is nothing to say. */
+export function whyNotSent(failure: unknown): string | null {
+  if (failure instanceof TextTooLongError) return t('tg_chat_too_long', { max: failure.max });
+  if (failure instanceof FileSizeError) return t(failure.isEmpty ? 'tg_empty_file' : 'tg_too_large', { name: failure.fileName });
+  return errorText(failure) || null;
 }

@@ -13,12 +13,12 @@ import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { ReplyMarkup } from '../bots/reply-markup';
 import { AlbumView, ContentBoundary, EntityText, MessageContent, UnsupportedContent } from '../content';
-import { uploadsOf } from './draft';
 import { senderKey } from './entries';
 import { failureOf, sayNotResent } from './failure';
 import { forwardedFrom, lineOf, replyOf, useSenderName } from './names';
 import { Reactions } from './reaction-row';
 import { SelfDestruct } from './self-destruct';
+import { uploadsOf } from './uploads';
 
 /** What the user can do with a message; the same object until one of them changes. */
 export interface MessageCommands {

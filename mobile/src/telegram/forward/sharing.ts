@@ -3,7 +3,7 @@ import { File, localPath, nativeFiles } from '../../desktop/files';
 import { measure } from '../../desktop/files-pictures';
 import { t } from '../../i18n';
 import { mediaContent, sendContent, sendUpload, type td, type TgAccount } from '../../tg-core';
-import { uploadsOf } from '../chat/draft';
+import { uploadsOf } from '../chat/uploads';
 
 /** A picture goes as one; everything else arrives as the file that it is, not as what Telegram takes it for. */
 async function fileContent(uri: string, { name, mime, image }: NonNullable<ForwardDraft['file']>, caption: td.formattedText | null) {

@@ -3,6 +3,7 @@ import { pickProfilePhoto } from '../../desktop/files-picker';
 import { t } from '../../i18n';
 import { checkUsername, saveProfile, setPhoto, usernameProblem, type ProfileValues, type td, type TdClient } from '../../tg-core';
 import { Button, Field, Form, Hint, Screen, useAction } from '../../ui/screen-kit';
+import { useStore } from '../../ui/use-store';
 import { watchUser } from '../../ui/user-here';
 import { accountPage, type AccountPageProps } from '../account-page';
 import { useSection } from './section';
@@ -10,7 +11,11 @@ import { useSection } from './section';
 const BIO_LENGTH = 70;
 
 /** What others see of the user in Telegram. */
-export const TgProfileEditScreen = accountPage((props) => props.account.me && <Profile {...props} me={props.account.me} />);
+export const TgProfileEditScreen = accountPage((props) => {
+  const { account } = props;
+  const me = useStore(account.core.revision, () => account.me);
+  return me && <Profile {...props} me={me} />;
+});
 
 const namesOf = ({ first_name, last_name, usernames }: td.user): Omit<ProfileValues, 'bio'> => ({
   first: first_name,
@@ -23,27 +28,29 @@ const readBio = async (client: TdClient, me: number): Promise<string> =>
 
 function Profile({ navigation, account, me }: AccountPageProps & { me: td.user }) {
   const { client } = account;
-  const [names, setNames] = useState(() => namesOf(me));
-  const [typedBio, setTypedBio] = useState<string>();
+  // What isn't typed here follows the user's other devices.
+  const [typed, setTyped] = useState<Partial<ProfileValues>>({});
+  const names = { ...namesOf(me), ...typed };
   const { value: bio, failed, load } = useSection(() => readBio(client, me.id));
   const saving = useAction();
   const photo = useAction();
-  const type = (part: Partial<typeof names>) => setNames((old) => ({ ...old, ...part }));
+  const type = (part: Partial<ProfileValues>) => setTyped((old) => ({ ...old, ...part }));
 
   /** Why Telegram wouldn't take the new username. */
-  const refusal = async (old: string) => {
-    if (names.username === old || names.username === '') return null;
+  const refusal = async ({ username }: typeof typed) => {
+    if (!username || username === namesOf(me).username) return null;
+    if (usernameProblem(username)) return 'tg_profile_username_format';
     const { id } = await client.invoke({ '@type': 'createPrivateChat', user_id: me.id, force: false });
-    const check = await checkUsername(client, id, names.username);
+    const check = await checkUsername(client, id, username);
     return check === 'ok' ? null : (`tg_profile_username_${check}` as const);
   };
   const save = async () => {
     const isHere = watchUser();
-    const old = namesOf(account.me ?? me);
-    const refused = usernameProblem(names.username) ? 'tg_profile_username_format' : await refusal(old.username);
+    const refused = await refusal(typed);
     if (refused) return saving.setError(() => t(refused));
+    const now = { ...namesOf(account.me ?? me), bio: bio ?? undefined };
     try {
-      await saveProfile(client, { ...names, bio: typedBio ?? bio ?? undefined }, { ...old, bio: bio ?? undefined });
+      await saveProfile(client, { ...now, ...typed }, now);
     } catch (failure) {
       // The bio may have been written before the rest failed.
       void load();
@@ -72,8 +79,8 @@ function Profile({ navigation, account, me }: AccountPageProps & { me: td.user }
           label={t('tg_profile_bio')}
           rows={3}
           maxLength={BIO_LENGTH}
-          value={typedBio ?? bio ?? ''}
-          onText={setTypedBio}
+          value={typed.bio ?? bio ?? ''}
+          onText={(text) => type({ bio: text })}
           readOnly={bio === null}
           placeholder={bio === null && !failed ? t('tg_loading') : undefined}
         />

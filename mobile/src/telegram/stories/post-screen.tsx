@@ -111,6 +111,7 @@ export function TgStoryPostScreen({ route, navigation }: ScreenProps<{ account: 
             values={AUDIENCES}
             current={audience}
             name={(each) => t(`tg_story_${each}`)}
+            disabled={busy === 'posting'}
             onPick={setAudience}
           />
         </Form>

@@ -13,6 +13,7 @@ import { MEDIA, TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { sayFailure } from '../chat/open-chat';
 import { Sign } from '../content/media-box';
+import { watchUser } from '../../ui/user-here';
 import { useAccount } from '../hooks';
 import { phoneStories } from './phone-stories';
 import { OwnStoryBar, ReactionBar, StoryMarks, StoryWords } from './story-bars';
@@ -72,8 +73,12 @@ function Viewer({ account, params, navigation }: ViewerProps) {
   const next = ring?.stories.find(({ id }) => id > (current ?? 0))?.id;
   const previous = current === undefined ? undefined : ring?.stories.findLast(({ id }) => id < current)?.id;
   const area = useRef<HTMLDivElement>(null);
-  // Space and Enter are for the story, also when the button that led here goes.
-  useEffect(() => area.current?.focus({ preventScroll: true }), [current]);
+  const latest = useRef(current);
+  useEffect(() => {
+    latest.current = current;
+    // Space and Enter are for the story, also when the button that led here goes.
+    area.current?.focus({ preventScroll: true });
+  }, [current]);
   const goOn = () => (next === undefined ? navigation.goBack() : setCurrent(next));
   useEffect(() => {
     if (onScreen) return listenArrows((step) => (step > 0 ? goOn() : previous !== undefined && setCurrent(previous)));
@@ -88,10 +93,11 @@ function Viewer({ account, params, navigation }: ViewerProps) {
   const stands = paused !== null && paused === current;
   const act = (task: () => Promise<unknown>) => void task().then(refresh, sayFailure);
   const remove = (gone: td.story) =>
-    confirm(
-      { title: t('tg_story_delete'), action: t('tg_story_delete') },
-      () => void store.remove(gone).then(navigation.goBack, sayFailure),
-    );
+    confirm({ title: t('tg_story_delete'), action: t('tg_story_delete') }, () => {
+      const isHere = watchUser();
+      // Who looks at another one by now, or at something else, stays there.
+      void store.remove(gone).then(() => latest.current === gone.id && isHere() && navigation.goBack(), sayFailure);
+    });
   const nothing = failed || (current === undefined && loaded && !ring);
 
   return (

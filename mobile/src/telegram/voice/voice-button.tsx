@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { services } from '../../core/services';
 import { Alert } from '../../desktop/alert';
 import { windowShown } from '../../desktop/window-shown';
 import { errorText, t } from '../../i18n';
@@ -53,12 +54,18 @@ export function VoiceButton({ recorder, draft }: { recorder: VoiceRecorder; draf
   };
 
   useEffect(() => {
-    // Nobody is recorded without seeing it.
-    if (!shown || !focused) recorder.cancel();
-    // The settings and a call lie only above the chat: what was said until then waits there.
-    else if (!inSight) void keep().catch(say);
+    // Nobody is recorded without seeing it. Who leaves the chat drops what was said; otherwise it waits there.
+    if (!focused) recorder.cancel();
+    else if (!shown || !inSight) void keep().catch(say);
   }, [recorder, shown, focused, inSight]);
-  useEffect(() => () => recorder.cancel(), [recorder]);
+  useEffect(
+    () => () => {
+      // A lock takes the screen away from a user who hasn't left the chat.
+      if (services().session.state.get().phase === 'locked') void keep().catch(say);
+      else recorder.cancel();
+    },
+    [recorder],
+  );
   useEscapeLayer(seconds !== null, () => recorder.cancel());
 
   const recording = seconds !== null;

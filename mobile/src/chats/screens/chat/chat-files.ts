@@ -37,7 +37,7 @@ export class ChatFiles {
   /** Sends files with what is written as their caption, in answer to what the composer answers. */
   send(files: readonly OutgoingFile[]): void {
     const { conversation, draft, outbox, run } = this.#place;
-    run(async () => sendPicked(outbox, conversation, files, draft.state.get()));
+    run(async () => sendPicked(outbox, conversation, files, draft));
   }
 
   drop(files: readonly File[]): void {

@@ -1,3 +1,4 @@
+import { folded } from '../../../core/folded';
 import { createStore, type Store } from '../../../core/store';
 import type { Conversation } from '../../conversation/conversation';
 import { searchableText } from '../../list/row-texts';
@@ -19,7 +20,7 @@ const ENOUGH = 5;
 const PAGES = 20;
 const STEP_PAGES = 10;
 
-const normal = (query: string) => query.trim().toLowerCase();
+const normal = (query: string) => folded(query.trim());
 
 /** Finds messages of an open conversation by their text, on this computer: the site can't read them. */
 export class ChatSearch {

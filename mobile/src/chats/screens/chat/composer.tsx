@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { ComposerCard, ComposerField, SendButton } from '../../../ui/composer-card';
@@ -9,7 +9,7 @@ import { TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import type { LinkPreview } from '../../messages/payload';
 import type { ConversationDetail } from '../../messages/records';
-import type { ComposeContext } from '../../outbox/entry';
+import { type DraftState, textOf } from '../../outbox/draft';
 import { topicStoreOf } from '../../stores';
 import type { OutgoingFile } from '../../sending/attachments';
 import { topicClosedFor } from '../../topics/topic-rules';
@@ -35,10 +35,6 @@ export interface ComposerProps {
   above?: ReactNode;
 }
 
-/** Whether the key begins something written; with an input method, or an accent, the letter itself comes later. */
-const writes = ({ key, ctrlKey, metaKey }: KeyboardEvent): boolean =>
-  !ctrlKey && !metaKey && (key.length === 1 || key === 'Process' || key === 'Dead');
-
 const NOBODY: ConversationDetail['members'] = [];
 
 /** Where a message of a team chat is written. */
@@ -46,7 +42,8 @@ export function Composer({ place, detail, preview = null, onSubmit, onTyped, onA
   useLocale();
   const { draft, conversation } = place;
   const { me } = conversation;
-  const { text, selection, context } = useStore(draft.state, (state) => state);
+  const state = useStore(draft.state, (now) => now);
+  const { text, selection, context } = state;
   const field = useRef<HTMLTextAreaElement>(null);
   const [menuOpen, setMenuOpen] = useState(false);
   useEscapeLayer(context !== null, () => draft.clearContext());
@@ -59,6 +56,13 @@ export function Composer({ place, detail, preview = null, onSubmit, onTyped, onA
   useEffect(() => {
     if (context || !document.activeElement?.matches('input')) field.current!.focus({ preventScroll: true });
   }, [context]);
+  // What is dictated, pasted or picked from the system's emoji comes without a key.
+  useEffect(() => {
+    const { current } = field;
+    const onInput = ({ inputType }: InputEvent) => inputType.startsWith('insert') && draft.writes();
+    current!.addEventListener('beforeinput', onInput);
+    return () => current!.removeEventListener('beforeinput', onInput);
+  }, [draft]);
 
   const change = (next: string, at: typeof selection) => {
     draft.change(next, at);
@@ -74,7 +78,7 @@ export function Composer({ place, detail, preview = null, onSubmit, onTyped, onA
         above={
           <>
             <Unsent place={place} />
-            {context && <ContextLine context={context} detail={detail} me={me} onClear={() => draft.clearContext()} />}
+            <ContextLine state={state} detail={detail} me={me} onClear={() => draft.clearContext()} />
             {preview && <LinkPreviewCard preview={preview} onDismiss={() => rest.onDismissPreview?.()} />}
             {rest.above}
           </>
@@ -98,12 +102,7 @@ export function Composer({ place, detail, preview = null, onSubmit, onTyped, onA
         }
         attach={onAttach && <IconButton icon="paperclip" label={t('attach')} width={42} onPress={onAttach} />}
         field={
-          <div
-            onKeyDown={(event) => {
-              if (writes(event)) draft.writes();
-              draft.typed();
-            }}
-          >
+          <div onKeyDown={() => draft.typed()}>
             <ComposerField
               ref={field}
               text={text}
@@ -159,24 +158,27 @@ function sayIfClosed({ conversation, error }: OpenPlace): void {
 
 interface ContextLineProps extends Pick<ComposerProps, 'detail'> {
   me: number;
-  context: ComposeContext;
+  state: Pick<DraftState, 'context' | 'newest'>;
   onClear: () => void;
 }
 
-/** What is being answered or edited. */
-function ContextLine({ context, detail, me, onClear }: ContextLineProps) {
+/** What is being answered or edited, and what the edited text was changed to elsewhere. */
+function ContextLine({ state: { context, newest }, detail, me, onClear }: ContextLineProps) {
   const { muted, text, accent } = useTheme();
+  if (!context) return null;
   const { sender_id: sender } = context.message;
   const name = sender === me ? t('preview_you') : (detail.members.find(({ id }) => id === sender)?.name ?? '?');
+  const changed = textOf(newest) === textOf(context.message) ? null : textOf(newest);
+  const quote = context.kind === 'reply' ? context.quote : changed;
   return (
     <View style={{ flexDirection: 'row', alignItems: 'center', gap: 8, padding: '0 0 8px 8px' }}>
       <View style={{ flex: 1, gap: 2, paddingLeft: 8, borderLeft: `3px solid ${accent}` }}>
         <Text lines={1} style={{ fontSize: TYPE.preview, color: muted }}>
-          {context.kind === 'edit' ? t('editing') : t('replying_to', { name })}
+          {context.kind === 'reply' ? t('replying_to', { name }) : t(changed === null ? 'editing' : 'editing_changed')}
         </Text>
-        {context.kind === 'reply' && context.quote && (
+        {quote && (
           <Text dir="auto" lines={2} style={{ fontSize: TYPE.preview, fontStyle: 'italic', color: text }}>
-            {context.quote}
+            {quote}
           </Text>
         )}
       </View>

@@ -11,7 +11,8 @@ export function LeftWords({ place }: { place: OpenPlace }) {
   const { text: color } = useTheme();
   const typed = useStore(place.draft.state, (state) => state.text);
   const unsent = useUnsent(place);
-  const words = [...unsent.map((entry) => textIn(entry)?.text), typed].filter((each) => each?.trim());
+  const kept = unsent.map(({ content }) => (content.kind === 'file' ? content.words : textIn({ content }))?.text);
+  const words = [...kept, typed].filter((each) => each?.trim());
   if (words.length === 0) return null;
   return (
     <Text

@@ -50,6 +50,7 @@ export class OpenPlace<Held extends Conversation = Conversation> {
         failed: (entry, here) => this.failed(entry, here),
       }),
       draft.open(),
+      draft.follow(conversation.feed),
       composeBus.onReply(
         forFeed(conversation, ({ messageId, quote }) => {
           const message = conversation.feed.get().messages.find(({ id }) => id === messageId);

@@ -28,7 +28,10 @@ function lookOf(content: Content, failure: unknown): Look {
   }
   if (content.kind === 'file') {
     const { secs, round } = content.options;
-    if (secs === undefined) return { ...plain, icon: 'paperclip', name: content.file.name };
+    if (secs === undefined) {
+      const { file, words } = content;
+      return { ...plain, icon: 'paperclip', name: file.name, more: words ? stripFormatting(words.text) : more };
+    }
     const name = t(round ? 'round_message' : 'voice_message');
     return { icon: round ? 'video' : 'mic', name, more: durationLabel(secs), discard: t('voice_discard') };
   }

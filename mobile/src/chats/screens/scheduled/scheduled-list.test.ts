@@ -87,17 +87,26 @@ it('changes words and time, under the key that the chat has now, and nothing els
   const first = (): ScheduledItem => list.items.get()[0]!;
   await org.remove(id, vera, anna, boris);
   const soon = new Date(Date.now() + 59_000);
-  await expect(list.edit(first(), 'Too soon', soon)).rejects.toMatchObject({ code: 'schedule_range' });
-  await list.edit(first(), '   ', soon);
+  await expect(list.edit(first(), { text: 'Too soon', time: soon })).rejects.toMatchObject({ code: 'schedule_range' });
+  await list.edit(first(), { text: '   ', time: soon });
   // At noon: a date field can't tell apart the two hours that share a name when the clocks go back.
   const time = new Date(new Date(inSeconds(48 * HOUR) * 1000).setHours(12, 0, 0, 0));
-  await list.edit(first(), ' See https://b.example ', time);
+  await list.edit(first(), { text: ' See https://b.example ', time });
   const changed = { t: 'text', text: 'See https://b.example', mood: 'glad' };
   expect(first().payload).toEqual(changed);
   expect(first().row).toMatchObject({ epoch: 2, send_at: time.getTime() / 1000 });
+
+  // This list doesn't know yet what was changed on another device.
+  const phone = new ScheduledList(conversation, anna.outbox);
+  await phone.load();
+  const later = new Date(new Date(time).setDate(time.getDate() + 1));
+  await phone.edit(phone.items.get()[0]!, { time: later });
+  const again = { ...changed, text: 'See https://c.example' };
+  await list.edit(first(), { text: again.text });
+  expect(first()).toMatchObject({ row: { send_at: later.getTime() / 1000 }, payload: again });
   await list.sendNow(first());
   await conversation.loadNewer();
-  expect(conversation.feed.get().messages.at(-1)?.payload).toEqual(changed);
+  expect(conversation.feed.get().messages.at(-1)?.payload).toEqual(again);
 
   await anna.write(conversation, 'Never mind', { sendAt: inSeconds(HOUR) });
   await list.load();

@@ -32,6 +32,16 @@ export interface ScheduledItem {
   topicGone: boolean;
 }
 
+export interface ScheduledChange {
+  text?: string | undefined;
+  time?: Date | undefined;
+}
+
+/** A time that has all but come is moved this far ahead. */
+const SOON_MS = 120_000;
+/** When a message goes that is being changed now. */
+export const timeOf = ({ send_at }: ScheduledRow, now = Date.now()): Date => new Date(Math.max(send_at * 1000, now + SOON_MS));
+
 const MAX_LABEL = 300;
 export function scheduledLabel({ payload }: Pick<ScheduledItem, 'payload'>): string {
   if (!payload) return t('scheduled_locked');
@@ -57,6 +67,13 @@ export class ScheduledList {
 
   async load(): Promise<void> {
     const asked = ++this.#asked;
+    const items = await this.#read();
+    if (asked !== this.#asked) return;
+    this.items.set(items);
+    this.known.set(true);
+  }
+
+  async #read(): Promise<readonly ScheduledItem[]> {
     const { api } = this.#conversation;
     const { scheduled } = await api.get<{ scheduled: readonly ScheduledRow[] }>(this.#path(), { poll: true });
     const rows = scheduled.filter((row) => this.#isHere(row));
@@ -66,9 +83,7 @@ export class ScheduledList {
       const topicGone = row.failed && Boolean(row.topic_id) && open !== null && !open.has(row.topic_id!);
       items.push({ row, payload: await this.#conversation.decrypt(row), topicGone });
     }
-    if (asked !== this.#asked) return;
-    this.items.set(items);
-    this.known.set(true);
+    return items;
   }
 
   async remove({ row }: ScheduledItem): Promise<void> {
@@ -76,11 +91,16 @@ export class ScheduledList {
     await this.#changed();
   }
 
-  /** Gives a text other words or another time, under the present chat key. */
-  async edit({ row, payload }: ScheduledItem, text: string, time: Date): Promise<void> {
-    const trimmed = text.trim();
-    if (payload?.t !== 'text' || trimmed === '') return;
-    const sendAt = parseScheduleInput(localInputValue(time), this.#now());
+  /**
+   * Gives a text other words or another time, under the present chat key. The site takes both: what isn't given stays as it is now,
+   * whoever has changed it since it was shown.
+   */
+  async edit(shown: ScheduledItem, { text, time }: ScheduledChange): Promise<void> {
+    if (text?.trim() === '') return;
+    const { row, payload } = (await this.#read()).find((item) => item.row.id === shown.row.id && item.payload) ?? shown;
+    if (payload?.t !== 'text') return;
+    const trimmed = (text ?? payload.text).trim();
+    const sendAt = parseScheduleInput(localInputValue(time ?? timeOf(row, this.#now())), this.#now());
     if (sendAt === null) throw new ApiFailure(422, 'schedule_range');
     const preview = validPreview(payload.preview);
     const next = { ...reworded(payload, trimmed), ...(preview?.url === firstLink(trimmed) && { preview }) };

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { formatTime } from '../../../core/labels';
+import { formatDateTime } from '../../../core/labels';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { useScreenOptions, type Navigation, type ScreenProps } from '../../../ui/stack';
@@ -14,7 +14,7 @@ import { outbox } from '../../outbox/current';
 import type { Conversation } from '../../conversation/conversation';
 import { conversationAt, openConversations } from '../../conversation/open-conversations';
 import { SchedulePicker } from '../chat/schedule-picker';
-import { scheduledLabel, type ScheduledItem } from './scheduled-list';
+import { scheduledLabel, type ScheduledItem, timeOf } from './scheduled-list';
 import { useConversation, useScheduled } from './use-scheduled';
 
 /** The user's own messages that wait for their time in the open chat. */
@@ -33,16 +33,16 @@ export function ScheduledScreen({ route, navigation }: ScreenProps<{ id: string 
   );
 }
 
-/** A time that has all but come is moved this far ahead. */
-const SOON_MS = 120_000;
-
 interface Edit {
   id: string;
-  text: string;
-  time: Date;
-  /** What the text was. */
-  from: string;
+  /** What was typed, and in the place of what. */
+  text?: string;
+  from?: string;
+  /** The one that was picked. */
+  time?: Date;
 }
+
+const textOf = ({ payload }: ScheduledItem) => (payload?.t === 'text' ? payload.text : '');
 
 function Messages({ conversation, navigation }: { conversation: Conversation; navigation: Navigation }) {
   const { busy, error, run } = useAction();
@@ -52,22 +52,19 @@ function Messages({ conversation, navigation }: { conversation: Conversation; na
   const change = (part: Partial<Edit>) => setEdit((old) => old && { ...old, ...part });
 
   // Its time has come while the user was writing: the new words go to the composer.
-  const isGone = edit !== null && !busy && !items.some(({ row }) => row.id === edit.id);
+  const edited = items.find(({ row }) => row.id === edit?.id);
+  const isGone = edit !== null && !busy && !edited;
   useEffect(() => {
-    if (isGone && edit && edit.text !== edit.from) outbox().keep(conversation, edit.text);
+    if (isGone && edit.text !== undefined && edit.text !== edit.from) outbox().keep(conversation, edit.text);
   }, [isGone]);
   useEscapeLayer(edit !== null && !isGone, () => setEdit(null));
 
-  const open = ({ row, payload }: ScheduledItem) => {
-    const time = new Date(Math.max(row.send_at * 1000, Date.now() + SOON_MS));
-    if (payload?.t === 'text') setEdit({ id: row.id, text: payload.text, time, from: payload.text });
-  };
   const sendNow = async (item: ScheduledItem) => {
     await list.sendNow(item);
     navigation.goBack();
   };
-  const save = async (item: ScheduledItem, { text, time }: Edit) => {
-    await list.edit(item, text, time);
+  const save = async (item: ScheduledItem, { text, from, time }: Edit) => {
+    await list.edit(item, { text: text === from ? undefined : text, time });
     setEdit(null);
   };
   return (
@@ -77,10 +74,16 @@ function Messages({ conversation, navigation }: { conversation: Conversation; na
       {items.map((item) =>
         edit?.id === item.row.id ? (
           <Card key={item.row.id}>
-            <Field label={t('scheduled_edit')} value={edit.text} onText={(text) => change({ text })} rows={5} autoFocus />
+            <Field
+              label={t('scheduled_edit')}
+              value={edit.text ?? textOf(item)}
+              onText={(text) => change({ text, from: textOf(item) })}
+              rows={5}
+              autoFocus
+            />
             <Button
               kind="secondary"
-              title={t('scheduled_time', { time: formatTime(Math.floor(edit.time.getTime() / 1000)) })}
+              title={t('scheduled_time', { time: formatDateTime(Math.floor((edit.time ?? timeOf(item.row)).getTime() / 1000)) })}
               onPress={() => setPicking(true)}
             />
             <Button title={t('scheduled_save')} busy={busy} onPress={() => run(() => save(item, edit))} />
@@ -92,16 +95,16 @@ function Messages({ conversation, navigation }: { conversation: Conversation; na
             <ButtonRow>
               <Button compact title={t('scheduled_send_now')} disabled={busy || !item.payload} onPress={() => run(() => sendNow(item))} />
               {item.payload?.t === 'text' && (
-                <Button compact kind="secondary" title={t('scheduled_edit')} disabled={busy} onPress={() => open(item)} />
+                <Button compact kind="secondary" title={t('scheduled_edit')} disabled={busy} onPress={() => setEdit({ id: item.row.id })} />
               )}
               <Button compact kind="danger" title={t('scheduled_delete')} disabled={busy} onPress={() => run(() => list.remove(item))} />
             </ButtonRow>
           </Card>
         ),
       )}
-      {picking && edit && !isGone && (
+      {picking && edit && edited && (
         <SchedulePicker
-          initial={edit.time}
+          initial={edit.time ?? timeOf(edited.row)}
           onCancel={() => setPicking(false)}
           onPick={(seconds) => {
             setPicking(false);
@@ -143,7 +146,7 @@ function Standing({ item: { row, topicGone } }: { item: ScheduledItem }) {
   const reason = () => (topicGone ? t('scheduled_failed_topic') : t('scheduled_failed'));
   return (
     <Text style={{ fontSize: TYPE.preview, lineHeight: '18px', color: row.failed ? danger : muted }}>
-      {row.failed ? reason() : t('scheduled_for', { time: formatTime(row.send_at) })}
+      {row.failed ? reason() : t('scheduled_for', { time: formatDateTime(row.send_at) })}
     </Text>
   );
 }

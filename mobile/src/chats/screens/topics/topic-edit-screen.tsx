@@ -30,7 +30,10 @@ export function TopicEditScreen({ route, navigation }: ScreenProps<{ id: string;
 
   const save = async () => {
     if (topic) {
-      await topics.update(topic.id, title, icon);
+      await topics.update(topic.id, {
+        title: title === topic.title ? undefined : title,
+        icon: icon === topic.icon ? undefined : icon,
+      });
       return navigation.goBack();
     }
     const isHere = watchUser();

@@ -1,6 +1,6 @@
 import type { Locale } from '../../../i18n';
 import { userName, type td, type TgAccount } from '../../../tg-core';
-import { folded } from '../sources/sources-search';
+import { folded } from '../../../core/folded';
 
 export interface TelegramContact {
   account: string;

@@ -41,13 +41,11 @@ const ignore = () => {};
 const openRow = (row: SourceRow) => nav.openChat(rowTarget(row));
 
 /** Asks again until the first list is there; afterwards events and the life cycle keep it current. */
-function useFirstList(loaded: boolean): void {
-  useEffect(() => {
-    if (loaded) return;
-    const poller = new Poller(() => services().chats.refreshList(true), POLL_MS);
-    poller.start();
-    return () => poller.stop();
-  }, [loaded]);
+function askAgain(loaded: boolean, ask: () => Promise<unknown>): (() => void) | undefined {
+  if (loaded) return;
+  const poller = new Poller(ask, POLL_MS);
+  poller.start();
+  return () => poller.stop();
 }
 
 /** The chats of the chosen source, with everything that chooses and narrows them. */
@@ -71,7 +69,7 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
   const loaded = useStore(services().chats.list, (list) => list.loaded);
   const previews = useSteadyStore(services().chats.list, (list) => list.previews);
   const avatars = useSteadyStore(services().chats.list, (list) => list.avatars);
-  useFirstList(loaded);
+  useEffect(() => askAgain(loaded, () => services().chats.refreshList(true)), [loaded]);
   useEffect(() => {
     // Once the site answers: nothing would ask again after a start without it.
     if (loaded) folderStore().load().catch(ignore);
@@ -98,6 +96,8 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
   const tgStep = useAccountViews().find(({ key }) => key === account)?.step;
   const tgFolders = useMaybe(telegram?.chats.folders, (value) => value, NO_FOLDERS);
   const { syncs } = useInstagram();
+  const tgListed = useMaybe(telegram?.chats.revision, () => telegram!.chats.isComplete(tgList), true) || entries.length > 0;
+  useEffect(() => askAgain(tgListed, async () => telegram?.chats.loadMore(tgList)), [tgListed, telegram, tgList]);
   const more = {
     tg: () => void telegram?.chats.loadMore(tgList).catch(ignore),
     ig: () => void syncs.get(account)?.loadOlderThreads().catch(ignore),
@@ -151,7 +151,7 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
             onEndReached={more}
             header={full && <SourceHeader kind={kind} account={account} />}
             empty={emptyText(kind, query)}
-            loaded={kind === 'tg' || kind === 'ig' || (loaded && !before)}
+            loaded={kind === 'tg' ? tgListed || query.trim() !== '' : kind === 'ig' || (loaded && !before)}
             tgList={tgList}
             view={[source, query, filter, folderId, tgList].join('\n')}
           />

@@ -1,8 +1,6 @@
 import { rowTitle, type ConversationRow, type Folder } from '../../../chats';
+import { folded } from '../../../core/folded';
 import type { SourceRow } from './sources';
-
-/** Texts that a reader takes for the same: upper and lower case, and the three signs that people type as an apostrophe. */
-export const folded = (text: string): string => text.toLowerCase().replace(/['\u2019\u02BC]/g, "'");
 
 const teamText = (row: ConversationRow): string =>
   // A line break, which no query holds, keeps a match from running over both.

@@ -1,0 +1,42 @@
+import { NOTHING_WRITTEN, type td, type TdUpdate, type Written, writtenOf } from '../../tg-core';
+
+export const textIn = (draft: td.draftMessage | null) => (draft && 'text' in draft.content ? draft.content.text : null);
+
+/** What the user's other devices do with the draft of a chat. */
+export class DraftElsewhere {
+  readonly #chatId: number;
+  /** When the last draft was written, by Telegram's clock. */
+  #date = 0;
+  #isGone = false;
+  /** The last message that was sent from another device. */
+  #sent: td.message | null = null;
+
+  constructor(chatId: number) {
+    this.#chatId = chatId;
+  }
+
+  /**
+   * What becomes of words that nobody has changed here since they were saved: another device has gone on with them, or has sent
+   * them. Null where they stay, as nothing else ever replaces them.
+   */
+  after(update: TdUpdate, text: string): Written | null {
+    if (update['@type'] === 'updateChatDraftMessage' && update.chat_id === this.#chatId) {
+      const { draft_message: draft } = update;
+      this.#isGone = !draft;
+      if (draft) {
+        this.#date = draft.date;
+        const longer = textIn(draft);
+        return longer && longer.text !== text && longer.text.startsWith(text) ? longer : null;
+      }
+    } else if (update['@type'] === 'updateNewMessage' && this.#isFromElsewhere(update.message)) this.#sent = update.message;
+    else return null;
+    // The message and the end of its draft come in either order.
+    const sent = this.#isGone && this.#sent && this.#sent.date >= this.#date ? writtenOf(this.#sent.content) : null;
+    const begun = text.trim();
+    return begun !== '' && sent?.text.startsWith(begun) ? NOTHING_WRITTEN : null;
+  }
+
+  #isFromElsewhere({ chat_id, is_outgoing, sending_state, scheduling_state }: td.message): boolean {
+    return chat_id === this.#chatId && is_outgoing && !sending_state && !scheduling_state;
+  }
+}

@@ -1,0 +1,43 @@
+import { named } from './acts';
+import { arrive, secondsNow } from './chats';
+import type { Client } from './client';
+import { textContent } from './contents';
+import { HANDLERS } from './handlers';
+import { make } from './records';
+import { fromUser, text } from './world';
+
+/** What the user does on their phone meanwhile. */
+export const PHONE = {
+  draft: {
+    takes: 'CHAT [TEXT]',
+    about: 'you begin a text on your phone, or delete what was begun',
+    act(client: Client, words: string) {
+      const { chat, rest } = named(client, words);
+      const content = make('draftMessageContentText', { text: text(rest) });
+      const draft_message = make('draftMessage', { date: secondsNow(), content });
+      void HANDLERS.setChatDraftMessage!(client, {
+        '@type': 'setChatDraftMessage',
+        chat_id: chat.record.id,
+        ...(rest && { draft_message }),
+      });
+    },
+  },
+  sent: {
+    takes: 'CHAT TEXT',
+    about: 'you send a text from your phone',
+    act(client: Client, words: string) {
+      const { chat, rest } = named(client, words);
+      arrive(client, chat, textContent(rest), { sender_id: fromUser(client.world.me), is_outgoing: true });
+      void HANDLERS.setChatDraftMessage!(client, { '@type': 'setChatDraftMessage', chat_id: chat.record.id });
+    },
+  },
+  renamed: {
+    takes: 'FIRST LAST USERNAME',
+    about: 'you change your name and your username on your phone',
+    act(client: Client, words: string) {
+      const [first_name = '', last_name = '', username = ''] = words.split(' ');
+      void HANDLERS.setName!(client, { '@type': 'setName', first_name, last_name });
+      void HANDLERS.setUsername!(client, { '@type': 'setUsername', username });
+    },
+  },
+};
