@@ -1,11 +1,11 @@
 import type * as td from '../../mobile/src/tg-core/td';
-import { arrive, chatOf, secondsNow, speakerOf, tellLast } from './chats';
+import { arrive, chatOf, positionsOf, secondsNow, speakerOf, tellLast } from './chats';
 import type { Client } from './client';
 import { textContent } from './contents';
 import { addPrivate } from './demo/chats';
 import { setSecretState } from './handlers/secret';
 import { make } from './records';
-import { FIRST, SERVER, type Chat, type Message, fromUser } from './world';
+import { FIRST, SERVER, type Chat, type Message, fromUser, insertMessage, nextMessageId } from './world';
 
 /** The chat that a text begins with, by its title, the beginning of it or its id, and what follows. */
 export function named(client: Client, words: string): { chat: Chat; rest: string } {
@@ -81,6 +81,23 @@ export function fill(client: Client, words: string): string {
   chat.messages = [...older, ...chat.messages];
   chat.keptFrom ??= first?.id ?? FIRST * SERVER;
   return `${count} older messages stand in ${chat.record.title}.`;
+}
+
+/** After more missed messages the library tells of the newest alone. */
+const MOST_MISSED = 100;
+
+export function miss(client: Client, words: string): void {
+  const { chat, rest } = named(client, words);
+  const { record } = chat;
+  const count = Number(rest) || 130;
+  const untold = count > MOST_MISSED ? count - 1 : 0;
+  if (untold > 0) client.emit('updateChatLastMessage', { chat_id: record.id, positions: positionsOf(client.world, chat) });
+  const sender_id = speakerOf(chat, client.world);
+  const content = (at: number) => textContent(`Missed ${at}`);
+  for (let at = 1; at <= untold; at++)
+    insertMessage(chat, { id: nextMessageId(chat), chat_id: record.id, sender_id, date: secondsNow(), content: content(at) });
+  record.unread_count += untold;
+  for (let at = untold + 1; at <= count; at++) arrive(client, chat, content(at));
 }
 
 export function setPresence(client: Client, words: string, isThere: boolean): void {

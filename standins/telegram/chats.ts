@@ -55,6 +55,8 @@ export function positionsOf(world: World, chat: Chat): td.chatPosition[] {
   });
 }
 
+const NO_REACTIONS = make('chatAvailableReactionsSome', { max_reaction_count: 11 });
+
 /** Tells of a chat, and before it of what it consists of. */
 export function announceChat(client: Client, id: number): void {
   const { session } = client;
@@ -67,7 +69,12 @@ export function announceChat(client: Client, id: number): void {
   if (type['@type'] === 'chatTypeBasicGroup') client.emit('updateBasicGroup', { basic_group: basicGroups.get(type.basic_group_id)! });
   if (type['@type'] === 'chatTypeSupergroup') client.emit('updateSupergroup', { supergroup: supergroups.get(type.supergroup_id)! });
   if (type['@type'] === 'chatTypeSecret') client.emit('updateSecretChat', { secret_chat: secretChats.get(type.secret_chat_id)! });
-  client.emit('updateNewChat', { chat: chat.record });
+  const { available_reactions } = chat.record;
+  const isGroup = type['@type'] === 'chatTypeBasicGroup' || type['@type'] === 'chatTypeSupergroup';
+  if (!isGroup) return client.emit('updateNewChat', { chat: chat.record });
+  // Of a group's reactions the library learns later.
+  client.emit('updateNewChat', { chat: make('chat', { ...chat.record, available_reactions: NO_REACTIONS }) });
+  client.emit('updateChatAvailableReactions', { chat_id: id, available_reactions });
 }
 
 export const lastOf = (chat: Chat): td.message | undefined => {

@@ -19,7 +19,8 @@ const toLibrary = (request: object): object => JSON.parse(JSON.stringify(request
 const FAILED = 'The simulated Telegram library failed:';
 
 /** Updates that tell of nothing that is kept. */
-const PASSING = /^update(AuthorizationState|ConnectionState|Option|ChatAction|UnreadChatCount|NotificationGroup|Call|NewChat)$/;
+const PASSING =
+  /^update(AuthorizationState|ConnectionState|Option|ChatAction|UnreadChatCount|NotificationGroup|Call|NewChat|ChatAvailableReactions)$/;
 
 /** What clients have in common: the answers, and who is announced before being named. */
 interface Work {

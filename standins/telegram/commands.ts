@@ -1,4 +1,4 @@
-import { acts, answerSecret, brings, crowd, fill, lastOf, named, seed, setPresence } from './acts';
+import { acts, answerSecret, brings, crowd, fill, lastOf, miss, named, seed, setPresence } from './acts';
 import { arrive, secondsNow, setUnread, speakerOf, tellUnread } from './chats';
 import { endCall, ring } from './calls';
 import type { Client } from './client';
@@ -97,6 +97,7 @@ const COMMANDS: Readonly<Record<string, Command>> = {
       for (let at = 1; at <= (Number(rest) || 200); at++) arrive(client, chat, textContent(`Message ${at}`));
     },
   },
+  missed: { takes: 'CHAT 130', about: 'so many messages came while nobody was connected', act: miss },
   fill: { takes: 'CHAT 1000', about: 'so many older messages were there all along', act: fill },
 
   type: { takes: 'CHAT', about: 'somebody types', act: acts('chatActionTyping') },
@@ -161,6 +162,11 @@ const COMMANDS: Readonly<Record<string, Command>> = {
       client.emit('updateForumTopicInfo', { info: topic.info });
       tellTopic(client, topicRecord(chat, topic));
     },
+  },
+  ordered: {
+    takes: '',
+    about: 'the mini app that a button opened has sent a message',
+    act: (client) => client.emit('updateWebAppMessageSent', { web_app_launch_id: client.session.lastLaunch }),
   },
   title: {
     takes: 'CHAT | TEXT',

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import type * as td from '../../mobile/src/tg-core/td';
 import { open } from './binding';
 import { hindrance, startCentre } from './centre/centre';
-import { MARCUS, MIRA, ONCE, refusal } from './centre/telegram';
+import { CLUB, MARCUS, MIRA, ONCE, refusal } from './centre/telegram';
 import { command } from './commands';
 import { TestClient } from './fixture';
 import { CLASSES, make } from './records';
@@ -20,6 +20,8 @@ interface Side {
   mira: number;
   /** Mira sends a photo to be seen for so many seconds, or only once. */
   once(seconds: number): unknown;
+  /** 130 messages come into the group while the line is cut. */
+  sleep(): unknown;
   /** The newest message in Mira's chat. */
   last: number;
   /** The file of the newest message. */
@@ -79,9 +81,9 @@ const ROWS: (Asked | ((side: Side) => unknown))[] = [
   ['searchChats', () => ({ query: 'Mira', limit: 1 })],
 ];
 
-/** What the page understands, but for what depends on who is there and has read what, and on the steps of a file. */
+/** What the page understands, but for options, which come at any time, and what depends on who has read what or on the steps of a file. */
 const COMPARED = new Set(CLASSES.get('AnyUpdate'));
-for (const name of ['ChatReadInbox', 'ChatReadOutbox', 'UnreadChatCount', 'UserStatus', 'File']) COMPARED.delete(`update${name}`);
+for (const name of ['ChatReadInbox', 'ChatReadOutbox', 'UnreadChatCount', 'UserStatus', 'File', 'Option']) COMPARED.delete(`update${name}`);
 
 /** These depend on the account's folders, and on the picture. */
 const WORLDLY = ['positions', 'minithumbnail'];
@@ -94,6 +96,25 @@ function shape(value: unknown): unknown {
   if (typeof value !== 'object' || value === null) return value;
   const members = Object.entries(value).filter(([name]) => !WORLDLY.includes(name));
   return Object.fromEntries(members.map(([name, member]) => [name, name === '@type' ? member : shape(member)]));
+}
+
+/** The group's reactions as it was announced, and those that came after it. */
+async function reactions({ client }: Side) {
+  const { chat } = await client.next('updateNewChat', (update) => update.chat.title === 'Hill walkers');
+  const { available_reactions } = await client.next('updateChatAvailableReactions', ({ chat_id }) => chat_id === chat.id);
+  return [chat.available_reactions, available_reactions];
+}
+
+/** What is told of messages after a sleep. */
+async function wake({ client, sleep }: Side) {
+  client.updates.length = 0;
+  await sleep();
+  const wordsOf = (message?: td.message) => message?.content['@type'] === 'messageText' && message.content.text.text;
+  await client.next('updateChatLastMessage', ({ last_message }) => wordsOf(last_message) === 'Missed 130');
+  return client.updates.flatMap((update) => {
+    if (update['@type'] === 'updateNewMessage') return [['new', wordsOf(update.message)]];
+    return update['@type'] === 'updateChatLastMessage' ? [['last', wordsOf(update.last_message)]] : [];
+  });
 }
 
 async function hear(side: Side, [name, members, ends]: Asked): Promise<unknown> {
@@ -129,6 +150,7 @@ test.skipIf(why)('the simulation answers and tells what the real library does', 
       last: 0,
       file: 0,
       once: (seconds) => command([...open][0]!, `/once Mira ${seconds}`),
+      sleep: () => command([...open][0]!, '/missed Hill walkers 130'),
     },
     {
       client: real,
@@ -137,6 +159,11 @@ test.skipIf(why)('the simulation answers and tells what the real library does', 
       last: 0,
       file: 0,
       once: (seconds) => telegram.say(MIRA, '', { media_unread: true, media: { ...telegram.photo(JPEG), ttl_seconds: seconds || ONCE } }),
+      sleep() {
+        const mend = centre.cut();
+        for (let at = 1; at <= 130; at++) telegram.say(MIRA, `Missed ${at}`, {}, CLUB);
+        mend();
+      },
     },
   ];
   for (const { client, me, mira } of sides) {
@@ -147,6 +174,7 @@ test.skipIf(why)('the simulation answers and tells what the real library does', 
   }
   const [ours, theirs] = sides.map(({ client }) => client.of('updateAuthorizationState').map(shape));
   expect.soft(ours).toEqual(theirs);
+  expect.soft(await reactions(sides[0]!)).toEqual(await reactions(sides[1]!));
   for (const row of ROWS) {
     if (typeof row === 'function') await Promise.all(sides.map(row));
     else {
@@ -154,4 +182,5 @@ test.skipIf(why)('the simulation answers and tells what the real library does', 
       expect.soft(ours).toEqual(theirs);
     }
   }
+  expect.soft(await wake(sides[0]!)).toEqual(await wake(sides[1]!));
 });

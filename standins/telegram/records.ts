@@ -52,7 +52,7 @@ export const CONTENT_TYPES = CLASSES.get('MessageContent') as readonly td.Messag
 
 // 64-bit numbers travel as text. Most are known by their names, some only by their record.
 const DECIMAL =
-  /^(order|chat_instance|cloud_project_number|cryptocurrency_amount|(.*_)?custom_emoji(_sticker_set)?_id|(effect|game|inline_query|launch|media_album|notification_sound|query|regular_gift|set|sound|sticker|sticker_set|story_sound|upgraded_gift)_id)$/;
+  /^(order|chat_instance|cloud_project_number|cryptocurrency_amount|(.*_)?custom_emoji(_sticker_set)?_id|(effect|game|inline_query|(web_app_)?launch|media_album|notification_sound|query|regular_gift|set|sound|sticker|sticker_set|story_sound|upgraded_gift)_id)$/;
 const DECIMAL_IN: Readonly<Record<string, RegExp>> = {
   id: /^(alternativeVideo|background|callServer|chatPhoto|game|gift|poll|profilePhoto|session|sticker|stickerSet|stickerSetInfo|upgradedGift|upgradedGiftColors)$/,
   value: /^optionValueInteger$/,

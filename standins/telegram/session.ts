@@ -17,6 +17,8 @@ export class Session {
   lastNotice = 0;
   /** Results of inline queries that can still be sent, by the query's id. */
   readonly offers = new Map<string, Map<string, td.MessageContent>>();
+  /** The mini app that was opened last. */
+  lastLaunch = '0';
   readonly calls = new Map<number, td.call>();
   lastCall = 0;
   /** Whether Telegram can be reached. */

@@ -150,6 +150,11 @@ test('each button under a message does what it is for', async () => {
     await page.getByTestId('right-panel').waitFor({ state: 'detached' });
     await bubble(page, 'The shop says:').last().waitFor();
   }
+  // It also goes once its bot has sent a message for the user.
+  await press(page, 'Tea shop');
+  await page.getByTestId('right-panel').frameLocator('iframe').getByRole('button', { name: 'Breakfast blend +' }).waitFor();
+  await drive(app, '/ordered');
+  await page.getByTestId('right-panel').waitFor({ state: 'detached' });
 
   step("the keys that need Telegram's own app");
   await field(page).fill('/keys');

@@ -66,6 +66,11 @@ test('a chat is read, answered, corrected and cleared', async () => {
   await bubble(page, 'The good one').waitFor({ state: 'detached' });
 
   await write(page, 'Hello? (fail)');
+  await drive(app, "/fail resendMessages 1 400 Message can't be re-sent yet");
+  await press(page, 'Not sent. Tap to retry.');
+  const refusal = await app.boxes.next();
+  expect(refusal.message).toBe("Not sent: Message can't be re-sent yet");
+  refusal.answer('OK');
   await press(page, 'Not sent. Tap to retry.');
   await bubble(page, 'Hello? (sent)').waitFor();
   await write(page, 'Hello (refused)');

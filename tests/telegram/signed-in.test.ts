@@ -4,7 +4,8 @@ import path from 'node:path';
 import type { ElementHandle, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { hindrance, startCentre } from '../../standins/telegram/centre/centre';
-import { MIRA, ONCE } from '../../standins/telegram/centre/telegram';
+import { CLUB, MIRA, ONCE } from '../../standins/telegram/centre/telegram';
+import { scrollBy } from '../feed/rows';
 import { inside, press, sees, unlock } from '../person';
 import { step } from '../step';
 import { choose, feed, openChat, write } from '../team';
@@ -114,6 +115,35 @@ real('texts go there and back, and what the user sends can be seen, heard and op
   await expect.poll(files).toBe(4);
   await feed(app.page).locator('[aria-busy=true]').waitFor({ state: 'detached' });
   await seen();
+  expect(app.pageErrors).toEqual([]);
+});
+
+real('a group can be reacted in from the start, and all that came over night is there and waits to be read', async () => {
+  using centre = await startCentre();
+  await using started = await startWithMarcus({ main, env: { TESSARINE_TDLIB_WORKER: centre.worker(WORKER) } });
+  const { app, page } = started;
+  await openChat(page, 'Hill walkers');
+  await bubble(page, 'Saturday: Ilkley Moor').hover();
+  await page.getByRole('button', { name: 'React', exact: true }).waitFor();
+
+  const mend = centre.cut();
+  for (let at = 1; at <= 130; at++) centre.telegram.say(MIRA, `Missed ${at}`, {}, CLUB);
+  mend();
+  // Those on screen are read, the others not.
+  await page
+    .getByTestId('chat-list')
+    .getByText(/^1[0-2]\d$/)
+    .waitFor();
+  const seen = new Set<string>();
+  const look = async () => {
+    for (const text of await feed(page)
+      .getByText(/^Missed \d+$/)
+      .allTextContents())
+      seen.add(text);
+    await scrollBy(page, 300);
+    return seen.size;
+  };
+  await expect.poll(look).toBe(130);
   expect(app.pageErrors).toEqual([]);
 });
 

@@ -350,8 +350,8 @@ test('a removed account is closed before its folder goes, whatever the library a
     // Telegram can't be reached, and goes on with the session.
     { key: 'aa', deaf: ['logOut'], asked: ['logOut', 'close'], notice: 'session_left' },
     { key: 'ab', deaf: [], asked: ['destroy'] },
-    // Not yet opened: it refuses to be destroyed.
-    { key: 'ac', deaf: [], asked: ['destroy', 'close'] },
+    // What can't be opened refuses to be destroyed, and Telegram hears nothing of it.
+    { key: 'ac', deaf: [], asked: ['destroy', 'close'], notice: 'session_left' },
   ];
   for (const { key, deaf, asked, notice = null } of cases) {
     const place = computer();

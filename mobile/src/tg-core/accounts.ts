@@ -157,15 +157,19 @@ export class TgAccounts {
     try {
       const mark = (entry: StoredTgAccount) => (entry.key === key ? { ...entry, leaving: true as const } : entry);
       await this.#lists.change(owner, (old) => old.map(mark)).catch(() => {});
-      const isLeaving = account?.auth.get().step === 'logging_out';
+      const known = this.#stored.find((entry) => entry.key === key);
+      const step = account?.auth.get().step;
+      const isLeaving = step === 'logging_out';
       // After a loss of the library an account may not have been opened again.
-      const isSignedIn = account ? account.isReady || isLeaving : this.#stored.some((entry) => entry.key === key && entry.userId);
+      const isSignedIn = account ? account.isReady || isLeaving : Boolean(known?.userId);
+      // Data that can't be opened signs nobody out. At the phone number a sign-out that was begun before has come to its end.
+      const isShut = !isSignedIn && Boolean(known?.userId) && !(known?.leaving && step === 'phone');
       const request = isLeaving ? null : isSignedIn ? 'logOut' : 'destroy';
       const { closed, told } = account ? await leaveTelegram(account.client, request, LEAVE_MS) : { closed: true, told: false };
       // The next start goes on from here: Telegram may not have heard of it yet.
       if (appEnds) return;
       if (!closed) throw new Error('The Telegram account could not be closed');
-      if (isSignedIn && !told) this.notice.set('session_left');
+      if (isShut || (isSignedIn && !told)) this.notice.set('session_left');
       await this.#forget(owner, key, account);
     } finally {
       stop();

@@ -75,6 +75,8 @@ export class Connection {
     socket.on('close', () => telegram.connections.delete(this));
     // The library may end at any moment.
     socket.on('error', () => {});
+    // The first listener hears at once of what is there already: were it that of `take`, half a packet would keep it busy for ever.
+    socket.on('readable', () => {});
     this.run().catch((failure) => {
       if (!socket.destroyed) console.error('Data centre:', failure);
       socket.destroy();

@@ -6,6 +6,8 @@ import { SecretChat } from './secret';
 
 export const MARCUS = 1001;
 export const MIRA = 1002;
+/** The group of Marcus, Mira and others. */
+export const CLUB = 3001;
 /** The number of the centre at which a new library begins. With another one it would move, and ask for the settings without end. */
 const HOME = 1;
 /** In place of a number of seconds: to be seen once. */
@@ -13,7 +15,12 @@ export const ONCE = 0x7fffffff;
 
 const now = () => Math.floor(Date.now() / 1000);
 const user = (id: number, first_name: string, more: object) => ({ _: 'user', id, access_hash: id, first_name, ...more });
-const peer = (user_id: number) => ({ _: 'peerUser', user_id });
+const peer = (id: number) => (id === CLUB ? { _: 'peerChannel', channel_id: id } : { _: 'peerUser', user_id: id });
+/** Whose chat is meant; Marcus is it without a number. */
+const idOf = ({ channel_id, user_id = MARCUS }: Value): number => channel_id ?? user_id;
+
+/** After more missed messages of a group the library hears of the newest alone. */
+const MOST_MISSED = 100;
 
 /** Who signs in is Marcus, by one of these. */
 const CODE = '11111';
@@ -26,6 +33,18 @@ export class Telegram {
   readonly people = [
     user(MARCUS, 'Marcus', { self: true, last_name: 'Reed', phone: '447700900123' }),
     user(MIRA, 'Mira', { contact: true, mutual_contact: true, last_name: 'Reed', phone: '447700900124' }),
+  ];
+  private readonly groups = [
+    {
+      _: 'channel',
+      id: CLUB,
+      access_hash: CLUB,
+      megagroup: true,
+      title: 'Hill walkers',
+      photo: { _: 'chatPhotoEmpty' },
+      date: now(),
+      default_banned_rights: {},
+    },
   ];
   private readonly password = secondPassword('secret', 'Not a public one');
   messages: Value[] = [];
@@ -41,10 +60,13 @@ export class Telegram {
   /** The same for what comes in secret chats. The library takes none with the number 1. */
   private secretPoints = 1;
   readonly secret = new SecretChat(this, MARCUS);
+  /** The newest message that Marcus has read in the group. */
+  private readInClub = 0;
 
   constructor() {
     this.keep(MARCUS, MARCUS, { message: 'Assam, second flush' });
     this.keep(MIRA, MIRA, { message: 'Morning!' });
+    this.keep(MIRA, CLUB, { message: 'Saturday: Ilkley Moor' });
   }
 
   /** By the request's name. What is missing in an answer is zero or empty. */
@@ -97,7 +119,37 @@ export class Telegram {
     'auth.logOut': () => ({}),
 
     'updates.getState': () => this.state(),
-    'updates.getDifference': () => ({ _: 'updates.differenceEmpty', date: now(), seq: 1 }),
+    // What was missed is asked for chat by chat.
+    'updates.getDifference': () => ({
+      _: 'updates.difference',
+      other_updates: [{ _: 'updateChannelTooLong', channel_id: CLUB, pts: this.clubPoints() }],
+      ...this.known(),
+      state: this.state(),
+    }),
+    'updates.getChannelDifference': ({ pts: known }) => {
+      const missed = this.in(CLUB).slice(known);
+      const now = { final: true, timeout: 30 };
+      const pts = this.clubPoints();
+      if (missed.length === 0) return { _: 'updates.channelDifferenceEmpty', ...now, pts };
+      if (missed.length <= MOST_MISSED) return { _: 'updates.channelDifference', ...now, pts, new_messages: missed, ...this.known() };
+      const { dialogs, messages } = this.chats([CLUB]);
+      return { _: 'updates.channelDifferenceTooLong', ...now, dialog: dialogs[0], messages, ...this.known() };
+    },
+    'channels.getFullChannel': () => ({
+      full_chat: {
+        _: 'channelFull',
+        id: CLUB,
+        chat_photo: { _: 'photoEmpty' },
+        notify_settings: {},
+        pts: this.clubPoints(),
+        available_reactions: { _: 'chatReactionsAll' },
+      },
+      ...this.known(),
+    }),
+    'channels.readHistory': ({ max_id }) => {
+      this.readInClub = max_id;
+      return true;
+    },
     'users.getUsers': ({ id }) => id.map(this.person),
     'users.getFullUser': ({ id }) => ({ full_user: { id: this.person(id)?.id, settings: {}, notify_settings: {} }, users: this.people }),
     'contacts.getContacts': () => {
@@ -107,15 +159,18 @@ export class Telegram {
 
     'messages.getPinnedDialogs': () => ({ state: this.state() }),
     // All at once: the next page and the archive are empty.
-    'messages.getDialogs': ({ offset_id, folder_id }) => this.chats(offset_id || folder_id ? [] : this.people),
+    'messages.getDialogs': ({ offset_id, folder_id }) => this.chats(offset_id || folder_id ? [] : [MARCUS, MIRA, CLUB]),
     'messages.getPeerDialogs': ({ peers }) => {
-      const { _, ...found } = this.chats(peers.map(({ peer: of }: Value) => this.person(of)));
+      const { _, ...found } = this.chats(peers.map(({ peer: of }: Value) => idOf(of)));
       return { ...found, state: this.state() };
     },
     'messages.getHistory': ({ peer: of, offset_id, add_offset, limit }) => {
-      const all = this.messages.filter(({ peer_id }) => peer_id.user_id === this.person(of)?.id).reverse();
+      const all = this.in(idOf(of)).reverse();
       const start = all.filter(({ id }) => offset_id && id >= offset_id).length + add_offset;
-      return this.found(all.slice(Math.max(start, 0), Math.max(start + limit, 0)));
+      const messages = all.slice(Math.max(start, 0), Math.max(start + limit, 0));
+      return idOf(of) === CLUB
+        ? { _: 'messages.channelMessages', pts: this.clubPoints(), count: all.length, messages, ...this.known() }
+        : this.found(messages);
     },
     'messages.getMessages': ({ id: wanted }) => this.found(this.messages.filter(({ id }) => wanted.some((one: Value) => one.id === id))),
     'messages.sendMessage': ({ peer: to, message, random_id }) => this.sent(to, random_id, { message }),
@@ -156,14 +211,23 @@ export class Telegram {
   private person = ({ user_id = MARCUS }: Value) => this.people.find(({ id }) => id === user_id);
   private state = () => ({ pts: this.points, qts: this.secretPoints, date: now(), seq: 1 });
   private counted = (update: object) => ({ ...update, pts: ++this.points, pts_count: 1 });
-  private updates = (...updates: Value[]) => ({ _: 'updates', updates, users: this.people, date: now() });
-  private found = (messages: Value[]) => ({ _: 'messages.messages', messages, users: this.people });
+  private known = () => ({ users: this.people, chats: this.groups });
+  private updates = (...updates: Value[]) => ({ _: 'updates', updates, ...this.known(), date: now() });
+  private found = (messages: Value[]) => ({ _: 'messages.messages', messages, ...this.known() });
+  private in = (chat: number) => this.messages.filter(({ peer_id }) => idOf(peer_id) === chat);
+  /** Each of the group's messages counts there. */
+  private clubPoints = () => this.in(CLUB).length;
   readonly file = (id: Value) => Buffer.concat(this.files.get(id)!);
 
-  private chats(people: { id: number }[]): Value {
-    const last = people.flatMap(({ id }) => this.messages.findLast(({ peer_id }) => peer_id.user_id === id) ?? []);
-    const dialogs = last.map(({ id, peer_id }) => ({ _: 'dialog', peer: peer_id, top_message: id, notify_settings: {} }));
-    return { _: 'messages.dialogs', dialogs, messages: last, users: this.people };
+  private chats(ids: number[]): Value {
+    const last = ids.flatMap((id) => this.in(id).at(-1) ?? []);
+    const dialogs = last.map(({ id, peer_id }) => {
+      const dialog = { _: 'dialog', peer: peer_id, top_message: id, notify_settings: {} };
+      if (idOf(peer_id) !== CLUB) return dialog;
+      const unread_count = this.in(CLUB).filter((message) => message.id > this.readInClub).length;
+      return { ...dialog, pts: this.clubPoints(), read_inbox_max_id: this.readInClub, unread_count };
+    });
+    return { _: 'messages.dialogs', dialogs, messages: last, ...this.known() };
   }
 
   /** Keeps a message in Marcus' chat with somebody and yields the update that tells of it. */
@@ -171,11 +235,12 @@ export class Telegram {
     const id = ++this.lastId;
     const message = { _: 'message', id, from_id: peer(from), peer_id: peer(chat), date: now(), out: from === MARCUS, ...more };
     this.messages.push(message);
+    if (chat === CLUB) return { _: 'updateNewChannelMessage', message, pts: this.clubPoints(), pts_count: 1 };
     return this.counted({ _: 'updateNewMessage', message });
   }
 
   private sent(to: Value, random_id: Value, more: object): Value {
-    const update = this.keep(MARCUS, this.person(to)!.id, more);
+    const update = this.keep(MARCUS, idOf(to), more);
     return this.updates({ _: 'updateMessageID', id: update.message.id, random_id }, update);
   }
 
@@ -221,9 +286,9 @@ export class Telegram {
     this.push({ _: 'updateNewEncryptedMessage', message, qts: ++this.secretPoints });
   }
 
-  /** Somebody writes to Marcus. */
-  say(from: number, message: string, more?: object): void {
-    this.push(this.keep(from, from, { message, ...more }));
+  /** Somebody writes to Marcus, or into the group. */
+  say(from: number, message: string, more?: object, chat = from): void {
+    this.push(this.keep(from, chat, { message, ...more }));
   }
 
   /** Somebody has read what Marcus wrote. */

@@ -140,7 +140,8 @@ export const botHandlers: Handlers = {
 
   openWebApp(client, { chat_id }) {
     chatOf(client, chat_id);
-    return make('webAppInfo', { launch_id: String(numberIn(client.world)), url: appUrl() });
+    client.session.lastLaunch = String(numberIn(client.world));
+    return make('webAppInfo', { launch_id: client.session.lastLaunch, url: appUrl() });
   },
   getMainWebApp: (_, { start_parameter = '' }) =>
     make('mainWebApp', {

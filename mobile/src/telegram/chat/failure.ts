@@ -1,5 +1,7 @@
+import { Alert } from '../../desktop/alert';
 import { errorText, t } from '../../i18n';
-import { FileSizeError, type td, type TgAccount } from '../../tg-core';
+import { FileSizeError, TdError, type td, type TgAccount } from '../../tg-core';
+import { sayFailure } from './open-chat';
 
 export interface Failure {
   /** What is said of it. */
@@ -18,6 +20,12 @@ export function failureOf(messages: readonly td.message[]): Failure | null {
   const refusal = states.find((state) => state && !state.can_retry);
   const text = refusal ? t('tg_chat_refused', { reason: refusal.error.message }) : t('tg_chat_failed');
   return { text, messages: failed, canRetry: !refusal };
+}
+
+/** Says why a message wasn't sent again: the library refuses one that must wait longer. */
+export function sayNotResent(failure: unknown): void {
+  if (failure instanceof TdError && !failure.quiet) Alert.alert(t('tg_chat_refused', { reason: failure.detail }));
+  else sayFailure(failure);
 }
 
 class TextTooLongError extends Error {

@@ -14,9 +14,8 @@ import { TYPE } from '../../ui/tokens';
 import { ReplyMarkup } from '../bots/reply-markup';
 import { AlbumView, ContentBoundary, EntityText, MessageContent, UnsupportedContent } from '../content';
 import { senderKey } from './entries';
-import { failureOf } from './failure';
+import { failureOf, sayNotResent } from './failure';
 import { forwardedFrom, lineOf, replyOf, useSenderName } from './names';
-import { sayFailure } from './open-chat';
 import { Reactions } from './reaction-row';
 import { SelfDestruct } from './self-destruct';
 import { uploadsOf } from './uploads';
@@ -125,7 +124,7 @@ function Drawn({ account, messages, position = ALONE, ...rest }: MessageViewProp
                 message.chat_id,
                 failure.messages.map(({ id }) => id),
               )
-              .catch(sayFailure)
+              .catch(sayNotResent)
           }
         />
       )}

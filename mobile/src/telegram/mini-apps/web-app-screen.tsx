@@ -110,6 +110,10 @@ function useAddress({ route, navigation, account }: MiniAppProps): string | null
     const end = () => {
       if (launch) client.invoke({ '@type': 'closeWebApp', web_app_launch_id: launch }).catch(() => {});
     };
+    const stop = client.onUpdate((update) => {
+      // Its work is done once a message came of it.
+      if (update['@type'] === 'updateWebAppMessageSent' && update.web_app_launch_id === launch) navigation.goBack();
+    });
     webAppAddress(client, route.params, palette).then(
       (opened) => {
         launch = opened.launch;
@@ -125,6 +129,7 @@ function useAddress({ route, navigation, account }: MiniAppProps): string | null
     );
     return () => {
       open = false;
+      stop();
       end();
     };
   }, [account, isReady]);
