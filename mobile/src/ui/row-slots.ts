@@ -21,11 +21,12 @@ class RowSlots {
   readonly of = (keys: readonly string[]): Slots => slotsFor(keys, this.#drawn, this.#held);
   readonly settle = (drawn: Slots): void => void (this.#drawn = drawn);
   readonly hold = (key: string | null): void => void (this.#held = key);
+  readonly held = (): string | null => this.#held;
 }
 
 export function useRowSlots(keys: readonly string[]) {
-  const [{ of, settle, hold }] = useState(() => new RowSlots());
+  const [{ of, settle, hold, held }] = useState(() => new RowSlots());
   const slots = of(keys);
   useLayoutEffect(() => settle(slots));
-  return { slots, hold };
+  return { slots, hold, held };
 }

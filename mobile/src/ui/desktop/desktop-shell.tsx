@@ -41,7 +41,8 @@ function wireWindow(onNavigationReady: () => void): () => void {
     navigationRef.subscribe(() => {
       const routes = navigationRef.routes();
       comeBack(routes.map(({ key }) => key));
-      setOpenChat(openChatOf(routes));
+      // Under a panel that fills the pane, nobody would see the chat, nor what they type there.
+      setOpenChat(openChatOf(routes), panelFillsPane(innerWidth));
       const top = routes.at(-1);
       if (top && wantsWholePane(top.name)) stepAside(top.key);
     }),

@@ -6,8 +6,16 @@ import { focusSearchField, sourceOrder } from './sidebar-state';
 import { chatKey } from './routes';
 import { closePanel, closeSettings, neighbourChat, selectSource, setView, shell, type SourceKey } from './shell-store';
 import type { StackRef } from '../stack-ref';
-import { runEscape } from '../escape-layers';
+import { runEscape, windowLayers } from '../escape-layers';
+import { holdsFocus } from '../focus-layer';
 import { SIZE } from '../tokens';
+
+/** Whether the arrows belong to a menu, a picker or a form, which would be gone with what was filled in. A mere search isn't one. */
+function hasOwnArrows(pane: StackRef): boolean {
+  const isChat = chatKey(pane.getCurrentRoute()?.name ?? '') !== null;
+  const fields = document.querySelectorAll(`:is(form${isChat ? '' : ', [role=main]'}) :is(input:not([type=search]), textarea)`);
+  return windowLayers.get().length > 0 || [...fields].some(holdsFocus);
+}
 
 /**
  * Runs a command; false when there is nothing it could do, so that the key keeps its own meaning. What happens in the
@@ -38,7 +46,7 @@ export function handleHotkey(pane: StackRef, hotkey: Hotkey): boolean {
     }
     case 'chat': {
       const chat = neighbourChat(hotkey.direction);
-      if (!chat) return false;
+      if (!chat || hasOwnArrows(pane)) return false;
       // A search field would keep the keyboard. But whoever goes on to another chat writes there, unless the list covers it.
       const field = document.activeElement;
       const leaves = chat.key !== shell.get().openChat?.key && !field?.closest('[data-overlay]');

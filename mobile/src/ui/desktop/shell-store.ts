@@ -106,9 +106,12 @@ export function panelFor({ panel, panelOpen }: Pick<ShellState, 'panel' | 'panel
   return owner === null || owner === baseKey(chat) ? panel : info;
 }
 
-/** The panel follows in the same step, so that no other chat's info is ever seen beside this one. */
-export const setOpenChat = (openChat: OpenChatRoute | null): void =>
-  shell.set((old) => (old.openChat?.key === openChat?.key ? old : { ...old, openChat, panel: panelFor(old, openChat) }));
+/**
+ * The panel follows in the same step, so that no other chat's info is ever seen beside this one. Where there is no room for it
+ * (`alone`), it waits for the next chat.
+ */
+export const setOpenChat = (openChat: OpenChatRoute | null, alone = false): void =>
+  shell.set((old) => (old.openChat?.key === openChat?.key ? old : { ...old, openChat, panel: alone ? null : panelFor(old, openChat) }));
 
 /** The sidebar tells which chats it lists, for stepping through them by keys. */
 export const setVisibleChats = (chats: readonly OpenChatRoute[]): void => change({ chats });
