@@ -114,6 +114,8 @@ export class TgDraft {
   #aside: Kept = NOTHING;
   /** Changed here, so that it replaces what Telegram keeps for the user's other devices. */
   #changed = false;
+  /** Of that, only what the words answer. */
+  #onlyAnswer = false;
   /** What stands in the field was saved from here, and not on another device. */
   #own = false;
   /** Counts what happens to the field. */
@@ -134,16 +136,15 @@ export class TgDraft {
     this.#account = account;
     this.#chat = new ChatHistory(account.client, chatId, source);
     this.unsent = new KeptRecordings(account.outgoing(`${UNSENT}${chatId}`), placeKey(chatId, source));
-    this.#elsewhere = new DraftElsewhere(chatId);
+    this.#elsewhere = new DraftElsewhere(chatId, source);
     this.#listen();
   }
 
   /** For as long as the library lives. */
   #listen(): void {
-    const { client, source } = this.#chat;
-    client.onUpdate((update) => {
+    this.#chat.client.onUpdate((update) => {
       if (update['@type'] === 'updateMessageContent') this.#reword(update);
-      else if (source.kind === 'chat') this.#followDraft(update);
+      else this.#followDraft(update);
     });
   }
 
@@ -221,7 +222,7 @@ export class TgDraft {
     // An edited text belongs to its message and isn't the answer to another one.
     this.clearEdit();
     this.state.set((old) => ({ ...old, context: { kind: 'reply', message, quoted: false } }));
-    this.#touch();
+    this.#touchAnswer();
   }
 
   setQuoted(quoted: boolean): void {
@@ -249,7 +250,7 @@ export class TgDraft {
   clearContext(): void {
     if (this.state.get().context?.kind === 'edit') return this.clearEdit();
     this.state.set((old) => ({ ...old, context: null }));
-    this.#touch();
+    this.#touchAnswer();
   }
 
   /** Where files lie that are sent from here. */
@@ -476,7 +477,7 @@ export class TgDraft {
     const isEditing = old.context?.kind === 'edit';
     const kept = isEditing ? this.#aside : old;
     const next = this.#elsewhere.after(update, kept.text);
-    if (!next || this.#changed || this.#sending > 0) return;
+    if (!next || (this.#changed && !this.#onlyAnswer) || this.#sending > 0) return;
     // What was saved from here is told of too, and may have been changed again by then.
     if (next.text !== '' && this.#saving > 0) return;
     this.#own = false;
@@ -493,8 +494,15 @@ export class TgDraft {
       this.state.set(filled({ ...NOTHING, ...(text && { text: text.text, entities: text.entities }) }));
   }
 
+  #touchAnswer(): void {
+    const onlyAnswer = !this.#changed || this.#onlyAnswer;
+    this.#touch();
+    this.#onlyAnswer = onlyAnswer;
+  }
+
   #touch(): void {
     this.#changed = true;
+    this.#onlyAnswer = false;
     this.#steps++;
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => this.#save(), SAVE_MS);
