@@ -1,4 +1,4 @@
-import { ApiFailure } from '../../core/api-failure';
+import { ApiFailure, isRefusal } from '../../core/api-failure';
 import { apart } from '../../core/poller';
 import type { ChatEvent } from '../../core/realtime';
 import { createStore, type Store } from '../../core/store';
@@ -355,9 +355,8 @@ export class ConversationReader {
   }
 
   #repeat(read: (poll: boolean) => Promise<void>, failure: unknown, repeats = 0): void {
-    // What the site refuses, it refuses again. And nobody looks at a closed conversation: the next opening reads it anyway.
-    const refused = failure instanceof ApiFailure && [401, 403, 404].includes(failure.status);
-    if (!this.#close || refused || repeats === REPEATS) return;
+    // Nobody looks at a closed conversation: the next opening reads it anyway.
+    if (!this.#close || isRefusal(failure) || repeats === REPEATS) return;
     const timer = setTimeout(
       () => {
         this.#repeats.delete(timer);
