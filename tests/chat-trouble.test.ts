@@ -54,6 +54,9 @@ test('a chat key that changes between two messages goes unnoticed, and nothing i
   );
   await marcus.delete(chat, deleted);
   await marcus.removeMembers(chat, ['ivan']);
+  await marcus.line.post(`/api/conversations/${chat}/group-call`);
+  // While everybody comes back, the first look may fail.
+  site.control.rule({ user: olena.id, method: 'GET', path: '/group-call$', status: 503 });
   site.control.realtime({ user: 'olena', mute: false, drop: true });
   await bubble(page, 'At seven').waitFor();
   await bubble(page, 'Message deleted').waitFor();
@@ -66,7 +69,6 @@ test('a chat key that changes between two messages goes unnoticed, and nothing i
   await field(page).fill('Goodbye then');
   site.control.release('unsent');
   await page.getByRole('group', { name: 'Who has my keys?' }).waitFor();
-  await marcus.line.post(`/api/conversations/${chat}/group-call`);
   await shows(screenOf(page, 'Chat'), 'In the call: 1');
   await marcus.removeMembers(chat, ['olena']);
   await shows(screenOf(page, 'Chat'), 'This chat or message no longer exists.');

@@ -76,13 +76,17 @@ test('a forum: topics are made, written in, changed and deleted by either', asyn
   await page.evaluate(() => dispatchEvent(new Event('focus')));
   await row('Garden').waitFor();
 
-  step('and when the line is back, which also takes back the complaint about it');
-  team.site.control.rule({ method: 'GET', path: '/topics$', cut: true, times: 0 });
+  step('and after the line is back, however the first look fails; which also takes back the complaint about it');
+  const { rule, clearRules, log, realtime } = team.site.control;
+  rule({ method: 'GET', path: '/topics$', cut: true, times: 0 });
   await page.evaluate(() => dispatchEvent(new Event('focus')));
   await list.getByText('No connection').waitFor();
   await marcus.line.post(base, { title: 'Gate', icon: '📌' });
-  team.site.control.clearRules();
-  team.site.control.realtime({ mute: false, drop: true });
+  const before = log().at(-1)!.n;
+  realtime({ mute: false, drop: true });
+  const looked = () => log(before).map(({ path }) => /auth$|topics$/.exec(path)?.[0]);
+  await expect.poll(() => looked().join()).toMatch(/auth.*topics/);
+  clearRules();
   await row('Gate').waitFor();
   await list.getByText('No connection').waitFor({ state: 'detached' });
   expect(app.pageErrors).toEqual([]);

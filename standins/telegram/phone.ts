@@ -1,4 +1,4 @@
-import { named } from './acts';
+import { lastOf, named } from './acts';
 import { arrive, secondsNow } from './chats';
 import type { Client } from './client';
 import { textContent } from './contents';
@@ -29,6 +29,16 @@ export const PHONE = {
       const { chat, rest } = named(client, words);
       arrive(client, chat, textContent(rest), { sender_id: fromUser(client.world.me), is_outgoing: true });
       void HANDLERS.setChatDraftMessage!(client, { '@type': 'setChatDraftMessage', chat_id: chat.record.id });
+    },
+  },
+  corrected: {
+    takes: 'CHAT TEXT',
+    about: 'you change your newest text on your phone',
+    act(client: Client, words: string) {
+      const { chat, rest } = named(client, words);
+      const input_message_content = make('inputMessageText', { text: text(rest) });
+      const message_id = lastOf(chat, true).id;
+      void HANDLERS.editMessageText!(client, { '@type': 'editMessageText', chat_id: chat.record.id, message_id, input_message_content });
     },
   },
   renamed: {

@@ -121,6 +121,12 @@ test('what the phone writes meanwhile is gone on with here, and what it has sent
   await drive(app, '/sent Mira Shall we walk or sail on Sunday?');
   await bubble(page, 'on Sunday?').waitFor();
   await expect.poll(() => field(page).inputValue()).toBe('');
+
+  await choose(bubble(page, 'on Sunday?'), 'Edit');
+  await field(page).fill('Shall we walk?');
+  await drive(app, '/corrected Mira Shall we sail?');
+  await page.getByText('Changed elsewhere meanwhile').waitFor();
+  expect(await field(page).inputValue()).toBe('Shall we walk?');
   expect(app.pageErrors).toEqual([]);
 });
 

@@ -12,3 +12,6 @@ export class ApiFailure extends Error {
     super(code);
   }
 }
+
+/** What the site refuses, it refuses again. */
+export const isRefusal = (failure: unknown): boolean => failure instanceof ApiFailure && [401, 403, 404].includes(failure.status);

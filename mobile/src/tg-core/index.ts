@@ -12,6 +12,7 @@ export * from './content-kinds';
 export * from './core-store';
 export * from './gif-search';
 export * from './history';
+export { belongsTo } from './history-state';
 export * from './lifecycle';
 export * from './media-send';
 export * from './notification-center';

@@ -187,6 +187,23 @@ it('reads any length of chat without a hole', async () => {
   expect(org.site.control.log(since)).toMatchObject([{ method: 'GET', headers: { 'x-poll': '1' } }]);
 });
 
+it('looks only twice for what many events at once tell of', async () => {
+  const { anna, boris } = org.people;
+  const id = await org.group(anna, boris);
+  const [hers, his] = [anna.conversation(id), boris.conversation(id)];
+  await Promise.all([hers.open(), his.open()]);
+  const hear = () => hers.handle({ conversation_id: id, what: 'message', message_id: null, actor_id: boris.id });
+  await boris.write(his, 'One');
+  const before = org.site.control.log().at(-1)!.n;
+  await Promise.all(Array.from({ length: 50 }, hear));
+  const looks = org.site.control.log(before).filter(({ user, path }) => user === anna.id && path.includes('/messages'));
+  expect([looks.length, texts(hers.feed.get())]).toEqual([2, ['One']]);
+  await boris.write(his, 'Two');
+  await hear();
+  expect(texts(hers.feed.get())).toEqual(['One', 'Two']);
+  for (const one of [hers, his]) one.close();
+});
+
 it('keeps the newer pin when the answers about an older one come late', async () => {
   const { anna, boris } = org.people;
   const id = await org.group(anna, boris);

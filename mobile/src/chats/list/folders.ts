@@ -1,4 +1,5 @@
 import type { SiteApi } from '../site-api';
+import { isRefusal } from '../../core/api-failure';
 import { createStore, type Store } from '../../core/store';
 
 /** Longest name of a folder. */
@@ -37,7 +38,14 @@ export class FolderStore {
   }
 
   async remove(id: number): Promise<void> {
-    await this.#change(`/${id}/delete`, {});
+    try {
+      await this.#change(`/${id}/delete`, {});
+    } catch (failure) {
+      if (!isRefusal(failure)) throw failure;
+      // Another device may have been first.
+      await this.load();
+      if (this.folders.get().some((folder) => folder.id === id)) throw failure;
+    }
   }
 
   reset(): void {

@@ -1,11 +1,14 @@
 import { useEffect, useState } from 'react';
+import { isRefusal } from '../../core/api-failure';
+import { Retry } from '../../core/poller';
 import { services } from '../../core/services';
 import { errorText } from '../../i18n';
 import { useIsFocused } from '../../ui/stack';
 
 /**
  * Loads when the screen comes to the top, when the user comes back to the window, and when events arrive again: what was
- * announced while nobody listened is lost. Yields why the last load failed. Give it the same function each time.
+ * announced while nobody listened is lost. A load that fails is repeated. Yields why the last one failed. Give it the same
+ * function each time.
  */
 export function useRefresh(load: () => Promise<unknown>): string | null {
   const focused = useIsFocused();
@@ -13,20 +16,28 @@ export function useRefresh(load: () => Promise<unknown>): string | null {
   useEffect(() => {
     if (!focused) return;
     let asked = 0;
-    const refresh = () => {
+    const refresh = async () => {
       const turn = ++asked;
-      load().then(
-        () => turn === asked && setError(null),
-        (failure: unknown) => turn === asked && setError(errorText(failure)),
+      const failure: unknown = await load().then(
+        () => null,
+        (reason: unknown) => reason,
       );
+      if (turn !== asked) return;
+      setError(failure === null ? null : errorText(failure));
+      if (failure === null || isRefusal(failure)) again.stop();
+      else again.start();
     };
-    refresh();
-    window.addEventListener('focus', refresh);
-    const stop = services().realtime.onListening(refresh);
+    // While everybody comes back to the site the first requests often fail, and the next event may be long in coming.
+    const again = new Retry(refresh);
+    const look = () => void refresh();
+    look();
+    window.addEventListener('focus', look);
+    const stop = services().realtime.onListening(look);
     return () => {
       asked++;
+      again.stop();
       stop();
-      window.removeEventListener('focus', refresh);
+      window.removeEventListener('focus', look);
     };
   }, [focused, load]);
   return error;

@@ -1,18 +1,20 @@
-import { NOTHING_WRITTEN, type td, type TdUpdate, type Written, writtenOf } from '../../tg-core';
+import { belongsTo, type HistorySource, NOTHING_WRITTEN, type td, type TdUpdate, type Written, writtenOf } from '../../tg-core';
 
 export const textIn = (draft: td.draftMessage | null) => (draft && 'text' in draft.content ? draft.content.text : null);
 
-/** What the user's other devices do with the draft of a chat. */
+/** What the user's other devices do with the draft of a chat or a topic. */
 export class DraftElsewhere {
   readonly #chatId: number;
+  readonly #source: HistorySource;
   /** When the last draft was written, by Telegram's clock. */
   #date = 0;
   #isGone = false;
   /** The last message that was sent from another device. */
   #sent: td.message | null = null;
 
-  constructor(chatId: number) {
+  constructor(chatId: number, source: HistorySource) {
     this.#chatId = chatId;
+    this.#source = source;
   }
 
   /**
@@ -20,7 +22,7 @@ export class DraftElsewhere {
    * them. Null where they stay, as nothing else ever replaces them.
    */
   after(update: TdUpdate, text: string): Written | null {
-    if (update['@type'] === 'updateChatDraftMessage' && update.chat_id === this.#chatId) {
+    if (this.#isOfDraft(update)) {
       const { draft_message: draft } = update;
       this.#isGone = !draft;
       if (draft) {
@@ -36,7 +38,14 @@ export class DraftElsewhere {
     return begun !== '' && sent?.text.startsWith(begun) ? NOTHING_WRITTEN : null;
   }
 
-  #isFromElsewhere({ chat_id, is_outgoing, sending_state, scheduling_state }: td.message): boolean {
-    return chat_id === this.#chatId && is_outgoing && !sending_state && !scheduling_state;
+  #isOfDraft(update: TdUpdate): update is td.updateChatDraftMessage | td.updateForumTopic {
+    const source = this.#source;
+    if (source.kind === 'chat') return update['@type'] === 'updateChatDraftMessage' && update.chat_id === this.#chatId;
+    if (source.kind !== 'topic' || update['@type'] !== 'updateForumTopic') return false;
+    return update.chat_id === this.#chatId && update.forum_topic_id === source.topicId;
+  }
+
+  #isFromElsewhere(message: td.message): boolean {
+    return message.is_outgoing && !message.sending_state && belongsTo(message, this.#chatId, this.#source);
   }
 }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { make } from '../../../../standins/telegram/records';
 import type { PickedMedia } from '../../desktop/files-picker';
-import { type td, TdClient, TgAccount, type TdRecord } from '../../tg-core';
+import { type HistorySource, type td, TdClient, TgAccount, type TdRecord } from '../../tg-core';
 import type { TgRecording } from '../voice/recording';
 import { TgDraft } from './draft';
 
@@ -16,7 +16,7 @@ const message = (id: number, content: td.MessageContent) => make('message', { id
 const textMessage = (id: number, text: td.formattedText) => message(id, make('messageText', { text }));
 
 /** An account whose library answers like this; "refuse" makes it refuse, "hold" lets a request wait. */
-function writing(stored?: string, messages: td.message[] = []) {
+function writing(stored?: string, messages: td.message[] = [], source: HistorySource = { kind: 'chat' }) {
   const asked: TdRecord[] = [];
   const rules: Record<string, 'refuse' | 'hold'> = {};
   const held: (() => void)[] = [];
@@ -36,7 +36,7 @@ function writing(stored?: string, messages: td.message[] = []) {
     else answer();
   });
   const account = new TgAccount('a', client, () => Promise.reject(new Error('not opened here')));
-  const draft = new TgDraft(account, CHAT, { kind: 'chat' });
+  const draft = new TgDraft(account, CHAT, source);
   const type = (text: string) => draft.change(text, { start: text.length, end: text.length });
   const take = () => asked.splice(0).filter((request) => request['@type'] !== 'sendChatAction');
   const release = () => {
@@ -112,6 +112,38 @@ test('what another device adds to the draft is gone on with, and no word here is
   ({ client } = next.account);
   comes('Hello');
   expect(text()).toBe('Hello');
+});
+
+test('an answer that is begun or given up does not take what another device writes meanwhile', async () => {
+  const { draft, take, account, text } = writing();
+  draft.open();
+  await vi.advanceTimersByTimeAsync(0);
+  draft.reply(textMessage(4, formatted('How many?')));
+  account.client.receive({ ...drafted('Two') });
+  draft.clearContext();
+  account.client.receive({ ...drafted('Two cups') });
+  expect(text()).toBe('Two cups');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(take()).toMatchObject([{ draft_message: { content: { text: { text: 'Two cups' } } } }]);
+});
+
+test('the draft of a topic is followed too, and no other one', async () => {
+  const { draft, account, text } = writing(undefined, [], { kind: 'topic', topicId: 3 });
+  draft.open();
+  await vi.advanceTimersByTimeAsync(0);
+  const comes = (forum_topic_id: number, words?: string) => {
+    const { draft_message } = drafted(words);
+    account.client.receive({ ...make('updateForumTopic', { chat_id: CHAT, forum_topic_id, ...(draft_message && { draft_message }) }) });
+  };
+  account.client.receive({ ...drafted('of the chat') });
+  comes(4, 'of another topic');
+  expect(text()).toBe('');
+  comes(3, 'Slugs');
+  expect(text()).toBe('Slugs');
+  const topic_id = make('messageTopicForum', { forum_topic_id: 3 });
+  comes(3);
+  account.client.receive({ ...make('updateNewMessage', { message: { ...textMessage(5, formatted('Slugs again')), date: 20, topic_id } }) });
+  expect(text()).toBe('');
 });
 
 test('what was begun here and sent from another device goes out of the field, and nothing else does', async () => {

@@ -59,10 +59,9 @@ export class TgDraft {
 
   /** For as long as the library lives. */
   #listen(): void {
-    const { client, source } = this.#chat;
-    client.onUpdate((update) => {
+    this.#chat.client.onUpdate((update) => {
       if (update['@type'] === 'updateMessageContent') reword(this.#chat, this.#field, update);
-      else if (source.kind === 'chat') this.#saved.hear(update);
+      else this.#saved.hear(update);
     });
   }
 
@@ -129,7 +128,7 @@ export class TgDraft {
     // An edited text belongs to its message and isn't the answer to another one.
     this.#field.clearEdit();
     this.state.set((old) => ({ ...old, context: { kind: 'reply', message, quoted: false } }));
-    this.#saved.touch();
+    this.#saved.touchAnswer();
   }
 
   setQuoted(quoted: boolean): void {
@@ -147,7 +146,7 @@ export class TgDraft {
   clearContext(): void {
     if (this.#field.editing) return this.#field.clearEdit();
     this.state.set((old) => ({ ...old, context: null }));
-    this.#saved.touch();
+    this.#saved.touchAnswer();
   }
 
   /** Where files lie that are sent from here. */

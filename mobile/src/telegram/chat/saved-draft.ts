@@ -11,6 +11,8 @@ export class SavedDraft {
   #chat: ChatHistory;
   /** Changed here, so that it replaces what Telegram keeps for the user's other devices. */
   #changed = false;
+  /** Of that, only what the words answer. */
+  #onlyAnswer = false;
   /** What stands in the field was saved from here, and not on another device. */
   #own = false;
   /** Counts what happens to the field. */
@@ -24,7 +26,7 @@ export class SavedDraft {
   constructor(field: DraftField, chat: ChatHistory) {
     this.#field = field;
     this.#chat = chat;
-    this.#elsewhere = new DraftElsewhere(chat.chatId);
+    this.#elsewhere = new DraftElsewhere(chat.chatId, chat.source);
   }
 
   /** Goes on in the same place after the library was lost. */
@@ -51,7 +53,7 @@ export class SavedDraft {
   hear(update: TdUpdate): void {
     const kept = this.#field.written;
     const next = this.#elsewhere.after(update, kept.text);
-    if (!next || this.#changed || this.#sending > 0) return;
+    if (!next || (this.#changed && !this.#onlyAnswer) || this.#sending > 0) return;
     // What was saved from here is told of too, and may have been changed again by then.
     if (next.text !== '' && this.#saving > 0) return;
     this.#own = false;
@@ -80,9 +82,17 @@ export class SavedDraft {
   /** The field has changed here, and is saved before long. */
   touch(): void {
     this.#changed = true;
+    this.#onlyAnswer = false;
     this.#steps++;
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => this.save(), SAVE_MS);
+  }
+
+  /** Only what the words answer has changed here: what another device writes meanwhile still counts. */
+  touchAnswer(): void {
+    const onlyAnswer = !this.#changed || this.#onlyAnswer;
+    this.touch();
+    this.#onlyAnswer = onlyAnswer;
   }
 
   /** Saves what has changed. What is being edited is no draft. */
