@@ -17,6 +17,7 @@ class FakeWorker {
 }
 
 const SECOND = 1000;
+const PICTURE = { pixels: new ArrayBuffer(4), isNew: true };
 let players: FakeWorker[];
 let yardsticks: FakeWorker[];
 let stage: Stage;
@@ -43,9 +44,9 @@ test('a sticker is given up when other work was done meanwhile, however long tha
   // A busy machine: neither gets on. The answer comes in the end.
   vi.advanceTimersByTime(60 * SECOND);
   expect(yardsticks).toHaveLength(1);
-  players[0]!.say('same');
+  players[0]!.say(PICTURE);
   vi.advanceTimersByTime(SECOND);
-  expect([await first, yardsticks[0]!.ended, players[0]!.ended]).toEqual(['same', true, false]);
+  expect([await first, yardsticks[0]!.ended, players[0]!.ended]).toEqual([PICTURE, true, false]);
 
   const answers = [ask(slow), ask(gone), ask(other)];
   stage.leave(gone);
@@ -56,18 +57,18 @@ test('a sticker is given up when other work was done meanwhile, however long tha
   vi.advanceTimersByTime(SECOND);
   expect([players[0]!.ended, players[1]!.asked]).toEqual([true, [`${other} anew`]]);
   players[1]!.say('ready');
-  players[1]!.say('same');
-  expect(await Promise.all(answers)).toEqual([null, 'same', 'same']);
+  players[1]!.say(PICTURE);
+  expect(await Promise.all(answers)).toEqual([null, null, PICTURE]);
 });
 
 test('a worker that nobody asks any more ends, and the next picture begins anew', () => {
   const id = stage.enter();
   void ask(id);
   players[0]!.say('ready');
-  players[0]!.say('same');
+  players[0]!.say(PICTURE);
   vi.advanceTimersByTime(5 * SECOND);
   void ask(id);
-  players[0]!.say('same');
+  players[0]!.say(PICTURE);
   expect([players[0]!.asked, players[0]!.ended]).toEqual([[`${id} anew`, `${id}`], false]);
   vi.advanceTimersByTime(60 * SECOND);
   expect([players[0]!.ended, vi.getTimerCount()]).toEqual([true, 0]);
