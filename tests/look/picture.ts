@@ -19,7 +19,16 @@ const rest = async (): Promise<void> => {
   let changed = performance.now();
   const watch = new MutationObserver(() => (changed = performance.now()));
   watch.observe(document, { subtree: true, childList: true, attributeFilter: ['src'] });
-  const isMoving = () => performance.now() - changed < 200 || [...document.images].some(({ complete }) => !complete);
+  // Stickers are drawn elsewhere, and come without a change of the page.
+  const isBlank = (canvas: HTMLCanvasElement) => {
+    const copy = new OffscreenCanvas(8, 8).getContext('2d')!;
+    copy.drawImage(canvas, 0, 0, 8, 8);
+    return !copy.getImageData(0, 0, 8, 8).data.some((channel) => channel !== 0);
+  };
+  const isMoving = () =>
+    performance.now() - changed < 200 ||
+    [...document.images].some(({ complete }) => !complete) ||
+    [...document.querySelectorAll('canvas')].some(isBlank);
   while (performance.now() < until && isMoving()) await new Promise((done) => setTimeout(done, 20));
   watch.disconnect();
 };

@@ -1,7 +1,7 @@
 import { gzipSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { Animations } from './animations';
-import { type Lottie, MAX_TGS_PACKED_BYTES, tgsToLottie, withoutExpressions } from './tgs';
+import { type Lottie, MAX_TGS_PACKED_BYTES, tgsToLottie, timeOf, withoutExpressions } from './tgs';
 
 const bytes = (packed: Uint8Array) => new Uint8Array(packed);
 const pack = (text: string) => bytes(gzipSync(text));
@@ -35,9 +35,21 @@ test('a sticker is unpacked within its limits, and any other file says what is w
 test('scripts are taken out of an animation, its curves stay', () => {
   const source = { v: '5', layers: [{ ks: { x: 'var $bm_rt = 1', k: [{ i: { x: [0.8], y: 1 }, o: { x: 0.2 } }] } }] };
   expect(withoutExpressions(source)).toEqual({ v: '5', layers: [{ ks: { k: [{ i: { x: [0.8], y: 1 }, o: { x: 0.2 } }] } }] });
+  expect(source.layers[0]!.ks.x).toBe('var $bm_rt = 1');
   let deep: unknown = 1;
   for (let level = 0; level < 10_000; level++) deep = { deep };
   expect(JSON.stringify(withoutExpressions(deep)).match(/deep/g)).toHaveLength(64);
+});
+
+test('the length and the pace of an animation are numbers, whatever it says', () => {
+  const cases: [object, number, number][] = [
+    [{ ip: 10, op: 70, fr: 30 }, 60, 30],
+    [{}, 1, 60],
+    // No number comes of it, not even by force.
+    [{ ip: { valueOf: 1, toString: 1 }, op: '9', fr: [] }, 1, 60],
+    [{ ip: Infinity, op: Infinity, fr: 60 }, 1, 60],
+  ];
+  for (const [times, frames, rate] of cases) expect(timeOf({ v: '5', layers: [], ...times })).toEqual({ frames, rate });
 });
 
 test('the last sixteen animations are kept, and one that could not be read is tried again', async () => {

@@ -1,0 +1,78 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Order, Stage } from './sticker-stage';
+
+class FakeWorker {
+  onmessage: ((event: { data: unknown }) => void) | null = null;
+  readonly asked: string[] = [];
+  ended = false;
+  postMessage(order: Order): void {
+    this.asked.push('frame' in order ? `${order.id}${order.json ? ' anew' : ''}` : `${order.id} left`);
+  }
+  say(data: unknown): void {
+    this.onmessage!({ data });
+  }
+  terminate(): void {
+    this.ended = true;
+  }
+}
+
+const SECOND = 1000;
+const PICTURE = { pixels: new ArrayBuffer(4), isNew: true };
+let players: FakeWorker[];
+let yardsticks: FakeWorker[];
+let stage: Stage;
+const startIn = (list: FakeWorker[]) => () => {
+  list.push(new FakeWorker());
+  return list.at(-1) as unknown as Worker;
+};
+const ask = (id: number) => stage.picture({ v: '5', layers: [] }, { id, frame: 0, side: 9 });
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  [players, yardsticks] = [[], []];
+  stage = new Stage(startIn(players), startIn(yardsticks));
+});
+afterEach(() => void vi.useRealTimers());
+
+test('a sticker is given up when other work was done meanwhile, however long that took, and the others go on', async () => {
+  const [slow, gone, other] = [stage.enter(), stage.enter(), stage.enter()];
+  const first = ask(slow);
+  vi.advanceTimersByTime(60 * SECOND);
+  expect(yardsticks).toEqual([]);
+  players[0]!.say('ready');
+
+  // A busy machine: neither gets on. The answer comes in the end.
+  vi.advanceTimersByTime(60 * SECOND);
+  expect(yardsticks).toHaveLength(1);
+  players[0]!.say(PICTURE);
+  vi.advanceTimersByTime(SECOND);
+  expect([await first, yardsticks[0]!.ended, players[0]!.ended]).toEqual([PICTURE, true, false]);
+
+  const answers = [ask(slow), ask(gone), ask(other)];
+  stage.leave(gone);
+  vi.advanceTimersByTime(SECOND);
+  yardsticks[1]!.say(1);
+  // The answer may lie there already, unread.
+  expect(players[0]!.ended).toBe(false);
+  vi.advanceTimersByTime(SECOND);
+  expect([players[0]!.ended, players[1]!.asked]).toEqual([true, [`${other} anew`]]);
+  players[1]!.say('ready');
+  players[1]!.say(PICTURE);
+  expect(await Promise.all(answers)).toEqual([null, null, PICTURE]);
+});
+
+test('a worker that nobody asks any more ends, and the next picture begins anew', () => {
+  const id = stage.enter();
+  void ask(id);
+  players[0]!.say('ready');
+  players[0]!.say(PICTURE);
+  vi.advanceTimersByTime(5 * SECOND);
+  void ask(id);
+  players[0]!.say(PICTURE);
+  expect([players[0]!.asked, players[0]!.ended]).toEqual([[`${id} anew`, `${id}`], false]);
+  vi.advanceTimersByTime(60 * SECOND);
+  expect([players[0]!.ended, vi.getTimerCount()]).toEqual([true, 0]);
+  void ask(id);
+  stage.leave(id);
+  expect(players[1]!.asked).toEqual([`${id} anew`, `${id} left`]);
+});
