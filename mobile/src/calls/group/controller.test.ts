@@ -53,7 +53,6 @@ function device(given: Partial<GroupCallControllerOptions> = {}) {
     devices: (given: Partial<GroupCallRoom>) => void (devices = given),
     drop: (duplicate: boolean) => listener.disconnected(duplicate),
     changes: () => listener.changed(),
-    loses: (device: 'mic' | 'camera') => listener.unsent(device),
     state: () => controller.state.get(),
   };
 }
@@ -191,13 +190,6 @@ test('a switch follows the last press, however slow the device', async () => {
     steps.length = 0;
   }
   expect(anna.state().error).toBe('no_camera');
-
-  // A sleep has cost her the microphone.
-  anna.devices({});
-  await anna.controller.setMicrophone(true);
-  anna.devices({ setMicrophone: () => Promise.reject(new Error('no device')) });
-  anna.loses('mic');
-  await vi.waitFor(() => expect(anna.state()).toMatchObject({ mic: false, error: 'no_microphone' }));
 });
 
 test('a join that cannot end well leaves nobody behind', async () => {

@@ -169,7 +169,6 @@ export class GroupCallController {
         if (duplicate) this.#tearDown();
         else void this.leave();
       },
-      unsent: (device) => void (current() && this.#turn(device, true).catch(() => this.#change({ error: MISSING[device] }))),
     });
     return room;
   }

@@ -38,13 +38,8 @@ export interface GroupCallRoom {
   /** The local one first. */
   participants(): ParticipantView[];
   localSpeaking(): boolean;
-  on(listener: {
-    changed(): void;
-    /** `duplicate`: the same user has joined on another device. */
-    disconnected(duplicate: boolean): void;
-    /** The device is on, but since the line was lost the others get nothing of it. */
-    unsent(device: 'mic' | 'camera'): void;
-  }): void;
+  /** `duplicate`: the same user has joined on another device. */
+  on(listener: { changed(): void; disconnected(duplicate: boolean): void }): void;
 }
 
 type Source = Track.Source;
@@ -219,7 +214,7 @@ export async function livekitRoom(key: Uint8Array): Promise<GroupCallRoom> {
     setCamera: (on) => turn(Track.Source.Camera, on, { video: { resolution: { width: 1280, height: 720 } } }),
     participants: () => [room.localParticipant, ...room.remoteParticipants.values()].map(view),
     localSpeaking: () => room.localParticipant.isSpeaking,
-    on({ changed, disconnected, unsent }) {
+    on({ changed, disconnected }) {
       for (const event of [
         RoomEvent.ParticipantConnected,
         RoomEvent.ParticipantDisconnected,
@@ -235,9 +230,6 @@ export async function livekitRoom(key: Uint8Array): Promise<GroupCallRoom> {
         RoomEvent.Reconnecting,
       ])
         room.on(event, changed);
-      room.on(RoomEvent.Reconnected, () => {
-        for (const source of wanted.keys()) if (!sentFrom(source)) unsent(source === Track.Source.Camera ? 'camera' : 'mic');
-      });
       room.on(RoomEvent.Disconnected, (reason) => disconnected(reason === DisconnectReason.DUPLICATE_IDENTITY));
     },
   };
