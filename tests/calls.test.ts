@@ -49,12 +49,13 @@ test('two people at two windows hear and see each other', async () => {
   await press(page, 'Turn on the camera');
   await sees(his.page);
   expect(await button(his.page, 'Turn on the camera').count()).toBe(1);
+  await press(page, 'Share the screen');
+  const choice = await app.popups.next();
   await press(page, 'Turn off the camera');
   await card(his.page).locator('video').waitFor({ state: 'detached' });
 
   step('while she shows her screen, the window makes way for it, and a small panel ends it');
-  await press(page, 'Share the screen');
-  (await app.popups.next()).answer(['Entire screen']);
+  choice.answer(['Entire screen']);
   const panel = await app.other(/pill\.html/);
   await sees(his.page);
   expect(

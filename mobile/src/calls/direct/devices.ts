@@ -50,8 +50,9 @@ export class CallDevices {
 
   async toggleCamera(): Promise<void> {
     const local = this.#local;
-    if (!local || this.#asking) return;
+    if (!local) return;
     if (this.options.state().camera) return this.#showCamera(local, null);
+    if (this.#asking) return;
     this.#asking = true;
     const opened = await this.options.media.camera().finally(() => (this.#asking = false));
     if (this.#local !== local) return opened?.track.stop();
@@ -72,8 +73,9 @@ export class CallDevices {
 
   async toggleScreen(): Promise<void> {
     const local = this.#local;
-    if (!local || this.#asking) return;
+    if (!local) return;
     if (this.#screen) return this.#endScreen(this.#screen);
+    if (this.#asking) return;
     this.#asking = true;
     const share = await this.options.media.screen().finally(() => (this.#asking = false));
     if (!share) return;

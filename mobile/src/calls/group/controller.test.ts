@@ -52,6 +52,7 @@ function device(given: Partial<GroupCallControllerOptions> = {}) {
     keys: () => keys,
     devices: (given: Partial<GroupCallRoom>) => void (devices = given),
     drop: (duplicate: boolean) => listener.disconnected(duplicate),
+    changes: () => listener.changed(),
     state: () => controller.state.get(),
   };
 }
@@ -109,6 +110,20 @@ test('each way out of a call tells the site what is true', async () => {
   site.control.moveClock(61);
   anna.controller.handleChatEvent({ what: 'call', conversation_id: ids.group, message_id: null, actor_id: null });
   await vi.waitFor(() => expect(anna.state().phase).toBe('idle'));
+});
+
+test('a sleep ends the call before the room comes back, and a hidden window that runs once a minute does not', async () => {
+  let now = 0;
+  const anna = device({ now: () => now });
+  await anna.controller.join(ids.group, false);
+  anna.changes();
+  now += 61_000;
+  anna.changes();
+  expect(anna.state().phase).toBe('in_call');
+  now += 3_600_000;
+  anna.changes();
+  expect([anna.state().phase, anna.log.at(-1)]).toEqual(['idle', 'disconnect']);
+  await vi.waitFor(() => expect(members()).toEqual([]));
 });
 
 test('a sign-out does not wait for a site that says nothing', async () => {

@@ -7,6 +7,7 @@ import { useIsFocused } from '../../ui/stack';
 import { useEscapeLayer } from '../../ui/escape-layers';
 import { Icon } from '../../ui/icon';
 import { Pressable, Text, View } from '../../ui/kit';
+import { isStrayClick } from '../../ui/pointer';
 import { useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
@@ -35,6 +36,7 @@ export function RecordButtons(props: RecordButtonsProps) {
   const [cancelling, setCancelling] = useState(false);
   /** Where the pointer went down; null for a key. */
   const pressedAt = useRef<number | null>(null);
+  const mouseDown = useRef(false);
 
   const slid = ({ clientX }: PointerEvent) => pressedAt.current !== null && clientX - pressedAt.current < -CANCEL_DISTANCE;
   const press = (at: number | null) => {
@@ -56,7 +58,14 @@ export function RecordButtons(props: RecordButtonsProps) {
         onPointerDown={(event) => {
           if (event.button !== 0) return;
           event.currentTarget.setPointerCapture(event.pointerId);
-          press(event.clientX);
+          // What a mouse presses comes with the count of its clicks a moment later.
+          mouseDown.current = event.pointerType === 'mouse';
+          if (!mouseDown.current) press(event.clientX);
+        }}
+        onMouseDown={(event) => {
+          // This button stands where the one that sends has just been.
+          if (mouseDown.current && !isStrayClick(event)) press(event.clientX);
+          mouseDown.current = false;
         }}
         onPointerMove={(event) => event.currentTarget.hasPointerCapture(event.pointerId) && setCancelling(slid(event))}
         onPointerUp={(event) => release(slid(event))}
