@@ -125,7 +125,7 @@ test('what the phone writes meanwhile is gone on with here, and what it has sent
   await choose(bubble(page, 'on Sunday?'), 'Edit');
   await field(page).fill('Shall we walk?');
   await drive(app, '/corrected Mira Shall we sail?');
-  await page.getByText('Changed elsewhere meanwhile').waitFor();
+  await page.getByText('Meanwhile it was changed to:').waitFor();
   expect(await field(page).inputValue()).toBe('Shall we walk?');
   expect(app.pageErrors).toEqual([]);
 });
