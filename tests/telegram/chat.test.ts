@@ -5,7 +5,7 @@ import { beforeAll, expect, test } from 'vitest';
 import type { td } from '../../mobile/src/tg-core';
 import type { AppOptions } from '../app';
 import { drop as dropFiles } from '../attachments/desk';
-import { scrollBy } from '../feed/rows';
+import { length, rests, scrollBy } from '../feed/rows';
 import { filesIn } from '../files-in';
 import { inside, press, sees, unlock } from '../person';
 import { devicesOn, watchDevices } from '../devices';
@@ -251,6 +251,36 @@ test('a long chat goes far back and on to its end without a hole', async () => {
   // An album is one row.
   expect(all.filter((number, at) => at > 0 && number - all[at - 1]! > 10)).toEqual([]);
   expect(await page.getByRole('button', { name: 'To the newest' }).count()).toBe(0);
+});
+
+test('what comes while a chat opens stands below its old end, and waits to be read', async () => {
+  await using started = await startWithMarcus(telegram);
+  const { app, page } = started;
+  // No list is at its place before the next picture is drawn.
+  await page.evaluate(() => {
+    const draw = requestAnimationFrame;
+    const waiting: FrameRequestCallback[] = [];
+    window.requestAnimationFrame = (next) => waiting.push(next);
+    addEventListener('go-on', () => {
+      window.requestAnimationFrame = draw;
+      for (const next of waiting) draw(next);
+    });
+  });
+  await openChat(page, 'Reeds and roots');
+  const end = bubble(page, 'On Sunday, Mum!');
+  await end.waitFor();
+  const before = await length(page);
+  await drive(app, '/missed Reeds and roots 130');
+  await expect.poll(() => length(page)).toBeGreaterThan(before + 4000);
+  await page.evaluate(() => dispatchEvent(new Event('go-on')));
+  await rests(page);
+  expect(await end.evaluate((row) => row.getBoundingClientRect().bottom <= innerHeight)).toBe(true);
+  await bubble(page, 'Missed 1').first().waitFor();
+  await page
+    .getByTestId('chat-list')
+    .getByText(/^1[23]\d$/)
+    .waitFor();
+  expect(app.pageErrors).toEqual([]);
 });
 
 test('a sticker from a set found by name, a GIF, a poll and a scheduled text reach Telegram', async () => {

@@ -62,10 +62,16 @@ const SMOOTH_ROWS = 60;
 
 type List = Virtualizer<HTMLDivElement, Element>;
 
+/** Goes to the end as it is now. Only where new rows are followed may those that come on the way take the reader along. */
+function goToEnd(list: List, options: { onSettled?: () => void } = {}): void {
+  if (list.options.followOnAppend) list.scrollToEnd(options);
+  else list.scrollToIndex(list.options.count - 1, { align: 'end', ...options });
+}
+
 /** Whoever stands at the end stays there when the composer or a bar takes room: new rows are followed from the very end only. */
 function stayAtEnd(list: List, height: number): void {
   const lost = (list.scrollRect?.height ?? 0) - height;
-  if (lost > 0 && list.isAtEnd(lost + 1)) list.scrollToEnd();
+  if (lost > 0 && list.isAtEnd(lost + 1)) goToEnd(list);
 }
 
 /** Under another screen everything is of size 0. Taken for true, that would lose the reader's place. */
@@ -121,6 +127,7 @@ export function Feed<T extends Row>({ ref, draw, older, newest, openAt, onOlder,
     rangeExtractor: drawnOf,
     paddingStart: 20,
     paddingEnd: 12,
+    scrollPaddingEnd: 12,
     anchorTo: 'end',
     followOnAppend: newest,
     ...keptWhileCovered,
@@ -139,13 +146,17 @@ export function Feed<T extends Row>({ ref, draw, older, newest, openAt, onOlder,
     },
   }));
 
+  const opening = useRef<object>(null);
   useLayoutEffect(() => {
-    if (!filled) return;
+    if (!filled) opening.current = null;
+    // Once more when it turns out on the way to the end that the newest rows are still to come.
+    if (!filled || (opening.current && (ready || newest))) return;
+    const mine = (opening.current = {});
+    const onSettled = () => void (opening.current === mine && setReady(true));
     const at = indexOf(openAt);
-    const onSettled = () => setReady(true);
-    if (at < 0) list.scrollToEnd({ onSettled });
+    if (at < 0) goToEnd(list, { onSettled });
     else list.scrollToIndex(at, { align: 'center', onSettled });
-  }, [filled]);
+  }, [filled, newest]);
 
   useKeyboardInRows(box, rows);
 

@@ -103,6 +103,8 @@ it('finds mentions and links where they stand', () => {
 it('completes a mention while it is typed', () => {
   expect(mentionQuery('hi @Jo', 6)).toEqual({ from: 3, q: 'jo' });
   expect(mentionQuery('привіт @Їва', 11)).toEqual({ from: 7, q: 'їва' });
+  const daria = { id: 9, login: 'dkoval', name: 'Дар’я Коваль' };
+  for (const typed of ["@Дар'я", '@дар’я', '@Дарʼя']) expect(mentionMatches([daria], 1, mentionQuery(typed, 6)!.q)).toEqual([daria]);
   expect([mentionQuery('hi@Jo', 5), mentionQuery('hi @Jo ', 7), mentionQuery(`@${'a'.repeat(41)}`, 42)]).toEqual([null, null, null]);
   expect([mentionMatches(members, 1, 'j'), mentionMatches(members, 2, 'lee'), mentionMatches(members, 1, 'lee')]).toEqual([
     [members[1]],

@@ -1,3 +1,4 @@
+import { folded } from '../../core/folded';
 import { URL_PATTERN } from './formatting';
 import { trimLink } from './links';
 import type { Member } from './records';
@@ -61,16 +62,16 @@ export interface MentionQuery {
   q: string;
 }
 
-/** What is typed of a mention right before the caret: a login, or a name in any letters. */
+/** What is typed of a mention right before the caret: a login, or a name in any letters and with any apostrophe. */
 export function mentionQuery(text: string, caret: number): MentionQuery | null {
-  const typed = /(?<!\S)@([\p{L}\p{M}\p{N}._-]{0,40})$/u.exec(text.slice(Math.max(0, caret - 42), caret));
-  return typed && { from: caret - typed[0].length, q: typed[1]!.toLowerCase() };
+  const typed = /(?<!\S)@([\p{L}\p{M}\p{N}._'\u2019-]{0,40})$/u.exec(text.slice(Math.max(0, caret - 42), caret));
+  return typed && { from: caret - typed[0].length, q: folded(typed[1]!) };
 }
 
 /** Whom to offer for it. */
 export const mentionMatches = <T extends Named>(members: readonly T[], me: number, query: string, limit = 6): T[] =>
   members
-    .filter(({ id, login, name }) => id !== me && (login.toLowerCase().startsWith(query) || name.toLowerCase().includes(query)))
+    .filter(({ id, login, name }) => id !== me && (login.toLowerCase().startsWith(query) || folded(name).includes(query)))
     .slice(0, limit);
 
 export const insertMention = (text: string, from: number, to: number, login: string): { value: string; caret: number } => ({
