@@ -95,8 +95,10 @@ test('a conversation with everything in it, seen by both', async () => {
   await sees(page, 'Editing');
   // Beside a blank no mark counts, and Windows selects the one after a word.
   await page.keyboard.type(' ');
-  await page.keyboard.press('Shift+Home');
-  await press(page, 'Bold');
+  for (const selects of ['ArrowLeft', 'Home']) {
+    await page.keyboard.press(`Shift+${selects}`);
+    await press(page, 'Bold');
+  }
   await page.keyboard.press('Enter');
   await feed(page).getByText('edited').waitFor();
   expect(await last()).toMatchObject({ payload: { text: '**At the @marcus tower**', history: [{ text: 'At the @marcus tower' }] } });

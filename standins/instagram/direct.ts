@@ -20,6 +20,12 @@ function textIn(body: Body, name: string): string {
   return value;
 }
 
+function wordsIn(message: Body): string {
+  const text = textIn(message, 'text');
+  if (Buffer.byteLength(text) > 1000) throw malformed('message.text is longer than 1000 bytes');
+  return text;
+}
+
 /** Only somebody who wrote first can be written to: in a conversation of two, by their id. */
 function recipientOf(account: Account, body: Body): Thread {
   const id = textIn(recordIn(body, 'recipient', ['id']), 'id');
@@ -37,8 +43,7 @@ function checkWindow(world: World, account: Account, { messages }: Thread, tagge
 async function contentOf(world: World, thread: Thread, body: Body): Promise<Partial<DirectMessage>> {
   const message = recordIn(body, 'message', ['text', 'reply_to', 'attachment']);
   if (message['attachment'] === undefined) {
-    const text = textIn(message, 'text');
-    if (Buffer.byteLength(text) > 1000) throw malformed('message.text is longer than 1000 bytes');
+    const text = wordsIn(message);
     if (message['reply_to'] === undefined) return { text };
     const reply_to = textIn(recordIn(message, 'reply_to', ['mid']), 'mid');
     if (!thread.messages.some(({ id }) => id === reply_to)) throw unknown(reply_to);
@@ -77,7 +82,7 @@ function replyPrivately(world: World, account: Account, body: Body): object {
   const id = textIn(recordIn(body, 'recipient', ['comment_id']), 'comment_id');
   const comment = account.posts.flatMap(({ comments }) => comments).find((one) => one.id === id);
   if (!comment || comment.from === account.id || world.now() - comment.created_at >= 7 * DAY) throw unknown(id);
-  const text = textIn(recordIn(body, 'message', ['text']), 'text');
+  const text = wordsIn(recordIn(body, 'message', ['text']));
   const thread = threadWith(world.state, account, comment.from);
   return sent(world, account, thread, { text });
 }

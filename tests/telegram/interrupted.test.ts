@@ -72,6 +72,25 @@ test('what is being said when the window is minimised or locks waits; who leaves
   await page.getByRole('tab', { name: /Marcus Reed/ }).click();
   await openChat(page, 'Mira Reed');
   await expect.poll(() => page.getByText('Not sent. Tap to retry.').count()).toBe(2);
+
+  // So do the words of a form, until it is opened again.
+  const forms = {
+    Question: async () => {
+      await openChat(page, 'Reeds and roots');
+      await press(page, 'Attach');
+      await page.getByRole('menuitem', { name: 'Poll' }).click();
+    },
+    Caption: () => press(page, 'Post a story'),
+  };
+  for (const [label, open] of Object.entries(forms)) {
+    await open();
+    await page.getByLabel(label).fill('Half a thought');
+    app.lockScreen();
+    await unlock(page);
+    await page.getByRole('tab', { name: /Marcus Reed/ }).click();
+    await open();
+    await expect.poll(() => page.getByLabel(label).inputValue()).toBe('Half a thought');
+  }
   expect(app.pageErrors).toEqual([]);
 });
 

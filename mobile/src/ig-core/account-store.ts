@@ -21,6 +21,8 @@ export class IgAccountStore {
   readonly media: Observable<readonly IgMedia[]> = createObservable<readonly IgMedia[]>([]);
   /** "reconnect" once Instagram no longer takes the account's sign-in. A new connection opens a new store. */
   readonly state: Observable<'ready' | 'reconnect'> = createObservable<'ready' | 'reconnect'>('ready');
+  /** How many posts are being published. */
+  posting = 0;
   threadsCursor: string | null = null;
   mediaCursor: string | null = null;
   readonly #messages = new Map<string, ThreadMessages>();
@@ -29,6 +31,11 @@ export class IgAccountStore {
 
   constructor(drafts = new Map<string, Store<IgDraft>>()) {
     this.drafts = drafts;
+  }
+
+  /** Whether a file is on its way. Texts outlive the app, files don't. */
+  sendsFile(): boolean {
+    return this.posting > 0 || this.unsent.get().some(({ pending, attachments }) => pending && attachments.length > 0);
   }
 
   thread(id: string): IgDirectThread | undefined {

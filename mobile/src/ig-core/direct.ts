@@ -48,14 +48,16 @@ export function seenTarget(thread: IgDirectThread, messages: readonly IgDirectMe
 export type SendFailureKey = Extract<TextKey, 'ig_send_window_closed' | `ig_error_${string}` | 'ig_reconnect'>;
 export type SendResult = { ok: true } | { ok: false; key: SendFailureKey };
 
+/** Whether Instagram refused a text for its length. */
+export const isTooLong = (error: unknown, text: string): boolean =>
+  error instanceof IgError && error.status === 400 && utf8Length(text) > MAX_TEXT_BYTES;
+
 function failureKey(error: unknown, outgoing: IgOutgoing): SendFailureKey {
   if (error instanceof IgWindowClosedError) return 'ig_send_window_closed';
   if (error instanceof IgRateLimitError) return 'ig_error_rate_limited';
   if (error instanceof ApiFailure && error.code === 'instagram_media_limit') return 'ig_error_media_limit';
   if (error instanceof IgAuthError) return 'ig_reconnect';
-  const isRefused = error instanceof IgError && error.status === 400;
-  const isLong = outgoing.kind === 'text' && utf8Length(outgoing.text) > MAX_TEXT_BYTES;
-  return isRefused && isLong ? 'ig_error_too_long' : 'ig_error_generic';
+  return outgoing.kind === 'text' && isTooLong(error, outgoing.text) ? 'ig_error_too_long' : 'ig_error_generic';
 }
 
 export interface Sending {

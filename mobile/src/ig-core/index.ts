@@ -9,6 +9,7 @@ export * from './errors';
 export * from './lifecycle';
 export * from './official-backend';
 export * from './preview';
+export * from './publish-post';
 export * from './publish-rules';
 export * from './publisher';
 export * from './records';

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { SHOP } from '../../../standins/instagram/fixture';
 import { connectedShop } from '../../../tests/connected-shop';
 import { IgError, IgNetworkError, IgRateLimitError } from './errors';
+import { publishPost } from './publish-post';
 import { checkSelection, type IgPickedMedia } from './publish-rules';
 import { IgMediaRefusedError } from './publisher';
 
@@ -30,6 +31,21 @@ test('of many files one at a time is in memory, and none stays on the site', asy
   expect(read).toEqual([0, 1, 2]);
   expect([...new Set(steps)]).toEqual(['uploading', 'processing', 'publishing']);
   expect([shop.posts(), shop.site.state.instagram_media.size]).toEqual([['CAROUSEL_ALBUM'], 0]);
+});
+
+test('whoever ends the app can ask whether a post is on its way', async () => {
+  await using shop = await publishing();
+  const { session } = await shop.open();
+  const { control } = shop.instagram;
+  const item = { name: 'photo', kind: 'image', read: async () => JPEG } as const;
+  for (const status of [500, undefined]) {
+    control.rule({ method: 'POST', path: '/media', hold: 'post', ...(status && { status }) });
+    const published = publishPost(session, { kind: 'photo', item, caption: '' }, () => {}).catch(() => 'failed');
+    await control.held('post');
+    expect(session.store.sendsFile()).toBe(true);
+    control.release('post');
+    expect([await published, session.store.sendsFile()]).toEqual([status && 'failed', false]);
+  }
 });
 
 test('a post whose outcome is unknown is looked for before it is published again', async () => {

@@ -24,7 +24,10 @@ function missing(own: readonly IgDirectMessage[], named: readonly IgDirectMessag
     if (!item.outgoing) continue;
     const distance = ({ trace }: IgDirectMessage) => Math.abs(trace!.at - item.at);
     const [nearest] = left.filter((one) => canBe(one, item, kindOf(item))).toSorted((one, other) => distance(one) - distance(other));
-    if (nearest) left = left.filter((one) => one !== nearest);
+    if (!nearest) continue;
+    left = left.filter((one) => one !== nearest);
+    // The next start no longer knows whose it was, and must not take it for theirs.
+    for (const { trace } of left) trace?.others.add(item.id);
   }
   return left;
 }

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { useOverLock } from '../../chats';
 import { Alert } from '../../desktop/alert';
 import { chooseFiles } from '../../desktop/files-chooser';
 import { DropTooLargeError } from '../../desktop/files-drop';
@@ -32,6 +33,7 @@ export function TgStoryPostScreen({ route, navigation }: ScreenProps<{ account: 
   const [audience, setAudience] = useState<StoryAudience>('contacts');
   const [busy, setBusy] = useState<'picking' | 'posting' | null>(null);
   const [error, setError] = useState<string | null>(null);
+  const takeBack = useOverLock(`tg-story:${route.params.account}`, busy === 'posting' ? '' : caption, setCaption);
   /** The file that nobody else would remove. */
   const held = useRef<StoryFile | null>(null);
   const here = useRef(true);
@@ -54,8 +56,11 @@ export function TgStoryPostScreen({ route, navigation }: ScreenProps<{ account: 
       await task();
     } catch (failure) {
       const text = failureText(failure);
-      // Whoever went on with something else would never learn of it.
-      if (!here.current && what === 'posting' && text) Alert.alert(t('tg_story_post'), text);
+      if (!here.current && what === 'posting') {
+        takeBack(caption);
+        // Whoever went on with something else would never learn of it.
+        if (text) Alert.alert(t('tg_story_post'), text);
+      }
       setError(text);
     } finally {
       setBusy(null);

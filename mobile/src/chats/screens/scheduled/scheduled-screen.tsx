@@ -11,6 +11,8 @@ import { useTheme } from '../../../ui/theme';
 import { RADIUS, TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import { outbox } from '../../outbox/current';
+import { spotKey } from '../../outbox/entry';
+import { useOverLock } from '../../outbox/over-lock';
 import type { Conversation } from '../../conversation/conversation';
 import { conversationAt, openConversations } from '../../conversation/open-conversations';
 import { SchedulePicker } from '../chat/schedule-picker';
@@ -53,10 +55,15 @@ function Messages({ conversation, navigation }: { conversation: Conversation; na
 
   // Its time has come while the user was writing: the new words go to the composer.
   const edited = items.find(({ row }) => row.id === edit?.id);
-  const isGone = edit !== null && !busy && !edited;
+  const isGone = edit !== null && known && !busy && !edited;
+  const isChanged = edit?.text !== undefined && edit.text !== edit.from;
   useEffect(() => {
-    if (isGone && edit.text !== undefined && edit.text !== edit.from) outbox().keep(conversation, edit.text);
+    if (isGone && isChanged) outbox().keep(conversation, edit.text!);
   }, [isGone]);
+  const { id, text, from } = edit ?? {};
+  useOverLock(`scheduled:${spotKey(conversation)}`, isChanged && !busy && !isGone ? JSON.stringify({ id, text, from }) : '', (kept) =>
+    setEdit(JSON.parse(kept) as Edit),
+  );
   useEscapeLayer(edit !== null && !isGone, () => setEdit(null));
 
   const sendNow = async (item: ScheduledItem) => {
