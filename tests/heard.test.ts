@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { newKeyRecord } from '../standins/site/demo/seal';
 import type { RunningSite } from '../standins/site/server';
 import { addUser } from '../standins/site/state';
+import { rests } from './feed/rows';
 import { colleagueAt, PASSWORD, press } from './person';
 import { connect as connectShop, startShop } from './shop';
 import { arrived, button, choose, screenOf } from './team';
@@ -228,6 +229,9 @@ test('whoever has only the keyboard never loses it', async () => {
 
   await enter(page.getByTestId('chat-list').getByRole('button', { name: /^Leeds in pictures Photo/ }));
   const poll = page.getByRole('article', { name: 'Which one goes on the calendar?' });
+  // Until then the list may let go of a row that is only near the screen.
+  await poll.waitFor();
+  await rests(page);
   await enter(button(poll, 'Retract vote'));
   await has(poll);
   await expect.poll(() => poll.evaluate((message) => getComputedStyle(message).outlineStyle)).toBe('solid');

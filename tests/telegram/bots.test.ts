@@ -3,7 +3,7 @@ import { beforeAll, expect, test } from 'vitest';
 import type { td } from '../../mobile/src/tg-core';
 import { startTeaShop, TEA_HOST } from '../../standins/telegram/tea-shop/server';
 import { type App, type AppOptions, startApp } from '../app';
-import { scrollBy } from '../feed/rows';
+import { rests, scrollBy } from '../feed/rows';
 import { press, signIn, siteWithOlena } from '../person';
 import { step } from '../step';
 import { field, openChat } from '../team';
@@ -181,6 +181,9 @@ test('a picture in a long post opens at its place, and the buttons of the post w
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
   await openChat(page, 'Leeds in pictures');
+  // Before it has found its place, the list shows rows that it lets go of again.
+  await bubble(page, 'Nobody asked for this much pink').waitFor();
+  await rests(page);
   const post = bubble(page, 'Before you go');
   const copy = post.getByRole('button', { name: 'Copy the place' });
   // A row that is only near the screen may go again.

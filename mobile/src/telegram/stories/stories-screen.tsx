@@ -118,6 +118,7 @@ function Viewer({ account, params, navigation }: ViewerProps) {
       {stands && <Sign icon="play" />}
       <Pressable
         ref={area}
+        data-player
         aria-label={t('tg_stories')}
         onPress={stands ? () => setPaused(null) : goOn}
         // A short press goes on, a long one holds the film.
