@@ -3,6 +3,7 @@ import { type Order, Stage } from './sticker-stage';
 
 class FakeWorker {
   onmessage: ((event: { data: unknown }) => void) | null = null;
+  onerror: (() => void) | null = null;
   readonly asked: string[] = [];
   ended = false;
   postMessage(order: Order): void {
@@ -59,6 +60,17 @@ test('a sticker is given up when other work was done meanwhile, however long tha
   players[1]!.say('ready');
   players[1]!.say(PICTURE);
   expect(await Promise.all(answers)).toEqual([null, null, PICTURE]);
+});
+
+test('a new worker gets what was written for the last one: writing many large animations at once would stop the page', async () => {
+  const toJSON = vi.fn(() => '');
+  const task = { id: stage.enter(), frame: 0, side: 9 };
+  const broken = ask(stage.enter());
+  const other = stage.picture({ toJSON }, task);
+  players[0]!.onerror!();
+  players[1]!.say(PICTURE);
+  expect([await broken, await other]).toEqual([null, PICTURE]);
+  expect([players[1]!.asked, toJSON.mock.calls.length]).toEqual([[`${task.id} anew`], 1]);
 });
 
 test('a worker that nobody asks any more ends, and the next picture begins anew', () => {

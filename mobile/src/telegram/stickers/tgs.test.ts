@@ -1,5 +1,5 @@
 import { gzipSync } from 'node:zlib';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { Animations } from './animations';
 import { type Lottie, MAX_TGS_PACKED_BYTES, tgsToLottie, timeOf, withoutExpressions } from './tgs';
 
@@ -32,6 +32,20 @@ test('a sticker is unpacked within its limits, and any other file says what is w
   for (const [packed, reason] of cases) expect(await reasonOf(packed)).toBe(reason);
 });
 
+test('between two stickers the page goes on, however many parts they have', async () => {
+  const parsing = vi.spyOn(JSON, 'parse');
+  let most = 0;
+  let isOver = false;
+  const all = Promise.allSettled([lottieOf(99), '{', lottieOf(99), lottieOf(99)].map((text) => tgsToLottie(pack(text))));
+  void all.then(() => (isOver = true));
+  for (let before = 0; !isOver; before = parsing.mock.calls.length) {
+    await new Promise(setImmediate);
+    most = Math.max(most, parsing.mock.calls.length - before);
+  }
+  parsing.mockRestore();
+  expect([most, (await all).map(({ status }) => status)]).toEqual([1, ['fulfilled', 'rejected', 'fulfilled', 'fulfilled']]);
+});
+
 test('scripts are taken out of an animation, its curves stay', () => {
   const source = { v: '5', layers: [{ ks: { x: 'var $bm_rt = 1', k: [{ i: { x: [0.8], y: 1 }, o: { x: 0.2 } }] } }] };
   expect(withoutExpressions(source)).toEqual({ v: '5', layers: [{ ks: { k: [{ i: { x: [0.8], y: 1 }, o: { x: 0.2 } }] } }] });
@@ -48,6 +62,9 @@ test('the length and the pace of an animation are numbers, whatever it says', ()
     // No number comes of it, not even by force.
     [{ ip: { valueOf: 1, toString: 1 }, op: '9', fr: [] }, 1, 60],
     [{ ip: Infinity, op: Infinity, fr: 60 }, 1, 60],
+    // Times a moment's length they are still numbers.
+    [{ op: Infinity, fr: 1e308 }, 1e6, 1e6],
+    [{ op: 60, fr: -60 }, 60, 0],
   ];
   for (const [times, frames, rate] of cases) expect(timeOf({ v: '5', layers: [], ...times })).toEqual({ frames, rate });
 });

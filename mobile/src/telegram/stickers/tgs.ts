@@ -1,3 +1,5 @@
+import { breathe } from '../../crypto/sodium';
+
 /** Moving pictures for the player, as Telegram packs them. */
 export interface Lottie {
   v: string;
@@ -51,6 +53,15 @@ function parsed(text: string): unknown {
   }
 }
 
+let turn = Promise.resolve();
+
+/** A packed kilobyte may hold hundreds of thousands of parts: the page goes on between two such files. */
+function parsedInTurn(text: string): Promise<unknown> {
+  const value = turn.then(() => parsed(text));
+  turn = value.then(breathe, breathe);
+  return value;
+}
+
 export const isLottie = (value: unknown): value is Lottie => {
   const { v, layers } = (value ?? {}) as Partial<Lottie>;
   return typeof v === 'string' && Array.isArray(layers);
@@ -58,16 +69,19 @@ export const isLottie = (value: unknown): value is Lottie => {
 
 export async function tgsToLottie(packed: Uint8Array<ArrayBuffer>): Promise<Lottie> {
   if (packed.length > MAX_TGS_PACKED_BYTES) throw new TgsError('too large');
-  const value = parsed(await unpack(packed));
+  const value = await parsedInTurn(await unpack(packed));
   if (!isLottie(value)) throw new TgsError('not Lottie');
   return value;
 }
+
+const MOST = 1e6;
+const within = (value: number, least: number): number => Math.min(Math.max(value, least), MOST);
 
 /** How many pictures it has, and how many of them go into a second: a stranger's words, which may be anything. */
 export function timeOf(animation: Lottie): { frames: number; rate: number } {
   const { ip, op, fr } = animation as { ip?: unknown; op?: unknown; fr?: unknown };
   const number = (value: unknown, otherwise: number) => (typeof value === 'number' ? value : otherwise);
-  return { frames: Math.max(1, Math.ceil(number(op, 1) - number(ip, 0)) || 1), rate: number(fr, 60) };
+  return { frames: within(Math.ceil(number(op, 1) - number(ip, 0)) || 1, 1), rate: within(number(fr, 60), 0) };
 }
 
 /** A copy without the scripts that an animation may carry. It shares what holds none: the largest have 200,000 parts. */
