@@ -141,7 +141,8 @@ export function parseFormatting(text: string): FormatNode[] {
     open = text.indexOf(FENCE, end);
   }
   parts.push(parseInline(text.slice(inlineFrom), 0));
-  return parts.flat();
+  // Copying the 30,000 parts that fit into one message takes as long as finding them.
+  return parts.length === 1 ? parts[0]! : parts.flat();
 }
 
 /** The text of the nodes; what a spoiler hides stays hidden. */
