@@ -210,7 +210,7 @@ const seeking: Bench = {
       await truncate(file, 1024 * MiB);
       const far = 1000 * MiB;
       const [figure, limit] = await beside(
-        300,
+        2000,
         async () => {
           const start = performance.now();
           const reader = (await served(file, folder, `bytes=${far}-`)).body!.getReader();
@@ -252,7 +252,7 @@ const storing: Bench = {
         await parent.close();
       };
       const [figure, limit] = await beside(
-        99,
+        500,
         () => timed(() => set('plain', 'a', value)),
         () => timed(bareSet),
       );

@@ -122,8 +122,21 @@ function parseInline(text: string, depth: number): FormatNode[] {
   return nodes;
 }
 
+/** A text of this length takes long enough to be read only once for all that is drawn of it. */
+const LONG = 4000;
+let latest: { text: string; nodes: FormatNode[] } | null = null;
+
 /** A message text's own markup: code blocks, inline code, bold, strike-through, spoilers and italics. */
 export function parseFormatting(text: string): FormatNode[] {
+  if (text.length < LONG) return parse(text);
+  if (latest?.text === text) return latest.nodes;
+  // It is decrypted, and must not outlast a lock.
+  if (!latest) setTimeout(() => (latest = null));
+  latest = { text, nodes: parse(text) };
+  return latest.nodes;
+}
+
+function parse(text: string): FormatNode[] {
   const parts: FormatNode[][] = [];
   let inlineFrom = 0;
   let open = text.indexOf(FENCE);
