@@ -33,6 +33,8 @@ export interface ConversationInfo {
 
 /** After this many full pages of newer messages the feed starts again from the newest. */
 const MAX_CATCH_UP = 20;
+/** So long a look is waited for, which may hang on a dead line: twice as long for each page on its way. */
+const LOOK_MS = 1000;
 const REPEATS = 5;
 const REPEAT_MS = 1000;
 /** A timer can't wait for longer than 24 days: it would run at once. */
@@ -292,8 +294,20 @@ export class ConversationReader {
       this.#willLook = false;
       if (!this.#close) return;
     }
-    this.#looking = this.loadNewer(true).finally(() => (this.#looking = null));
+    this.#looking = this.#look().finally(() => (this.#looking = null));
     await this.#looking;
+  }
+
+  /** Ends with the first answer. While there is none, it asks again. */
+  async #look(): Promise<void> {
+    const looks: Promise<void>[] = [];
+    let isLate: true | void;
+    do {
+      looks.push(this.loadNewer(true));
+      let timer: ReturnType<typeof setTimeout> | undefined;
+      const late = new Promise<true>((done) => (timer = setTimeout(done, LOOK_MS * 2 ** this.#reading, true)));
+      isLate = await Promise.race([...looks, late]).finally(() => clearTimeout(timer));
+    } while (isLate && this.#close);
   }
 
   /** Whether the changed message is loaded, or may be soon: a page that is on its way may hold it as it was. */
