@@ -15,14 +15,14 @@ const canBe = (own: IgDirectMessage, { id, at, text }: IgDirectMessage, kind: st
 
 /**
  * The messages of this device that Instagram doesn't have yet. Each of Instagram's that nobody knew before accounts for one of them:
- * among several alike, for the one that was sent nearest to its time.
+ * among several alike, for the one whose last try was nearest to its time. A try lasts until its answer comes, or is given up.
  */
 function missing(own: readonly IgDirectMessage[], named: readonly IgDirectMessage[]): readonly IgDirectMessage[] {
   let left = own;
   // The oldest first: it has the fewest to choose from.
   for (const item of own.length > 0 ? named : []) {
     if (!item.outgoing) continue;
-    const distance = ({ trace }: IgDirectMessage) => Math.abs(trace!.at - item.at);
+    const distance = ({ at, trace }: IgDirectMessage) => Math.max(Math.min(at, trace!.at) - item.at, item.at - Math.max(at, trace!.at), 0);
     const [nearest] = left.filter((one) => canBe(one, item, kindOf(item))).toSorted((one, other) => distance(one) - distance(other));
     if (!nearest) continue;
     left = left.filter((one) => one !== nearest);
