@@ -205,7 +205,10 @@ export async function livekitRoom(key: Uint8Array): Promise<GroupCallRoom> {
     wanted.set(source, press);
     try {
       const before = opening.has(source) ? undefined : sentFrom(source);
-      await (before ? before.audioTrack?.restartTrack(capture.audio) : openOnce(source, capture));
+      await before?.audioTrack?.restartTrack(capture.audio);
+      // What is just published again would stay muted for the others.
+      if (before) await rejoined();
+      if (!before || (!left && !sentFrom(source))) await openOnce(source, capture);
       const sent = sentFrom(source);
       // Only unmuting opens a closed device anew.
       if (sent?.track?.mediaStreamTrack.readyState === 'ended') await sent.mute();
