@@ -2,6 +2,8 @@ import { createStore } from '../core/store';
 import { navigationRef } from './navigation-ref';
 import { handsMoved } from './pointer';
 
+export { opensChat } from './pointer';
+
 /** What covers the whole pane, such as the settings. The frame tells. */
 export const coverShown = createStore<unknown>(null);
 

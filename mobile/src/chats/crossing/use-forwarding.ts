@@ -3,7 +3,7 @@ import { Alert } from '../../desktop/alert';
 import { errorText } from '../../i18n';
 import { type ChatTarget, nav } from '../../ui/nav';
 import type { Navigation } from '../../ui/stack';
-import { watchUser } from '../../ui/user-here';
+import { opensChat, watchUser } from '../../ui/user-here';
 
 /** Why something can't be forwarded, in a text for the user. */
 export class ForwardRefused extends Error {}
@@ -25,7 +25,7 @@ export function useForwarding(title: string, navigation: Navigation, leave: () =
     setBusy(true);
     setError(null);
     try {
-      const target = await task();
+      const target = await opensChat(task());
       if (!target) return;
       const opens = isHere();
       navigation.goBack();

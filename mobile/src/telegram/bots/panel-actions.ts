@@ -3,7 +3,7 @@ import { Alert } from '../../desktop/alert';
 import { t } from '../../i18n';
 import { NOTHING_WRITTEN, sendContent, type td, type TgAccount } from '../../tg-core';
 import type { Navigation } from '../../ui/stack';
-import { watchUser } from '../../ui/user-here';
+import { opensChat, watchUser } from '../../ui/user-here';
 import type { TgDraft } from '../chat/draft';
 import { openWebApp, type WebAppParams } from '../mini-apps/open';
 import type { InlineFind } from './inline-search';
@@ -89,8 +89,8 @@ export class PanelActions {
     const { client, key } = account;
     const isHere = watchUser();
     try {
-      const { id } = await client.invoke({ '@type': 'createPrivateChat', user_id: bot, force: false });
-      await client.invoke({ '@type': 'sendBotStartMessage', bot_user_id: bot, chat_id: id, parameter: type.parameter });
+      const { id } = await opensChat(client.invoke({ '@type': 'createPrivateChat', user_id: bot, force: false }));
+      await opensChat(client.invoke({ '@type': 'sendBotStartMessage', bot_user_id: bot, chat_id: id, parameter: type.parameter }));
       if (!isHere()) return;
       draft.change('', { start: 0, end: 0 });
       this.#navigation.push('TgChat', { account: key, chat: id });

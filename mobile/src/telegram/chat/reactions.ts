@@ -1,6 +1,6 @@
 import type { td, TdClient, TgAccount } from '../../tg-core';
 import type { Navigation } from '../../ui/stack';
-import { watchUser } from '../../ui/user-here';
+import { opensChat, watchUser } from '../../ui/user-here';
 
 const MAX_QUICK = 6;
 
@@ -48,6 +48,8 @@ export async function quickReactions(client: TdClient, message: td.message, prem
 /** Opens the thread under a channel's post, which lies in another chat. */
 export async function openComments({ client, key }: TgAccount, { chat_id, id }: td.message, navigation: Navigation): Promise<void> {
   const isHere = watchUser();
-  const { chat_id: chat, message_thread_id: thread } = await client.invoke({ '@type': 'getMessageThread', chat_id, message_id: id });
+  const { chat_id: chat, message_thread_id: thread } = await opensChat(
+    client.invoke({ '@type': 'getMessageThread', chat_id, message_id: id }),
+  );
   if (isHere()) navigation.push('TgChat', { account: key, chat, thread });
 }
