@@ -91,7 +91,7 @@ export async function openInstagram(
   if (thread !== undefined) return nav.openChat({ kind: 'ig', account, thread });
   if (kind === 'comment') return nav.navigate('IgComments', { account });
   const isHere = watchUser();
-  await opensChat(Promise.resolve(syncs.get(account)?.refreshInbox()));
+  await opensChat(syncs.get(account)?.refreshInbox());
   const threads = session.store.threads.get();
   const newest = threads.find(({ unread }) => unread > 0) ?? threads[0];
   if (newest && isHere()) nav.openChat({ kind: 'ig', account, thread: newest.id });

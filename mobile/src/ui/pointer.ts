@@ -95,7 +95,7 @@ export const focusBeforePress = (): Element | null => writing;
 export const handsMoved = (): number => hands;
 
 /** Waits for what a press needs to open another chat. */
-export async function opensChat<T>(work: Promise<T>): Promise<T> {
+export async function opensChat<T>(work: T | Promise<T>): Promise<T> {
   const own = (awaited = { hands });
   try {
     return await work;
