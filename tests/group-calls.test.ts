@@ -67,6 +67,7 @@ test('a group hears and sees each other, wherever its members come from and go t
     member.cut();
     await expect.poll(() => member.isConnected, CONNECTING).toBe(true);
     await moves(tile(page, 'Marcus').locator('video'));
+    await tile(page, 'Marcus').getByRole('img', { name: 'muted' }).waitFor();
 
     step('she reads other chats meanwhile, still hears him, and sees that she is heard');
     await press(page, 'Back to the chat');
