@@ -1,6 +1,7 @@
-import type { MessageBoxOptions } from 'electron';
-import { expect, test, vi } from 'vitest';
-import { ask, createExternalOpener } from './dialogs';
+import { EventEmitter } from 'node:events';
+import type { BrowserWindow, MessageBoxOptions } from 'electron';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { ask, createExternalOpener, parentFor } from './dialogs';
 
 const box = vi.hoisted(() => vi.fn<(options: MessageBoxOptions) => Promise<{ response: number }>>());
 vi.mock('electron', () => ({ dialog: { showMessageBox: box } }));
@@ -72,4 +73,20 @@ test('a link asks before it leaves the app, one question at a time', async () =>
   }
   expect(asked).toEqual(['example.com:8443', 'ann@example.com', '+38044', 'example.com']);
   expect(opened).toEqual(['https://example.com:8443/a?b=c', 'http://example.com/']);
+});
+
+test('without a window in sight a question stands on its own; on a Mac it waits for the window', async () => {
+  const { platform } = process;
+  const on = (value: string) => Object.defineProperty(process, 'platform', { value });
+  onTestFinished(() => void on(platform));
+  const window = Object.assign(new EventEmitter(), { isVisible: () => false }) as unknown as BrowserWindow;
+  on('win32');
+  expect(await parentFor(window)).toBe(null);
+  on('darwin');
+  for (const event of ['show', 'restore']) {
+    const waiting = parentFor(window);
+    expect(await Promise.race([waiting, new Promise((done) => setImmediate(done, 'still waits'))])).toBe('still waits');
+    window.emit(event as 'show');
+    expect(await waiting).toBe(window);
+  }
 });
