@@ -114,6 +114,9 @@ export function prefersReducedMotion(): boolean {
 
 export const motionMs = (ms: number, reduce = prefersReducedMotion()): number => (reduce ? 0 : ms);
 
+/** For what lies over the title bar, which would take every press on it. */
+export const overTitleBar = { WebkitAppRegion: 'no-drag' } as CSSProperties;
+
 /** Style of a transition of one property, at once for people who want less motion. */
 export const webTransition = (property: string, ms: number): CSSProperties => ({
   transitionProperty: property,

@@ -123,6 +123,8 @@ export const ICON_SIZE = { header: 20, list: 18 } as const;
 /** The window's layout in px: the frame, the rows and the screens are built to these. */
 export const SIZE = {
   titleBar: 38,
+  /** What the system's own buttons take of it: at the left on a Mac, elsewhere at the right. */
+  systemButtons: { mac: 78, windows: 140 },
   sidebar: { min: 280, max: 320, rail: 72, railBelow: 900 },
   panel: { width: 360, besideFrom: 1200 },
   sourceButton: 36,

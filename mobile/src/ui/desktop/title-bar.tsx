@@ -7,8 +7,8 @@ import { useTheme } from '../theme';
 import { SIZE } from '../tokens';
 
 // Room for the system's own buttons, which the shell draws over the page.
-const MAC = { paddingLeft: 78, paddingRight: 12 };
-const WINDOWS = { paddingLeft: 12, paddingRight: 140 };
+const MAC = { paddingLeft: SIZE.systemButtons.mac, paddingRight: 12 };
+const WINDOWS = { paddingLeft: 12, paddingRight: SIZE.systemButtons.windows };
 
 /** The window's title bar and the handle by which it is moved. */
 export function TitleBar() {

@@ -1,4 +1,3 @@
-import type { CSSProperties } from 'react';
 import { createPortal } from 'react-dom';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
@@ -6,12 +5,9 @@ import { tgIncomingCall } from '../../../tg-core';
 import { FocusLayer } from '../../../ui/focus-layer';
 import { Text, View } from '../../../ui/kit';
 import { Button } from '../../../ui/screen-kit';
-import { useTheme } from '../../../ui/theme';
+import { overTitleBar, useTheme } from '../../../ui/theme';
 import { RADIUS } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
-
-/** The title bar would take every press on what lies over it. */
-const overTitleBar = { WebkitAppRegion: 'no-drag' } as CSSProperties;
 
 /** The banner of a Telegram call that rings, above everything in the window. What lies beside it stays in use. */
 export function TgCallOverlay() {
