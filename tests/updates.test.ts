@@ -135,8 +135,15 @@ test.skipIf(process.platform === 'win32').each(ways)(
       await fails(what);
     }
     tampering = { [feed]: gives(readFileSync(`${served.folder}/${feed}`, 'utf8').replaceAll(NEW, '2.2.9')) };
+    // Out of the way, so that the others in a call don't see it.
+    const isAside = () => app.desk.windows[0]!.minimized;
+    await app.page.evaluate(() => tessarine.ui.sharing(true));
+    await expect.poll(isAside).toBe(true);
     asks();
     expect((await app.boxes.next()).message).toBe(`You have the latest version (${OLD}).`);
+    expect(isAside()).toBe(true);
+    await app.page.evaluate(() => tessarine.ui.sharing(false));
+    await expect.poll(isAside).toBe(false);
 
     // The system itself says no, at the last moment. The app lives on with all that a quit would have taken.
     tampering = {};
