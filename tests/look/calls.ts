@@ -1,4 +1,5 @@
 import { t } from '../../mobile/src/i18n';
+import { fillRooms } from '../full-room';
 import { chat, chats, MARCUS, openChat, press, shown, type Screen, type Step } from './steps';
 
 const call = {
@@ -32,6 +33,17 @@ export const callScreens: Record<string, Screen> = {
       press('call_camera_on'),
       press('call_hand_raise'),
       ({ page }) => page.locator('video').waitFor(),
+    ],
+  },
+  'call-group-five': {
+    // Its rooms stay full.
+    alone: true,
+    steps: [
+      ...chat,
+      ({ page }) => fillRooms(page, ['Олена Коваленко', 'Daniel Okafor', 'Wolfeschlegelsteinhausenbergerdorff-Wellington', 'Mira']),
+      press('group_call_start'),
+      press('call_hand_raise'),
+      ({ page }) => page.getByTestId('group-call').getByText('Mira').waitFor(),
     ],
   },
   'call-group-joining': {
