@@ -44,6 +44,8 @@ const DAY_MS = 86_400_000;
 export class ConversationReader {
   readonly feed: Store<MessageFeed> = createStore(EMPTY_FEED);
   readonly info: Store<ConversationInfo> = createStore<ConversationInfo>({ detail: null, noKey: false, pinned: null, gone: false });
+  /** Until the first try to load the conversation ends, well or not. */
+  readonly opening: Store<boolean> = createStore(true);
   /** Rises whenever the list of scheduled messages is to be read again. */
   readonly scheduledVersion: Store<number> = createStore(0);
   #close: (() => void) | null = null;
@@ -79,8 +81,12 @@ export class ConversationReader {
   /** Follows the conversation's events, then loads it. */
   async open(): Promise<void> {
     this.#close ??= this.#follow();
-    await this.refreshInfo();
-    await this.loadLatest();
+    try {
+      await this.refreshInfo();
+      await this.loadLatest();
+    } finally {
+      this.opening.set(false);
+    }
   }
 
   close(): void {
@@ -117,7 +123,10 @@ export class ConversationReader {
     const asked = ++this.#asked;
     const detail = await this.chats.detail(this.id, true, poll).catch((failure: unknown) => {
       const gone = failure instanceof ApiFailure && failure.status === 404;
-      if (gone && asked >= this.#detailFrom) this.info.set((old) => ({ ...old, gone }));
+      if (gone && asked >= this.#detailFrom) {
+        this.info.set((old) => ({ ...old, gone }));
+        this.opening.set(false);
+      }
       throw failure;
     });
     const key = await this.chats.chatKey(this.id, detail.epoch);
