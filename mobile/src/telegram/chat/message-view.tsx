@@ -107,7 +107,7 @@ function Drawn({ account, messages, position = ALONE, ...rest }: MessageViewProp
     >
       {foreign && name && position.first && <BubbleAuthor>{name}</BubbleAuthor>}
       {from && (
-        <Text lines={1} style={{ fontSize: TYPE.small, color: muted }}>
+        <Text lines={2} style={{ fontSize: TYPE.small, color: muted }}>
           {t('tg_chat_forwarded_from', { name: from })}
         </Text>
       )}
