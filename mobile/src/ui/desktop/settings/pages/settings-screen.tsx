@@ -39,7 +39,7 @@ export function SettingsScreen({ navigation }: ScreenProps) {
         <Button key={route} kind="secondary" title={t(title)} onPress={() => navigation.navigate(route)} />
       ))}
       <SectionTitle>{t('settings_language')}</SectionTitle>
-      <View style={{ flex: 'none', display: 'grid', gridTemplateColumns: '1fr 1fr', gap: 10 }}>
+      <View style={{ flex: 'none', display: 'grid', gridTemplateColumns: 'repeat(auto-fit, minmax(125px, 1fr))', gap: 10 }}>
         {LANGUAGES.map(([title, language]) => (
           <Button
             key={language}
