@@ -34,9 +34,15 @@ test('an account connected in the browser shows its customers, also after a rest
   control.say('marco_v', 'annas.shop', { text: 'Do you ship to Lviv?' });
   await row(app, 'Do you ship to Lviv?').waitFor();
 
+  control.rule({ path: '/conversations', times: 0, status: 500 });
   await app.restart();
   await unlock(app.page);
-  await row(app, 'Do you ship to Lviv?').waitFor();
+  await app.page.getByRole('tab', { name: /annas\.shop/ }).click();
+  // Neither empty nor still to come.
+  await shows(app.page, 'Instagram did not answer. Try again.');
+  control.clearRules();
+  control.say('marco_v', 'annas.shop', { text: 'Or to Odesa?' });
+  await row(app, 'Or to Odesa?').waitFor();
 
   control.revoke('annas.shop');
   await row(app, 'marco_v').waitFor();

@@ -1,3 +1,4 @@
+import { createObservable } from '../core/store';
 import type { PagePlace } from './account-store';
 import type { IgSession } from './accounts';
 import { IgAuthError, IgRateLimitError } from './errors';
@@ -36,6 +37,8 @@ const idle = (): Progress => ({ failures: 0, running: null, again: false, cancel
 
 /** Keeps one account's threads, and the messages of the thread on screen, current. */
 export class IgSync {
+  /** Whether an answer is awaited. */
+  readonly loading = { inbox: createObservable(false), thread: createObservable(false) };
   readonly #session: IgSession;
   readonly #mode: IgPollInput['mode'];
   readonly #env: IgSyncEnv;
@@ -244,6 +247,7 @@ export class IgSync {
 
   async #run(target: Target, load: () => Promise<void>): Promise<void> {
     const progress = this.#progress[target];
+    this.loading[target].set(true);
     do {
       progress.again = false;
       this.#cancel(target);
@@ -254,6 +258,7 @@ export class IgSync {
         this.#failed(target, error);
       }
     } while (progress.again && !this.#stopped && !this.#blocked());
+    this.loading[target].set(false);
     this.#schedule(target);
   }
 
