@@ -65,7 +65,7 @@ test('a chat of 10,000 messages opens at its newest, and the reader never loses 
   await scrollTo(page, 1e9);
   await feed(page).getByText('A newer one').waitFor();
   // Whoever stands at the end follows.
-  await olena.say(chat, 'And one more');
+  await olena.say(chat, 'And one more '.repeat(30));
   await feed(page).getByText('And one more').waitFor();
   const atEnd = () =>
     expect.poll(() => feed(page).evaluate((list) => list.scrollHeight - list.scrollTop - list.clientHeight)).toBeLessThan(1);
@@ -73,7 +73,8 @@ test('a chat of 10,000 messages opens at its newest, and the reader never loses 
   // Also when the composer or a lower window takes room from the list.
   await page.getByLabel('Message', { exact: true }).fill('A\ntext\nof\nfive\nlines');
   await atEnd();
-  await app.resize(1100, 600);
+  // Narrower at once, so that the rows have wrapped anew before the list hears of it.
+  await app.resize(380, 560);
   await atEnd();
   await olena.say(chat, 'Still here?');
   await feed(page).getByText('Still here?').waitFor();
