@@ -6,7 +6,7 @@ import { claiming, photo } from './attachments/samples';
 import { press, sees, signIn } from './person';
 import { olenaInPlans } from './recordings';
 
-const COLOURS = { red: [230, 20, 20], green: [20, 200, 20], blue: [20, 20, 230], yellow: [230, 230, 20] };
+const COLOURS = { red: [230, 20, 20], green: [20, 200, 20], blue: [20, 20, 230], yellow: [230, 230, 20], white: [255, 255, 255] };
 const names = Object.keys(COLOURS) as (keyof typeof COLOURS)[];
 
 function picture(width: number, height: number, colourAt: (x: number) => readonly number[]): Buffer {
@@ -19,6 +19,8 @@ const stripes = picture(1000, 500, (x) => COLOURS[names[Math.floor(x / 250)]!]);
 /** As a phone stores it when held upright: the same pixels, and the word to turn them a quarter to the right. */
 const EXIF_TURNED = Buffer.from('ffe100224578696600004d4d002a00000008000101120003000000010006000000000000', 'hex');
 const turned = Buffer.concat([stripes.subarray(0, 2), EXIF_TURNED, stripes.subarray(2)]);
+/** A PNG of one pixel that is nothing but clear. */
+const clear = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mNkYAAAAAYAAjCB0C8AAAAASUVORK5CYII=', 'base64');
 
 /** The colours near the corners of a photo: top left, top right, bottom left, bottom right. */
 function corners(photo: Uint8Array): string[] {
@@ -58,6 +60,7 @@ test('a photo is cut by mouse, by keys and by fingers, and the colleague sees it
   const cases: [Buffer, (x: number, y: number) => Promise<unknown>, string][] = [
     [stripes, async () => {}, 'green blue green blue'],
     [turned, () => keys('ArrowDown', 20), 'red red green green'],
+    [clear, async () => {}, 'white white white white'],
     [
       stripes,
       () =>
