@@ -47,7 +47,7 @@ function useWholeLists(keys: readonly string[]): void {
 /** Asks for a Telegram chat. */
 export function ChatPicker({ title, onPick, onClose, onlyAccount, can }: ChatPickerProps) {
   useLocale();
-  const { scrim, panel, shadow, text } = useTheme();
+  const { line, scrim, panel, shadow, text } = useTheme();
   const [search, setSearch] = useState('');
   const accounts = useAccountViews().filter(({ key, step }) => step === 'ready' && (onlyAccount === undefined || key === onlyAccount));
   const keys = useSteady(accounts.map(({ key }) => key));
@@ -89,9 +89,12 @@ export function ChatPicker({ title, onPick, onClose, onlyAccount, can }: ChatPic
           height={SIZE.rowDesktop + (names ? MARK_HEIGHT : 0)}
           draw={(row) => (
             <>
-              <TgChatRowView row={row} variant="desktop" />
+              {/* Its own line would part it from its account's name. */}
+              <div style={{ height: SIZE.rowDesktop - (names ? 1 : 0), overflow: 'hidden' }}>
+                <TgChatRowView row={row} variant="desktop" />
+              </div>
               {names && (
-                <View style={{ height: MARK_HEIGHT, paddingLeft: 70 }}>
+                <View style={{ height: MARK_HEIGHT + 1, paddingLeft: 70, borderBottom: `1px solid ${line}` }}>
                   <SourceMark account={names.get(row.account) ?? null} />
                 </View>
               )}
