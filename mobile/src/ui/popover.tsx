@@ -86,6 +86,7 @@ interface PopoverCardProps {
 export function PopoverCard({ label, style, children }: PopoverCardProps) {
   const { line, panel, shadow } = useTheme();
   const card: CSSProperties = {
+    maxWidth: '100%',
     border: `1px solid ${line}`,
     borderRadius: RADIUS.bubble,
     backgroundColor: panel,
