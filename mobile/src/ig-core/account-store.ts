@@ -125,8 +125,10 @@ export class IgAccountStore {
   }
 
   applyMedia({ items, cursor }: IgPage<IgMedia>, place: PagePlace): void {
-    this.media.set((old) => mergeById(old, items, mediaOrder));
-    if (place === 'older' || this.mediaCursor === null) this.mediaCursor = cursor;
+    const merged = mergeById(this.media.get(), items, mediaOrder);
+    // All that was read once would be read again.
+    if (place === 'older' || (this.mediaCursor === null && merged.length === items.length)) this.mediaCursor = cursor;
+    this.media.set(merged);
   }
 
   /** The lists stay, so that whoever watches them sees them empty. */
