@@ -128,7 +128,7 @@ const send = (method: string, body?: Buffer, onProgress?: () => void) =>
     options: { method, url: 'https://chat.example/' },
     headers: [],
     body: bodyBytes(body),
-    pieces: { size: CHUNK, onProgress },
+    onProgress,
     maxAnswer: LARGE,
   });
 
@@ -168,7 +168,7 @@ const memory: Bench = {
       let peak = 0;
       await send('POST', body, () => (peak = Math.max(peak, held() - before)));
       if (peak < body.length - CHUNK) throw new Error('the body itself was not counted');
-      // One piece more, and room for the answer.
+      // Room for the answer.
       return { figure: peak / 1e6, limit: (body.length + 2 * CHUNK) / 1e6, unit: 'MB' };
     }),
 };

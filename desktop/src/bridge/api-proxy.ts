@@ -5,7 +5,6 @@ import { bodyBytes, bodySize, exchange, forPage, forwardable, TOO_LARGE, type Op
 import { isAppOrigin } from '../lib';
 import { carry } from './posts';
 
-const CHUNK = 256 * 1024;
 export const MAX_UPLOAD = 200 * 1024 * 1024;
 export const MAX_DOWNLOAD = 100 * 1024 * 1024;
 /** The session and the network stack set these. */
@@ -53,7 +52,7 @@ async function send(
     const answer = await exchange(open, {
       ...outgoing,
       options: { ...outgoing.options, redirect: 'error' },
-      pieces: { size: CHUNK, onProgress },
+      onProgress,
     });
     return forPage(answer, responseType);
   } catch (error) {
