@@ -125,6 +125,7 @@ export class Menu extends EventEmitter {
     void this.opened(callback);
   }
   private async opened(closed: (() => void) | undefined): Promise<void> {
+    this.emit('menu-will-show');
     const labels = await ask<'popup', string[]>('popup', { menu: this.view() }, []);
     if (labels.length) this.press(labels);
     this.emit('menu-will-close');
