@@ -56,9 +56,9 @@ test('every kind of content is shown; pictures, films and sounds come and play',
   step('a voice message');
   const voice = await upTo(page, '0:24');
   const pause = voice.getByRole('button', { name: 'Pause', exact: true });
-  // Before it is here, the press only fetches it.
+  // Before it is here, the press only fetches it. Looked for and pressed in one step: it may begin to play in between.
   const play = async () => {
-    if ((await pause.count()) === 0) await voice.getByRole('button', { name: 'Play', exact: true }).click();
+    await voice.evaluate((message) => message.querySelector<HTMLElement>('[aria-label="Play"]')?.click());
     return pause.count();
   };
   await expect.poll(play, { interval: 500 }).toBe(1);
@@ -108,7 +108,8 @@ test('every kind of content is shown; pictures, films and sounds come and play',
 
   step('a long post');
   const post = await upTo(page, 'Along the canal');
-  await post.getByRole('button', { name: 'Show the whole message' }).click();
+  // A mouse would have to scroll to it first, and what comes into sight then moves it from under the press.
+  await post.getByRole('button', { name: 'Show the whole message' }).dispatchEvent('click');
   await post.getByRole('table').first().waitFor();
   await post.getByRole('heading', { name: 'Before you go' }).waitFor();
 
