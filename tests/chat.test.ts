@@ -138,7 +138,7 @@ test('a conversation with everything in it, seen by both', async () => {
   await expect.poll(() => field(page).inputValue()).toBe('Bring a coat');
   await page.getByLabel('Send').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Send without sound' }).click();
-  await bubble('Bring a coat').waitFor();
+  await arrived(bubble('Bring a coat'));
   await page.keyboard.type('Good morning');
   await page.getByLabel('Send').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Schedule…' }).click();
