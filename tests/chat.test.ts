@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { startApp } from './app';
 import { colleagueAt, inside, press, sees, signIn, siteWith, unlock } from './person';
 import { step } from './step';
-import { arrived, feed, field, write } from './team';
+import { arrived, feed, field, menuItem, write } from './team';
 
 test('two people write to each other, and nobody between them can read it', async () => {
   await using site = await siteWith('Olena', 'Marcus');
@@ -145,7 +145,9 @@ test('a conversation with everything in it, seen by both', async () => {
   await press(page, 'Schedule');
   await expect.poll(() => site.state.conversations.get(chat)!.scheduled).toHaveLength(1);
   expect(site.state.conversations.get(chat)!.messages.at(-1)).toMatchObject({ silent: true });
-  await choose('Bring a coat', 'Delete for everyone');
+  // What waits to be sent later takes a line of its own, and so moves the message from under a pointer that rests on it.
+  await bubble('Bring a coat').click({ button: 'right' });
+  await menuItem(page, 'Delete for everyone').click();
   (await app.boxes.next()).answer('Delete for everyone');
   await expect.poll(last).toMatchObject({ deleted: true });
 
