@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { startApp } from './app';
 import { colleagueAt, inside, press, sees, signIn, siteWith, unlock } from './person';
 import { step } from './step';
-import { arrived, feed, field, menuItem, write } from './team';
+import { arrived, choose, feed, field, write } from './team';
 
 test('two people write to each other, and nobody between them can read it', async () => {
   await using site = await siteWith('Olena', 'Marcus');
@@ -70,10 +70,10 @@ test('a conversation with everything in it, seen by both', async () => {
   /** What Olena has just done, as Marcus has it. */
   const last = async () => (await marcus.read(chat)).at(-1)!;
   const bubble = (text: string) => feed(page).getByText(text, { exact: true }).last();
-  const choose = async (text: string, entry: string) => {
+  const react = async (text: string, emoji: string) => {
     await bubble(text).hover();
     await press(page, 'More');
-    await page.getByRole('menuitem', { name: entry, exact: true }).click();
+    await page.getByRole('menuitem', { name: emoji, exact: true }).click();
   };
 
   step('an answer with a mention');
@@ -114,13 +114,13 @@ test('a conversation with everything in it, seen by both', async () => {
   await arrived(feed(page).getByText('tonight'));
 
   step('reactions');
-  await choose('meet', '👍');
+  await react('meet', '👍');
   const thumb = feed(page).getByRole('button', { name: '👍 1' });
   await thumb.focus();
   await page.keyboard.press('Enter');
   await thumb.waitFor({ state: 'detached' });
   expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toContain('Where do we meet?');
-  await choose('meet', '👍');
+  await react('meet', '👍');
   await expect.poll(async () => (await marcus.read(chat))[0]).toMatchObject({ reactions: [{ emoji: '👍', count: 1 }] });
   await marcus.react(chat, question, '👍');
   await feed(page).getByText('👍 2').waitFor();
@@ -138,7 +138,7 @@ test('a conversation with everything in it, seen by both', async () => {
   await expect.poll(() => field(page).inputValue()).toBe('Bring a coat');
   await page.getByLabel('Send').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Send without sound' }).click();
-  await arrived(bubble('Bring a coat'));
+  await bubble('Bring a coat').waitFor();
   await page.keyboard.type('Good morning');
   await page.getByLabel('Send').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Schedule…' }).click();
@@ -146,8 +146,7 @@ test('a conversation with everything in it, seen by both', async () => {
   await expect.poll(() => site.state.conversations.get(chat)!.scheduled).toHaveLength(1);
   expect(site.state.conversations.get(chat)!.messages.at(-1)).toMatchObject({ silent: true });
   // What waits to be sent later takes a line of its own, and so moves the message from under a pointer that rests on it.
-  await bubble('Bring a coat').click({ button: 'right' });
-  await menuItem(page, 'Delete for everyone').click();
+  await choose(bubble('Bring a coat'), 'Delete for everyone');
   (await app.boxes.next()).answer('Delete for everyone');
   await expect.poll(last).toMatchObject({ deleted: true });
 
