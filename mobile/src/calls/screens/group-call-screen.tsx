@@ -123,7 +123,7 @@ function Tile({ participant, hand }: { participant: ParticipantView; hand: boole
 }
 
 const Mark = ({ icon, label }: { icon: 'mic-off' | 'hand'; label: string }) => (
-  <span role="img" aria-label={label} aria-description="" title={label} style={{ display: 'flex' }}>
+  <span className="mark" role="img" aria-label={label} aria-description="" title={label} style={{ display: 'flex' }}>
     <Icon name={icon} size={14} color={MEDIA.text} />
   </span>
 );
