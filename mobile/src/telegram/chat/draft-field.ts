@@ -6,6 +6,8 @@ export interface Answering {
   message: td.message;
   /** The answer repeats the message's words. */
   quoted: boolean;
+  /** It has come back by itself, with words that were not sent. */
+  isBack?: boolean;
 }
 
 export interface Editing {
