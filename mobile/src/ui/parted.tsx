@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 
-/** More than a word has, though an address may have it. Unless marks are piled up, it ends neither inside an emoji nor before an accent. */
+/** More than a word has, though an address may have it. Unless marks or flags pile up, it ends neither in an emoji nor before an accent. */
 const LONG_PIECE = /([^ \n]{200,230}?(?<!\u200d)(?![\p{M}\p{Cf}\p{EMod}\p{RI}])|[^ \n]{230})/u;
 
 /**
