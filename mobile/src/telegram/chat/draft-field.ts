@@ -6,7 +6,7 @@ export interface Answering {
   message: td.message;
   /** The answer repeats the message's words. */
   quoted: boolean;
-  /** It has come back by itself, with words that were not sent. */
+  /** It comes back by itself, after an edit or with words that were not sent. */
   isBack?: boolean;
 }
 
@@ -63,7 +63,7 @@ export class DraftField {
 
   edit(message: td.message, original: Written): void {
     const { text, entities, context } = this.state.get();
-    if (context?.kind !== 'edit') this.#aside = { text, entities, context };
+    if (context?.kind !== 'edit') this.#aside = { text, entities, context: context && { ...context, isBack: true } };
     this.state.set(filled({ ...original, context: { kind: 'edit', message, original, isReworded: false, saving: false } }));
   }
 
