@@ -16,8 +16,8 @@ import {
 import type { IgHttp } from '../mobile/src/ig-core/graph';
 import { UnsureDeeds } from '../mobile/src/ig-core/unsure';
 
-/** Anna's shop, connected through the site's real exchange. */
-export async function connectedShop(account = SHOP!) {
+/** Anna's shop, connected through the site's real exchange. Without `sleep`, pauses take no time and move the site's clock instead. */
+export async function connectedShop(account = SHOP!, sleep?: (ms: number) => Promise<void>) {
   const shop = await startShop();
   const { site, http } = shop;
   const server = {
@@ -52,7 +52,7 @@ export async function connectedShop(account = SHOP!) {
     officialBackends({
       http: { ...http, ...given },
       media: tempMedia(server),
-      sleep: async (ms) => site.control.moveClock(ms / 1000),
+      sleep: sleep ?? (async (ms) => site.control.moveClock(ms / 1000)),
       now: () => now() + ahead,
     });
   const make = (given?: Partial<IgHttp>) =>

@@ -33,7 +33,7 @@ export async function startInstagram({ state, site }: { state: InstagramState; s
   const world: World = {
     state,
     changes: 0,
-    settings: { processing: 1, refuse: null },
+    settings: { processing: 1, refuse: null, requestsPerSecond: 2 },
     now: site.now,
     announce(change) {
       world.changes++;

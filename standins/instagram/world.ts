@@ -27,4 +27,6 @@ export interface Settings {
   processing: number;
   /** Why the next containers can't become posts. */
   refuse: string | null;
+  /** The most requests for one account's conversations that are answered within a second. */
+  requestsPerSecond: number;
 }
