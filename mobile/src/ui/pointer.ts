@@ -6,6 +6,7 @@ export interface Size {
 export type PopoverAnchor = { x: number; y: number } & Partial<Size>;
 
 let last: { x: number; y: number } | null = null;
+let lastTarget: EventTarget | null = null;
 let writing: Element | null = null;
 export const TEXT_FIELD = 'textarea, input:not([type=button], [type=checkbox], [type=radio]), [contenteditable]';
 const isField = (target: EventTarget | null): target is Element => target instanceof Element && target.matches(TEXT_FIELD);
@@ -27,6 +28,7 @@ export function startPointerTracking(target: EventTarget = window): () => void {
   const press = (event: Event) => {
     const { clientX: x, clientY: y } = event as MouseEvent;
     last = { x, y };
+    lastTarget = event.target;
     if (event.type !== 'pointerdown') return;
     // The press will move the focus only after this.
     writing = isField(document.activeElement) ? document.activeElement : null;
@@ -34,6 +36,7 @@ export function startPointerTracking(target: EventTarget = window): () => void {
   };
   const forget = () => {
     last = null;
+    lastTarget = null;
     writing = null;
     pressed = null;
   };
@@ -106,6 +109,10 @@ export async function opensChat<T>(work: T | Promise<T>): Promise<T> {
 
 /** Whether the user waits for another chat: what is typed until then is not for the one that is open. */
 export const awaitsChat = (): boolean => awaited?.hands === hands;
+
+/** The value of this data attribute around the element that was pressed last. A menu that was opened by Enter or Space has none. */
+export const pressedData = (name: string): string | undefined =>
+  lastTarget instanceof Element ? lastTarget.closest<HTMLElement>(`[data-${name}]`)?.dataset[name] : undefined;
 
 /** Whether the last thing the user did was to press a key. */
 export const pressedByKey = (): boolean => last === null;
