@@ -132,6 +132,7 @@ test('a search finds names however their apostrophe is typed, and colleagues by 
     ['MARI', ['x']],
     ['o\u2019neill', ["O'Neill & co"]],
     ['o', ["O'Neill & co", 'Other']],
+    ['яна maria', []],
     ['nobody', []],
   ] as const;
   const folder = { id: 1, name: 'F', conversation_ids: ['Other'] };
