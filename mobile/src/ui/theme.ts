@@ -127,6 +127,9 @@ export const webTransition = (property: string, ms: number): CSSProperties => ({
 export const focusRing = (focused: boolean, colour: string): CSSProperties =>
   focused ? { outlineStyle: 'solid', outlineWidth: 2, outlineColor: colour, outlineOffset: -2 } : {};
 
+/** A fill that changes at once, as the colour of the text on it does. A background colour would fade, as it does under the pointer. */
+export const instantFill = (colour: string): CSSProperties => ({ backgroundImage: `linear-gradient(${colour}, ${colour})` });
+
 /** What every pressable row of a list begins with. */
 export const rowStyle = (focused: boolean, accent: string): CSSProperties => ({
   ...webTransition('background-color', MOTION.hover),

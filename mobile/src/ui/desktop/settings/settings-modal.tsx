@@ -7,7 +7,7 @@ import { clearWindow } from '../../escape-layers';
 import { FocusLayer } from '../../focus-layer';
 import { Icon } from '../../icon';
 import { Pressable, Text, View } from '../../kit';
-import { rowStyle, useTheme } from '../../theme';
+import { rowStyle, instantFill, useTheme } from '../../theme';
 import { ICON_SIZE, RADIUS, SIZE, TYPE } from '../../tokens';
 import { useStore } from '../../use-store';
 import { useNarrowWindow } from '../../window-size';
@@ -113,7 +113,8 @@ function Sections({ selected }: { selected: string | null }) {
               height: 40,
               padding: '0 10px',
               borderRadius: 9,
-              backgroundColor: current ? accentFill : hovered ? hover : 'transparent',
+              backgroundColor: hovered ? hover : 'transparent',
+              ...(current && instantFill(accentFill)),
             })}
           >
             <Icon name={icon} size={ICON_SIZE.list} color={current ? onAccent : muted} />
