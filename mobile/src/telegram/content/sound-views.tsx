@@ -1,4 +1,4 @@
-import { useMemo } from 'react';
+import { useMemo, type CSSProperties, type ReactNode } from 'react';
 import { minutes } from '../../core/labels';
 import { uprightName } from '../../crypto';
 import { t } from '../../i18n';
@@ -44,8 +44,8 @@ function PlayButton({ file, sound }: { file: TgFileView; sound: Sound }) {
   );
 }
 
-const Row = ({ children }: { children: React.ReactNode }) => (
-  <View style={{ flexDirection: 'row', alignItems: 'center', gap: 10, width: 260, maxWidth: '100%' }}>{children}</View>
+const Row = ({ width, children }: { width: CSSProperties['width']; children: ReactNode }) => (
+  <View style={{ flexDirection: 'row', alignItems: 'center', gap: 10, width, maxWidth: '100%' }}>{children}</View>
 );
 
 export function AudioPlayer({ account, audio }: { account: TgAccount; audio: td.audio }) {
@@ -53,7 +53,7 @@ export function AudioPlayer({ account, audio }: { account: TgAccount; audio: td.
   const file = useFile(account, audio.audio, 'audio');
   const sound = useSound(file.path);
   return (
-    <Row>
+    <Row width={260}>
       <PlayButton file={file} sound={sound} />
       <View style={{ flex: 1, gap: 2 }}>
         <Text lines={1} style={{ color: text, fontSize: TYPE.name, fontWeight: 600 }}>
@@ -97,17 +97,17 @@ export function VoicePlayer({ account, message, voice }: VoicePlayerProps) {
   const sound = useSound(file.path, opened.begin, opened.end);
   const levels = useMemo(() => decodeWaveform(voice.waveform, LEVELS), [voice.waveform]);
   return (
-    <Row>
+    <Row width="max-content">
       <PlayButton file={file} sound={sound} />
-      <View aria-hidden style={{ flex: 1, flexDirection: 'row', alignItems: 'center', gap: 2, overflow: 'hidden' }}>
+      <View aria-hidden style={{ flex: '0 1 auto', flexDirection: 'row', alignItems: 'center', gap: 2 }}>
         {levels.map((level, at) => (
           <div
             key={at}
             className="level"
             data-played={at / LEVELS <= sound.played || undefined}
             style={{
-              flex: 'none',
-              width: 3,
+              // Thinner in a narrow bubble: none is cut off.
+              flex: '0 1 3px',
               height: 4 + 20 * level,
               borderRadius: 2,
               backgroundColor: at / LEVELS <= sound.played ? accent : muted,
@@ -115,7 +115,9 @@ export function VoicePlayer({ account, message, voice }: VoicePlayerProps) {
           />
         ))}
       </View>
-      <Text style={{ color: muted, fontSize: TYPE.preview, fontVariantNumeric: 'tabular-nums' }}>{minutes(voice.duration)}</Text>
+      <Text style={{ flex: 'none', color: muted, fontSize: TYPE.preview, fontVariantNumeric: 'tabular-nums' }}>
+        {minutes(voice.duration)}
+      </Text>
       {sound.element}
     </Row>
   );
