@@ -101,6 +101,7 @@ export function Messages({ chat, commands, onLink }: MessagesProps) {
         onOlder={() => void chat.loadOlder()}
         onNewer={chat.loadNewer}
         onVisible={onVisible}
+        visibleFrom={0.6}
       />
       <StickyDay day={day} />
       {loading && opened.number === 0 && <LateSpinner />}
