@@ -156,7 +156,7 @@ function ContextLine({ account, context, draft }: { account: TgAccount; context:
         <Text lines={1} style={{ color: accent }}>
           {kind === 'edit'
             ? t(context.isReworded ? 'editing_changed' : 'tg_chat_editing')
-            : t('tg_chat_replying', { name: message.is_outgoing ? t('preview_you') : senderName(account, message.sender_id) })}
+            : t('tg_chat_replying', { name: senderName(account, message.sender_id) })}
         </Text>
         <Text lines={1} style={{ color: muted }}>
           {lineOf(account, message)}
