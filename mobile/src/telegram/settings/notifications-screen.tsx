@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { t, type TextKey } from '../../i18n';
 import { scopeSettings, setScope, type NotifyScope, type ScopeChange, type td } from '../../tg-core';
 import { View } from '../../ui/kit';
-import { Button, ErrorLine, Screen, useAction } from '../../ui/screen-kit';
+import { Button, ErrorLine, Hint, Screen, useAction } from '../../ui/screen-kit';
 import { SectionTitle } from '../../ui/section-title';
 import { accountPage } from '../account-page';
 import { Toggle } from '../setting-controls';
@@ -32,6 +32,7 @@ export const TgNotificationSettingsScreen = accountPage(({ account: { client } }
     });
   return (
     <Screen top>
+      <Hint>{t('tg_notify_fallback')}</Hint>
       <ErrorLine text={error} />
       {error && !scopes && <Button kind="secondary" title={t('retry')} onPress={() => void run(load)} />}
       {NOTIFY_SCOPES.map(([scope, title]) => {
