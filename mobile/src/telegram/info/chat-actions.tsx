@@ -4,6 +4,7 @@ import { nav } from '../../ui/nav';
 import { infoShown, paneCommands } from '../../ui/pane-commands';
 import { useIsFocused, useNavigation, useRoute } from '../../ui/stack';
 import { HeaderButton } from '../../ui/stack-header';
+import { useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
 
 interface Place {
@@ -17,6 +18,7 @@ export const openChatInfo = (account: string, chat: number): void => nav.openInf
 
 /** The buttons over an open Telegram chat that lead beside it. */
 export function ChatActions() {
+  const { text } = useTheme();
   const { account, chat, topic, thread } = useRoute<Place>().params;
   const navigation = useNavigation();
   const focused = useIsFocused();
@@ -25,7 +27,7 @@ export function ChatActions() {
   useEffect(() => (focused ? paneCommands.on(search) : undefined), [focused, navigation, account, chat, topic, thread]);
   return (
     <>
-      <HeaderButton icon="search" label={t('tg_chat_search')} onPress={search} />
+      <HeaderButton icon="search" label={t('tg_chat_search')} color={text} onPress={search} />
       <HeaderButton icon="info" label={t('chat_info')} expanded={isInfoShown} onPress={() => openChatInfo(account, chat)} />
     </>
   );
