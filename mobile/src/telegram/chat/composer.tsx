@@ -80,13 +80,11 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
         above={
           <>
             <UnsentRecordings draft={draft} />
-            {failure && <Failure>{failure}</Failure>}
             {context && <ContextLine account={account} context={context} draft={draft} />}
+            {failure && <Failure>{failure}</Failure>}
           </>
         }
-        attach={
-          !editing && <HeaderButton icon="paperclip" label={t('tg_attach')} size={20} busy={picking} onPress={() => setAttaching(true)} />
-        }
+        attach={!editing && <HeaderButton icon="plus" label={t('tg_attach')} size={20} busy={picking} onPress={() => setAttaching(true)} />}
         field={
           // A key pressed while one speaks must neither end the recording nor be lost in a covered field.
           <div inert={recording}>
