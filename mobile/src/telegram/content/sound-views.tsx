@@ -107,7 +107,8 @@ export function VoicePlayer({ account, message, voice }: VoicePlayerProps) {
             data-played={at / LEVELS <= sound.played || undefined}
             style={{
               // Thinner in a narrow bubble: none is cut off.
-              flex: '0 1 3px',
+              flex: '0 1 auto',
+              width: 3,
               height: 4 + 20 * level,
               borderRadius: 2,
               backgroundColor: at / LEVELS <= sound.played ? accent : muted,
