@@ -38,7 +38,7 @@ export function PinnedBar({ account, chatId, onOpen }: PinnedBarProps) {
         lineHeight: '18px',
       })}
     >
-      <View style={{ flexDirection: 'row', alignItems: 'center', gap: 4, fontWeight: 600, color: accentText }}>
+      <View style={{ flexDirection: 'row', alignItems: 'center', gap: 4, fontSize: TYPE.small, fontWeight: 600, color: accentText }}>
         <Icon name="pin" size={14} color={accent} />
         {t('tg_pinned')}
       </View>
