@@ -17,7 +17,8 @@ export function StickerContent({ account, content }: ContentProps & { content: C
       <Pressable
         // One that belongs to no set leads nowhere.
         disabled={set === '0'}
-        aria-label={`${sticker.emoji} ${t('tg_stickers')}`}
+        // Some have no emoji.
+        aria-label={sticker.emoji || t('tg_preview_sticker')}
         onPress={() => navigation.push('TgStickerSet', { account: account.key, set })}
         style={({ focused }) => ({ ...focusRing(focused, accent), width: 160 })}
       >
