@@ -151,10 +151,10 @@ export function MentionSuggestions({ text, caret, members, me, onChange }: Menti
 
 /** The page that the message's link leads to, as the others will see it. */
 export function LinkPreviewCard({ preview, onDismiss }: { preview: LinkPreview; onDismiss: () => void }) {
-  const { accent, accentText, text, muted } = useTheme();
+  const { accent, accentText, text, muted, line } = useTheme();
   const { site, title, description, url } = preview;
   return (
-    <View style={{ flexDirection: 'row', alignItems: 'center', gap: 8, padding: '0 0 8px 8px' }}>
+    <View style={{ flexDirection: 'row', alignItems: 'center', gap: 8, padding: '8px 0 8px 8px', borderTop: `1px solid ${line}` }}>
       <View style={{ flex: 1, gap: 2, paddingLeft: 8, borderLeft: `3px solid ${accent}` }}>
         {site && (
           <Text lines={1} style={{ fontSize: TYPE.preview, fontWeight: 600, color: accentText }}>
