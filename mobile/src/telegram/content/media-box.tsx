@@ -41,14 +41,17 @@ export interface MediaBoxProps {
   box: CSSProperties;
   /** Absent for a picture that isn't pressed. */
   onPress?: (() => void) | undefined;
+  /** Behind what it shows; the theme's when absent. */
+  ground?: string;
   children: ReactNode;
 }
 
-export function MediaBox({ label, box, onPress, children }: MediaBoxProps) {
+export function MediaBox({ label, box, onPress, ground, children }: MediaBoxProps) {
   const { accent, surface } = useTheme();
+  const backgroundColor = ground ?? surface;
   if (!onPress) {
     return (
-      <View role="img" aria-label={label} style={{ ...box, backgroundColor: surface, overflow: 'hidden' }}>
+      <View role="img" aria-label={label} style={{ ...box, backgroundColor, overflow: 'hidden' }}>
         {children}
       </View>
     );
@@ -57,7 +60,7 @@ export function MediaBox({ label, box, onPress, children }: MediaBoxProps) {
     <Pressable
       aria-label={label}
       onPress={onPress}
-      style={({ focused }) => ({ ...box, backgroundColor: surface, overflow: 'hidden', ...focusRing(focused, accent) })}
+      style={({ focused }) => ({ ...box, backgroundColor, overflow: 'hidden', ...focusRing(focused, accent) })}
     >
       {children}
     </Pressable>
