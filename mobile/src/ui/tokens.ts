@@ -157,6 +157,8 @@ export const SIZE = {
 } as const;
 
 export const BUBBLE_MAX_WIDTH = `min(72%, ${SIZE.bubble}px)`;
+/** The widest picture or film in a bubble. The window's frame sets the variable to what the pane has room for. */
+export const MEDIA_MAX_WIDTH = `var(--media-max-width, ${SIZE.bubble - 58}px)`;
 
 /** Durations in ms; `motionMs` turns them off for people who asked the system for less motion. */
 export const MOTION = { hover: 150, popover: 150, panel: 200, sheet: 250 } as const;

@@ -1,6 +1,7 @@
 import type { td, TgAccount } from '../../tg-core';
 import { View } from '../../ui/kit';
-import { MEDIA_WIDTH, SQUARE } from './media-box';
+import { MEDIA_MAX_WIDTH } from '../../ui/tokens';
+import { SQUARE } from './media-box';
 import { MediaContent } from './media-content';
 
 const GAP = 4;
@@ -21,7 +22,7 @@ export function AlbumView({ account, messages }: AlbumViewProps) {
         display: 'grid',
         gridTemplateColumns: pictures ? '1fr 1fr' : '1fr',
         gap: pictures ? GAP : 2 * GAP,
-        width: pictures ? MEDIA_WIDTH : undefined,
+        width: pictures ? MEDIA_MAX_WIDTH : undefined,
         maxWidth: '100%',
       }}
     >

@@ -3,10 +3,8 @@ import type { td, TgFileState } from '../../tg-core';
 import { Icon, type IconName } from '../../ui/icon';
 import { Pressable, View } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
-import { MEDIA, RADIUS, SIZE } from '../../ui/tokens';
+import { MEDIA, MEDIA_MAX_WIDTH, RADIUS } from '../../ui/tokens';
 
-/** What the widest bubble leaves beside its padding and the avatar. A narrower one gives less by itself. */
-export const MEDIA_WIDTH = SIZE.bubble - 58;
 /** Nothing is drawn narrower or flatter than this, whatever its sender claims. */
 const MOST = 4;
 
@@ -18,7 +16,12 @@ export interface MediaSize {
 /** A box of the medium's shape, never wider than the medium itself. One that doesn't tell its size gets a square. */
 export function boxOf({ width, height }: MediaSize): CSSProperties {
   const ratio = width > 0 && height > 0 ? Math.min(MOST, Math.max(1 / MOST, width / height)) : 1;
-  return { width: Math.min(MEDIA_WIDTH, width || MEDIA_WIDTH), maxWidth: '100%', aspectRatio: ratio, borderRadius: RADIUS.bubble };
+  return {
+    width: width > 0 ? `min(${width}px, ${MEDIA_MAX_WIDTH})` : MEDIA_MAX_WIDTH,
+    maxWidth: '100%',
+    aspectRatio: ratio,
+    borderRadius: RADIUS.bubble,
+  };
 }
 
 export const SQUARE: CSSProperties = { width: '100%', aspectRatio: 1, borderRadius: 8 };

@@ -5,9 +5,10 @@ import { bestPhoto, isOriginal } from '../../tg-core/content';
 import type { td, TgAccount } from '../../tg-core';
 import { SentPicture } from '../../ui/sent-picture';
 import { useFile } from '../files/use-file';
-import { boxOf, COVER, MEDIA_WIDTH, MediaBox, Miniature, Progress, Sign } from './media-box';
+import { boxOf, COVER, MediaBox, Miniature, Progress, Sign } from './media-box';
 
 const UNKNOWN = { width: 240, height: 240 };
+/** Enough for the widest window: a resize needs no other file. */
 const SHARPEST = 800;
 /** Telegram takes no photo with more pixels. The user's own is shown from its file until it is sent. */
 const LARGEST = 5000 ** 2;
@@ -24,7 +25,7 @@ export interface PhotoViewProps {
 }
 
 export function PhotoView({ account, photo, spoiler, onOpen, box }: PhotoViewProps) {
-  const size = bestPhoto(photo.sizes, Math.min(SHARPEST, 2 * MEDIA_WIDTH));
+  const size = bestPhoto(photo.sizes, SHARPEST);
   const file = useFile(account, size?.photo, 'photo');
   // One's own picture doesn't go blank while it comes back from the server.
   const original = useFile(account, photo.sizes.find(isOriginal)?.photo, null);

@@ -1,4 +1,3 @@
-import { useWindowSize } from '../window-size';
 import { SIZE } from '../tokens';
 import { useStore } from '../use-store';
 import { shell } from './shell-store';
@@ -41,4 +40,3 @@ export function mediaMaxWidth(width: number, panelShown: boolean): number {
 
 const panelShown = (state: { panel: unknown }) => state.panel !== null;
 export const usePanelShown = (): boolean => useStore(shell, panelShown);
-export const useMediaMaxWidth = (): number => mediaMaxWidth(useWindowSize().width, usePanelShown());

@@ -3,10 +3,10 @@ import type { IgAttachment } from '../../../ig-core';
 import { Pressable, Text, View } from '../../../ui/kit';
 import { confirmOpenLink } from '../../../ui/open-link';
 import { focusRing, useTheme } from '../../../ui/theme';
-import { RADIUS } from '../../../ui/tokens';
+import { MEDIA_MAX_WIDTH, RADIUS } from '../../../ui/tokens';
 import { Preview, VideoAttachment, VoiceAttachment } from './fetched-media';
 
-const SIDE = 320;
+const SIDE = `min(320px, ${MEDIA_MAX_WIDTH})`;
 
 const TITLES: Record<IgAttachment['type'], TextKey> = {
   image: 'ig_message_unsupported',

@@ -50,7 +50,7 @@ export const Preview = ({ url, style }: { url: string; style: CSSProperties }) =
 
 const Failed = () => <Text style={{ fontSize: 12, color: useTheme().danger }}>{t('ig_error_generic')}</Text>;
 
-export function VideoAttachment({ url, preview, side }: { url: string; preview: string | null; side: number }) {
+export function VideoAttachment({ url, preview, side }: { url: string; preview: string | null; side: string }) {
   const { accent } = useTheme();
   const { state, load } = useFetched(url, 'video/mp4');
   const box = { width: side, maxWidth: '100%', aspectRatio: 1, borderRadius: RADIUS.bubble, backgroundColor: MEDIA.background } as const;

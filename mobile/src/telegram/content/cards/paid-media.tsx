@@ -2,8 +2,8 @@ import { t } from '../../../i18n';
 import { stars, type td, type TgAccount } from '../../../tg-core';
 import { Icon } from '../../../ui/icon';
 import { Text, View } from '../../../ui/kit';
-import { MEDIA, TYPE } from '../../../ui/tokens';
-import { boxOf, MEDIA_WIDTH, MediaBox, Miniature, type MediaSize } from '../media-box';
+import { MEDIA, MEDIA_MAX_WIDTH, TYPE } from '../../../ui/tokens';
+import { boxOf, MediaBox, Miniature, type MediaSize } from '../media-box';
 import { hasLink, openInTelegram, OpenInTelegramButton } from '../open-in-telegram';
 import { openViewer } from '../open-viewer';
 import { PhotoView } from '../photo-view';
@@ -74,7 +74,7 @@ interface LockedMediaTileProps {
 }
 
 const LockedMediaTile = ({ label, size, mini, onPress }: LockedMediaTileProps) => (
-  <MediaBox label={label} box={{ ...boxOf(size), maxHeight: MEDIA_WIDTH }} onPress={onPress}>
+  <MediaBox label={label} box={{ ...boxOf(size), maxHeight: MEDIA_MAX_WIDTH }} onPress={onPress}>
     <Miniature picture={mini} blur={20} />
     <View
       style={{

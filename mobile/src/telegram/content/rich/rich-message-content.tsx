@@ -6,9 +6,8 @@ import { Icon } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
 import { MESSAGE_TEXT } from '../../../ui/message-text';
 import { focusRing, useTheme } from '../../../ui/theme';
-import { TYPE } from '../../../ui/tokens';
+import { MEDIA_MAX_WIDTH, TYPE } from '../../../ui/tokens';
 import { useInlineButtonPress } from '../../bots/use-button-press';
-import { MEDIA_WIDTH } from '../media-box';
 import { openViewer } from '../open-viewer';
 import type { PropsOf } from '../props';
 import type { RichRenderContext } from './context';
@@ -49,7 +48,7 @@ export function RichMessageContent({ account, message, content, onLink }: PropsO
     );
   };
   return (
-    <View style={{ ...MESSAGE_TEXT, gap: 8, width: MEDIA_WIDTH, maxWidth: '100%', color: colors.text }}>
+    <View style={{ ...MESSAGE_TEXT, gap: 8, width: MEDIA_MAX_WIDTH, maxWidth: '100%', color: colors.text }}>
       {inPieces(rich.blocks).map((blocks, at, { length }) => (
         <View key={at} style={length > 1 ? whenInView : column}>
           <PageBlockList blocks={blocks} context={context} depth={0} />
