@@ -6,8 +6,8 @@ const state = vi.hoisted(() => ({ settings: {} as Settings }));
 vi.mock('electron', () => ({
   screen: {
     getAllDisplays: () => [
-      { workArea: { x: 0, y: 25, width: 1440, height: 875 } },
-      { workArea: { x: 1440, y: 0, width: 1920, height: 1080 } },
+      { bounds: { x: 0, y: 0, width: 1440, height: 900 }, workArea: { x: 0, y: 25, width: 1440, height: 875 } },
+      { bounds: { x: 1440, y: 0, width: 1920, height: 1080 }, workArea: { x: 1440, y: 0, width: 1920, height: 1080 } },
     ],
   },
 }));
@@ -48,9 +48,14 @@ test('the window returns to its place, if a display still shows it', async () =>
     [{ ...size, x: 10, y: 14 }, size],
     [{ ...size, x: 3280, y: 0 }, size],
     [{ ...size, x: 2000, y: 1000 }, size],
+    // Stretched over both displays.
+    [
+      { x: 10, y: 30, width: 3200, height: 800 },
+      { x: 10, y: 30, width: 3200, height: 800 },
+    ],
     [
       { x: 10.5, y: 30, width: 1e12, height: 1e12 },
-      { x: 11, y: 30, width: 1920, height: 1080 },
+      { x: 11, y: 30, width: 3360, height: 1080 },
     ],
   ];
   for (const [bounds, restored] of cases) {

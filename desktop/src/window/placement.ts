@@ -8,12 +8,16 @@ import type { Bounds } from '../store/settings';
 export function restoredBounds(): Bounds {
   const saved = load().bounds;
   if (typeof saved?.width !== 'number' || typeof saved.height !== 'number') return { width: WINDOW.width, height: WINDOW.height };
-  const areas = screen.getAllDisplays().map(({ workArea }) => workArea);
+  const displays = screen.getAllDisplays();
+  const areas = displays.map(({ workArea }) => workArea);
+  // A window may be stretched over several displays.
+  const extent = (start: 'x' | 'y', size: 'width' | 'height') =>
+    Math.max(...displays.map(({ bounds }) => bounds[start] + bounds[size])) - Math.min(...displays.map(({ bounds }) => bounds[start]));
   // The runtime refuses to open a window of an absurd size, and a fraction of a point.
   const between = (least: number, size: number, most: number) => Math.round(Math.max(least, Math.min(size, most)));
   const size = {
-    width: between(WINDOW.minWidth, saved.width, Math.max(...areas.map(({ width }) => width))),
-    height: between(WINDOW.minHeight, saved.height, Math.max(...areas.map(({ height }) => height))),
+    width: between(WINDOW.minWidth, saved.width, extent('x', 'width')),
+    height: between(WINDOW.minHeight, saved.height, extent('y', 'height')),
   };
   const { x, y } = saved;
   if (typeof x !== 'number' || typeof y !== 'number') return size;
