@@ -116,7 +116,7 @@ const core: Translation<typeof base> = {
   preview_poll: 'Опитування',
   preview_call: 'Дзвінок',
   preview_secret: 'Секрет',
-  preview_system: 'Зміна в чаті',
+  preview_system: 'Зміни в чаті',
   preview_deleted: 'Повідомлення видалено',
   preview_message: 'Повідомлення',
   preview_locked: 'Зашифроване повідомлення',
