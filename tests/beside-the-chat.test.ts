@@ -54,6 +54,15 @@ test('a poll made in a thread stays there, and the panel that it belongs to come
   await thread.waitFor({ state: 'detached' });
   await page.keyboard.press('Escape');
   await search.waitFor({ state: 'detached' });
+
+  // Whoever wants to see each chat's info still does.
+  for (const title of ['Roof', 'Walls']) {
+    await marcus.newGroup(title, ['olena']);
+    await openChat(page, title);
+    await button(page.getByRole('complementary'), 'Search').click();
+    await search.waitFor();
+    await page.getByRole('complementary').waitFor({ state: 'detached' });
+  }
 });
 
 test('the info of a chat that is not open leads to its scheduled messages', async () => {

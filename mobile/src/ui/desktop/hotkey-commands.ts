@@ -1,6 +1,6 @@
 import { services } from '../../core/services';
 import type { Hotkey } from './hotkeys';
-import { clearPane, openChatInPane } from './pane';
+import { clearPane, freePane, openChatInPane } from './pane';
 import { paneCommands } from '../pane-commands';
 import { focusSearchField, sourceOrder } from './sidebar-state';
 import { chatKey } from './routes';
@@ -8,7 +8,6 @@ import { closePanel, closeSettings, neighbourChat, selectSource, setView, shell,
 import type { StackRef } from '../stack-ref';
 import { runEscape, windowLayers } from '../escape-layers';
 import { holdsFocus } from '../focus-layer';
-import { SIZE } from '../tokens';
 
 /** Whether the arrows belong to a menu, a picker or a form, which would be gone with what was filled in. A mere search isn't one. */
 function hasOwnArrows(pane: StackRef): boolean {
@@ -33,7 +32,7 @@ export function handleHotkey(pane: StackRef, hotkey: Hotkey): boolean {
       if (chatKey(pane.getCurrentRoute()?.name ?? '') === null) return false;
       closeSettings();
       // Over a narrow pane the panel hides the field's other half.
-      if (innerWidth < SIZE.panel.besideFrom) closePanel();
+      freePane();
       paneCommands.emit('searchInChat');
       return true;
     case 'source': {

@@ -4,7 +4,6 @@ import { Avatar } from '../../../ui/avatar';
 import { nav } from '../../../ui/nav';
 import { paneCommands } from '../../../ui/pane-commands';
 import { OursMark } from '../../../ui/rows';
-import type { Navigation } from '../../../ui/stack';
 import { ProfileCard, type ProfileCardProps } from '../../../ui/info-rows';
 import { useTheme } from '../../../ui/theme';
 import { SIZE } from '../../../ui/tokens';
@@ -18,7 +17,6 @@ import { rowTitle } from '../../list/row-texts';
 export interface InfoHeadProps {
   detail: ConversationDetail;
   peer: Member | undefined;
-  navigation: Navigation;
   onCall: (peer: Member) => void;
   onMute: () => void;
 }
@@ -31,7 +29,7 @@ function statusOf({ saved, type, members }: ConversationDetail, peer: Member | u
 }
 
 /** Whom or what the info is about, and what can be done at once. */
-export function InfoHead({ detail, peer, navigation, onCall, onMute }: InfoHeadProps) {
+export function InfoHead({ detail, peer, onCall, onMute }: InfoHeadProps) {
   const { panel } = useTheme();
   const { id, saved } = detail;
   const { chats } = services();
@@ -40,9 +38,9 @@ export function InfoHead({ detail, peer, navigation, onCall, onMute }: InfoHeadP
   // An archived chat has no row in the list.
   const name = useStore(chats.list, () => rowTitle(chats.row(id) ?? { ...detail, peer: peer ?? null }));
   const search = () => {
-    // The info may lie over the chat, or belong to another one than the open one.
-    if (innerWidth < SIZE.panel.besideFrom) navigation.popToTop();
+    // The info may belong to another chat than the open one, or lie over it.
     if (!conversationAt(id)) nav.openChat({ kind: 'tsn', id });
+    nav.freePane();
     setTimeout(() => paneCommands.emit('searchInChat'), 0);
   };
   return (

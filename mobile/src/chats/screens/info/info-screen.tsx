@@ -89,7 +89,6 @@ function Content({ info, detail, navigation, actionError, loadError, run, onFail
       <InfoHead
         detail={detail}
         peer={peer}
-        navigation={navigation}
         onCall={(member) => void run(() => calls.start(id, false, member))}
         onMute={() => menu.open('mute')}
       />
