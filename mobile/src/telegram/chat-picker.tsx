@@ -86,15 +86,15 @@ export function ChatPicker({ title, onPick, onClose, onlyAccount, can }: ChatPic
           key={wanted}
           items={rows}
           keyOf={keyOf}
-          height={SIZE.rowDesktop + (names ? MARK_HEIGHT : 0)}
+          height={SIZE.rowPhone + (names ? MARK_HEIGHT : 0)}
           draw={(row) => (
             <>
               {/* Its own line would part it from its account's name. */}
-              <div style={{ height: SIZE.rowDesktop - (names ? 1 : 0), overflow: 'hidden' }}>
-                <TgChatRowView row={row} variant="desktop" />
+              <div style={{ height: SIZE.rowPhone - (names ? 1 : 0), overflow: 'hidden' }}>
+                <TgChatRowView row={row} />
               </div>
               {names && (
-                <View style={{ height: MARK_HEIGHT + 1, paddingLeft: 70, borderBottom: `1px solid ${line}` }}>
+                <View style={{ height: MARK_HEIGHT + 1, margin: `0 12px 0 ${SIZE.avatarPhone + 22}px`, borderBottom: `1px solid ${line}` }}>
                   <SourceMark account={names.get(row.account) ?? null} />
                 </View>
               )}

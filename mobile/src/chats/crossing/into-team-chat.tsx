@@ -31,7 +31,7 @@ export function IntoTeamChat<Source>({ title, sending, parts, navigation }: Into
       error={error}
       items={useSteadyOrder(targets, keyOf)}
       keyOf={keyOf}
-      draw={(row) => <ChatRowView row={row} preview={previews[row.id] ?? ''} avatars={avatars} variant="desktop" />}
+      draw={(row) => <ChatRowView row={row} preview={previews[row.id] ?? ''} avatars={avatars} />}
       disabled={busy}
       onPick={({ id }) => void run(async () => ((await parts.send(id)) ? { kind: 'tsn', id } : null))}
     />

@@ -133,7 +133,7 @@ function Share({ draft, navigation }: { draft: ForwardDraft; navigation: Navigat
       error={error}
       items={threads}
       keyOf={keyOf}
-      draw={(thread) => <IgThreadRowView thread={thread} variant="desktop" />}
+      draw={(thread) => <IgThreadRowView thread={thread} />}
       dimmed={isClosed}
       disabled={busy}
       onPick={(thread) => void run(() => share(thread))}
