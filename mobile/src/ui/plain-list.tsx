@@ -15,7 +15,7 @@ export function useMore(more: () => Promise<unknown>, rows: unknown) {
   const asked = useRef(false);
   const look = () => {
     const { scrollTop, clientHeight, scrollHeight } = box.current!;
-    const near = scrollHeight - scrollTop - clientHeight < clientHeight;
+    const near = scrollHeight - scrollTop - clientHeight < clientHeight / 2;
     if (near && !asked.current)
       more().then(
         () => (asked.current = false),
