@@ -20,6 +20,7 @@ import {
   MAX_CAROUSEL,
   publishPost,
 } from '../../ig-core';
+import { Chip } from '../../ui/chip';
 import { Column } from '../../ui/column';
 import { Text, View } from '../../ui/kit';
 import { Button, ErrorLine, Field, Hint, Screen } from '../../ui/screen-kit';
@@ -138,14 +139,7 @@ function Publish({ session, first, navigation }: PublishProps) {
       <IgSourceMark lines={2} account={`@${account.username}`} />
       <View role="group" style={{ flexDirection: 'row', flexWrap: 'wrap', gap: 8 }}>
         {capabilities(account.kind).publish.map((each) => (
-          <Button
-            key={each}
-            compact
-            kind={each === kind ? 'primary' : 'secondary'}
-            chosen={each === kind}
-            title={t(`ig_publish_${each}`)}
-            onPress={() => choose(each)}
-          />
+          <Chip key={each} label={t(`ig_publish_${each}`)} active={each === kind} onPress={() => choose(each)} />
         ))}
       </View>
       <Button

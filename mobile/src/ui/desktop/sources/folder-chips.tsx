@@ -6,7 +6,7 @@ import { Icon } from '../../icon';
 import { Pressable, View } from '../../kit';
 import { useTheme } from '../../theme';
 import { SIZE } from '../../tokens';
-import { Chip } from './chip';
+import { Chip } from '../../chip';
 import type { QuickFilter } from '../shell-store';
 
 const FILTERS: Record<QuickFilter, TextKey> = {

@@ -5,7 +5,7 @@ import { ChipStrip } from '../../chip-strip';
 import { View } from '../../kit';
 import { prefersReducedMotion, useTheme } from '../../theme';
 import { SIZE } from '../../tokens';
-import { Chip } from './chip';
+import { Chip } from '../../chip';
 import type { SourceKey } from '../shell-store';
 import type { SourceInfo } from './sources';
 

@@ -10,7 +10,7 @@ import { Pressable, Text, View } from '../../kit';
 import { Hint } from '../../screen-kit';
 import { focusRing, useTheme } from '../../theme';
 import { useMaybe, useStore } from '../../use-store';
-import { Chip } from './chip';
+import { Chip } from '../../chip';
 import { nav } from '../../nav';
 import { isSet, plainFlagStore, type FlagStore } from './source-notices-flags';
 

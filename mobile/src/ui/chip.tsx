@@ -1,8 +1,8 @@
-import { Icon, type IconName } from '../../icon';
-import { Pressable, Text, type PressableProps } from '../../kit';
-import { instantFill, useTheme, webTransition } from '../../theme';
-import { MOTION, RADIUS, SIZE, TYPE } from '../../tokens';
-import { Badge } from '../../rows';
+import { Icon, type IconName } from './icon';
+import { Pressable, Text, type PressableProps } from './kit';
+import { instantFill, useTheme, webTransition } from './theme';
+import { MOTION, RADIUS, SIZE, TYPE } from './tokens';
+import { Badge } from './rows';
 
 export interface ChipProps extends Pick<PressableProps, 'ref' | 'title' | 'onContextMenu'> {
   label: string;
