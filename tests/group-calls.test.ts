@@ -396,7 +396,7 @@ test('nobody is heard or seen who does not hold the key', async () => {
 
   // Without its worker the app would talk in the clear: it doesn't join.
   await press(page, 'Leave');
-  await page.route(/media-worker/, (request) => request.abort());
+  await page.route(/e2ee\.worker/, (request) => request.abort());
   await press(page, 'Start a group call');
   expect(await team.app.boxes.next()).toMatchObject({ message: 'Something went wrong. Try again.' });
   expect(site.state.group_calls.values().next().value?.members.has(team.olena.id)).toBe(false);
