@@ -9,6 +9,7 @@ import { TYPE } from '../../ui/tokens';
 import type { BubbleContext } from '../messages/message-actions';
 import { closePoll, pollView, vote } from '../conversation/poll-votes';
 import type { MessageRow } from '../messages/records';
+import { AtLeast } from './attachment';
 
 export interface PollBodyProps {
   message: MessageRow;
@@ -27,11 +28,13 @@ export function PollBody({ message, poll, ctx }: PollBodyProps) {
       { text: t('poll_close'), style: 'destructive', onPress: () => run(() => closePoll(api, conversation, message)) },
     ]);
   return (
-    // No wider than a bubble in the narrowest pane or in the thread's panel.
-    <View style={{ minWidth: 'min(180px, 34vw)', gap: 6, overflowWrap: 'anywhere' }}>
-      <Text dir="auto" style={{ color: text, fontSize: TYPE.title, fontWeight: 700 }}>
-        {poll.question}
-      </Text>
+    <View style={{ gap: 6, overflowWrap: 'anywhere' }}>
+      <View>
+        <AtLeast width={220} />
+        <Text dir="auto" style={{ color: text, fontSize: TYPE.title, fontWeight: 700 }}>
+          {poll.question}
+        </Text>
+      </View>
       {poll.multiple && <Text style={{ color: muted, fontSize: TYPE.preview }}>{t('poll_multiple_hint')}</Text>}
       {rows.map((row, option) => (
         <PollOption
