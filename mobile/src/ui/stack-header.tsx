@@ -4,7 +4,7 @@ import { Icon, type IconName } from './icon';
 import { Pressable, View } from './kit';
 import { Spinner } from './spinner';
 import { focusRing, useTheme, webTransition } from './theme';
-import { ICON_SIZE, MOTION, RADIUS, SIZE, TYPE } from './tokens';
+import { ICON_SIZE, MOTION, SIZE, TYPE } from './tokens';
 
 export interface HeaderButtonProps {
   icon: IconName;
@@ -12,7 +12,10 @@ export interface HeaderButtonProps {
   label: string;
   onPress: () => void;
   color?: string | undefined;
+  /** Of the icon. */
   size?: number;
+  /** The width and height of the button. */
+  side?: number;
   /** Whether what it opens is open. */
   expanded?: boolean | undefined;
   /** What it began still goes on; it can't be pressed meanwhile. */
@@ -20,7 +23,8 @@ export interface HeaderButtonProps {
 }
 
 /** A button of the bar above a screen. */
-export function HeaderButton({ icon, label, onPress, color, size = ICON_SIZE.header, expanded, busy = false }: HeaderButtonProps) {
+export function HeaderButton(props: HeaderButtonProps) {
+  const { icon, label, onPress, color, size = ICON_SIZE.header, side = 38, expanded, busy = false } = props;
   const { muted, accent, panel2 } = useTheme();
   return (
     <Pressable
@@ -33,11 +37,11 @@ export function HeaderButton({ icon, label, onPress, color, size = ICON_SIZE.hea
         ...webTransition('background-color', MOTION.hover),
         ...focusRing(focused, accent),
         flex: 'none',
-        width: 36,
-        height: 36,
+        width: side,
+        height: side,
         alignItems: 'center',
         justifyContent: 'center',
-        borderRadius: RADIUS.control,
+        borderRadius: 9,
         backgroundColor: hovered ? panel2 : 'transparent',
       })}
     >

@@ -5,7 +5,7 @@ import { HeaderButton } from '../../../ui/stack-header';
 import { Icon } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
 import { focusRing, useTheme } from '../../../ui/theme';
-import { TYPE } from '../../../ui/tokens';
+import { ICON_SIZE, TYPE } from '../../../ui/tokens';
 import { useMoment } from '../../../ui/use-moment';
 import { useStore } from '../../../ui/use-store';
 import { messageText } from '../../bubbles';
@@ -73,7 +73,7 @@ function PinnedBar({ ctx, style, onJump }: { ctx: BubbleContext; style: CSSPrope
         </Text>
       </Pressable>
       {writable && canPin(detail) && (
-        <HeaderButton icon="x" label={t('unpin')} onPress={() => run(() => setPin(api, conversation, null))} />
+        <HeaderButton icon="x" label={t('unpin')} size={ICON_SIZE.list} onPress={() => run(() => setPin(api, conversation, null))} />
       )}
     </View>
   );

@@ -9,6 +9,7 @@ import { Icon } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
 import { nav } from '../../../ui/nav';
 import { focusRing, useTheme } from '../../../ui/theme';
+import { ICON_SIZE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import { useRefresh } from '../use-refresh';
 
@@ -106,7 +107,13 @@ export function GroupCallBar({ offer, style, ...props }: GroupProps & { offer: b
             {t(phase === 'in_call' ? 'group_call_return' : 'group_call_join')}
           </Pressable>
           {phase === 'idle' && (
-            <HeaderButton icon="video" label={t('group_call_join_video')} color={accent} onPress={() => join(true, true)} />
+            <HeaderButton
+              icon="video"
+              label={t('group_call_join_video')}
+              color={accent}
+              size={ICON_SIZE.list}
+              onPress={() => join(true, true)}
+            />
           )}
         </>
       )}

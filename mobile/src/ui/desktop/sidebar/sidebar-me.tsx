@@ -55,4 +55,4 @@ export function MeFooter({ mode }: { mode: 'full' | 'rail' }) {
 }
 
 /** A small square button of the sidebar's bars. */
-const BarButton = (props: HeaderButtonProps) => <HeaderButton {...props} size={ICON_SIZE.list} />;
+const BarButton = (props: HeaderButtonProps) => <HeaderButton {...props} size={ICON_SIZE.list} side={36} />;
