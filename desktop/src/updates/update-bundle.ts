@@ -6,7 +6,7 @@ import { promisify } from 'node:util';
 import { APP_ID } from '../config';
 import { MAC_TOOLS } from './mac-tools';
 import type { ReleaseFolder } from './update-folder';
-import { macArchive, removed, stagingOf, swap, unpackedApp } from './update-lib';
+import { macArchive, removeFolder, stagingOf, swap, unpackedApp } from './update-lib';
 import type { UpdateList } from './update-lib';
 
 const run = promisify(execFile);
@@ -23,7 +23,7 @@ export async function macHasDeveloperSignature(bundle: string): Promise<boolean>
 }
 
 async function emptied(folder: string): Promise<string> {
-  await removed(folder);
+  await removeFolder(folder);
   await mkdir(folder, { recursive: true });
   return folder;
 }
@@ -63,7 +63,7 @@ export async function replaceBundle({ bundle, list, arch, folder, downloads, onP
     await swap(bundle, fresh);
   } finally {
     // The outcome stands. What cannot go now goes at the next start.
-    await Promise.allSettled([downloads, staging].map(removed));
+    await Promise.allSettled([downloads, staging].map(removeFolder));
   }
 }
 

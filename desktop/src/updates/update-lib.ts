@@ -103,12 +103,12 @@ export async function unpackedApp(staging: string): Promise<string> {
 }
 
 /** By the system's own tool: in this process Node takes the archive in a bundle for a folder, and leaves it behind. */
-export const removed = (folder: string): Promise<unknown> => promisify(execFile)(MAC_TOOLS.remove, ['-rf', '--', folder]);
+export const removeFolder = (folder: string): Promise<unknown> => promisify(execFile)(MAC_TOOLS.remove, ['-rf', '--', folder]);
 
 /** Puts the fresh bundle in the place of the running one, which needs its old path no more. */
 export async function swap(bundle: string, fresh: string): Promise<void> {
   const previous = previousOf(bundle);
-  await removed(previous);
+  await removeFolder(previous);
   // Nothing may come between the two: whoever ends the app there leaves no app behind.
   renameSync(bundle, previous);
   try {
@@ -121,5 +121,5 @@ export async function swap(bundle: string, fresh: string): Promise<void> {
 
 /** What cannot go now goes at the next start. */
 export async function removeLeftovers(bundle: string): Promise<void> {
-  for (const folder of [previousOf(bundle), stagingOf(bundle)]) await removed(folder).catch(() => {});
+  for (const folder of [previousOf(bundle), stagingOf(bundle)]) await removeFolder(folder).catch(() => {});
 }

@@ -1,4 +1,4 @@
-import { breathe } from '../crypto/sodium';
+import { yieldToEventLoop } from '../crypto/sodium';
 import { ApiFailure, type JsonRecord } from './api-failure';
 import { listen, tell } from './listeners';
 
@@ -139,7 +139,7 @@ export class ApiClient {
       let paused = 0;
       for (const chunk of chunks) {
         if (at - paused >= JOINED_AT_ONCE) {
-          await breathe();
+          await yieldToEventLoop();
           paused = at;
         }
         joined.set(chunk, at);

@@ -2,7 +2,7 @@ import { rememberLocale } from '../i18n';
 import type { ApiClient } from './api-client';
 import { ApiFailure } from './api-failure';
 import type { BiometricStore } from './biometric-store';
-import { SessionLock, type Beginning } from './session-lock';
+import { SessionLock, type SessionSnapshot } from './session-lock';
 import type { SessionUser, SignInAnswer } from './session-state';
 import { SiteLogin, type LogoutMark } from './site-login';
 
@@ -32,7 +32,7 @@ export class SessionEntry extends SessionLock {
   }
 
   /** Sends what signs in; null when the user has left meanwhile, and then the site is told. Call it in turn. */
-  protected async enter(path: string, body: object, since: Beginning): Promise<SignInAnswer | null> {
+  protected async enter(path: string, body: object, since: SessionSnapshot): Promise<SignInAnswer | null> {
     const answer = await this.api.post<SignInAnswer>(path, body, { auth: true });
     this.site.replaced();
     if (!this.ended(since)) return answer;
@@ -53,7 +53,7 @@ export class SessionEntry extends SessionLock {
   }
 
   /** Picks the phase after a sign-in or an unlock. */
-  protected async continueAfterUnlock(offer: boolean, since: Beginning): Promise<void> {
+  protected async continueAfterUnlock(offer: boolean, since: SessionSnapshot): Promise<void> {
     const user = this.user();
     if (!user || this.ended(since)) return;
     if (this.state.get().recoveryCodes.length > 0) return this.update({ phase: 'recovery_codes' });

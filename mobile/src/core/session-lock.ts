@@ -14,7 +14,7 @@ import { initialState, type SessionState, type SessionUser } from './session-sta
 import { createStore, type Store } from './store';
 
 /** What an operation found when it began. */
-export interface Beginning {
+export interface SessionSnapshot {
   locks: number;
   ends: number;
 }
@@ -104,12 +104,12 @@ export class SessionLock {
     this.state.set((old) => ({ ...old, ...changed }));
   }
 
-  protected begin(): Beginning {
+  protected begin(): SessionSnapshot {
     return { locks: this.#locks, ends: this.#ends };
   }
 
   /** Whether the user has left since: then the operation changes nothing more. */
-  protected ended(since: Beginning): boolean {
+  protected ended(since: SessionSnapshot): boolean {
     return this.#ends !== since.ends;
   }
 
@@ -127,7 +127,7 @@ export class SessionLock {
   }
 
   /** Stores the key unless a lock came meanwhile; the given copy is overwritten either way. */
-  protected keep(key: UnlockedKey, since: Beginning): void {
+  protected keep(key: UnlockedKey, since: SessionSnapshot): void {
     if (this.#locks === since.locks) storeUnlockedKey(key);
     key.secretKey.fill(0);
   }

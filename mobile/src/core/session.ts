@@ -16,7 +16,7 @@ import { ApiFailure } from './api-failure';
 import type { BiometricRecord, BiometricStore } from './biometric-store';
 import { apart } from './poller';
 import { SessionEntry } from './session-entry';
-import type { Beginning } from './session-lock';
+import type { SessionSnapshot } from './session-lock';
 import type { CodeMode, SessionUser } from './session-state';
 import { savedLogoutMark, type LogoutMark } from './site-login';
 
@@ -92,7 +92,7 @@ export class Session extends SessionEntry {
   async signIn(login: string, password: string): Promise<void> {
     const since = this.begin();
     const { next } = await this.site.inTurn(async () => {
-      await this.site.makeWay();
+      await this.site.settleOldLogin();
       const answer = await this.api.post<{ next: string }>('/api/auth/login', { login, password }, AUTH);
       this.site.replaced();
       return answer;
@@ -219,7 +219,7 @@ export class Session extends SessionEntry {
     if (!record) return this.refreshBiometric();
     const answer = await this.site
       .inTurn(async () => {
-        await this.site.makeWay();
+        await this.site.settleOldLogin();
         await this.api.refreshCsrf();
         return this.enter('/api/auth/device', { token: record.device_token }, since);
       })
@@ -260,7 +260,7 @@ export class Session extends SessionEntry {
   }
 
   /** Opens or makes the user's key. Without it the lock screen asks for the password again. */
-  async #ensureKey(userId: number, password: string, since: Beginning): Promise<void> {
+  async #ensureKey(userId: number, password: string, since: SessionSnapshot): Promise<void> {
     const api = {
       get: (path: string) => this.api.get(path),
       // Sent late, a new key would be stored for whoever has signed in since.
@@ -277,7 +277,7 @@ export class Session extends SessionEntry {
     }
   }
 
-  async #savePassword(current: string | null, next: string, since: Beginning): Promise<void> {
+  async #savePassword(current: string | null, next: string, since: SessionSnapshot): Promise<void> {
     const user = this.user();
     const proof = current ?? this.password;
     if (!user || proof === null) throw new ApiFailure(422, 'invalid_request');
@@ -313,7 +313,7 @@ export class Session extends SessionEntry {
     return { body: null, key: await this.#keys.unwrapUserKey(userId, record, next) };
   }
 
-  async #unlockFromRecord(record: BiometricRecord, since: Beginning): Promise<void> {
+  async #unlockFromRecord(record: BiometricRecord, since: SessionSnapshot): Promise<void> {
     await sodiumReady();
     const { key } = await this.api.get<{ key: UserKeyRecord | null }>('/api/keys/me');
     if (this.ended(since)) return;

@@ -63,7 +63,7 @@ export class SiteLogin {
    * Makes way for a sign-in. One takes the old login's place at the site, so a logout that the site refuses stands in nobody's
    * way; it stays owed until `replaced`. Call it in turn.
    */
-  async makeWay(): Promise<void> {
+  async settleOldLogin(): Promise<void> {
     await this.settle().catch((failure: unknown) => {
       if (!(failure instanceof ApiFailure) || failure.status === 0) throw failure;
     });

@@ -1,5 +1,5 @@
 import sodium, { type StateAddress } from 'libsodium-wrappers-sumo';
-import { b64Decode, b64Encode, breathe, concat, randomBytes, sodiumReady, wipe } from './sodium';
+import { b64Decode, b64Encode, yieldToEventLoop, concat, randomBytes, sodiumReady, wipe } from './sodium';
 
 /** Plaintext bytes in every chunk but the last. */
 export const FILE_CHUNK_BYTES = 65536;
@@ -219,7 +219,7 @@ const MIB = 1024 * 1024;
 /** Feeds long input in pieces, with room for the window between them. */
 async function inPieces(bytes: Uint8Array, take: (piece: Uint8Array) => void): Promise<void> {
   for (let at = 0; at < bytes.length; at += MIB) {
-    if (at > 0) await breathe();
+    if (at > 0) await yieldToEventLoop();
     take(bytes.subarray(at, at + MIB));
   }
 }
@@ -240,7 +240,7 @@ export async function encryptFileStream(bytes: Uint8Array, key: Uint8Array): Pro
 /** Gives the blocks' memory back bit by bit. Left to the collector, those of several files go at once and hold up the window. */
 export async function releaseStream(stream: readonly Uint8Array[]): Promise<void> {
   for (const [at, block] of stream.entries()) {
-    if (at > 0 && at % (MIB / FILE_CHUNK_BYTES) === 0) await breathe();
+    if (at > 0 && at % (MIB / FILE_CHUNK_BYTES) === 0) await yieldToEventLoop();
     wipe(block);
     // Node 20 has no `transfer`.
     (block.buffer as { transfer?(length: number): unknown }).transfer?.(0);

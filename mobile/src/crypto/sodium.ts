@@ -50,7 +50,7 @@ export const b64urlEncode = (bytes: Uint8Array): string => sodium.to_base64(byte
 export const b64urlDecode = (text: string): Uint8Array => sodium.from_base64(text, sodium.base64_variants.URLSAFE_NO_PADDING);
 
 /** Lets the window draw and answer between two pieces of long work. A timer would wait 4 ms each time. */
-export function breathe(): Promise<void> {
+export function yieldToEventLoop(): Promise<void> {
   return new Promise((resolve) => {
     const { port1, port2 } = new MessageChannel();
     port1.onmessage = () => {

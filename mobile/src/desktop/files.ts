@@ -1,6 +1,6 @@
 import { ApiFailure } from '../core/api-failure';
 import { insideFolder, uprightName, WipeEpoch } from '../crypto';
-import { breathe } from '../crypto/sodium';
+import { yieldToEventLoop } from '../crypto/sodium';
 import { t } from '../i18n';
 import { Alert } from './alert';
 import { bridge } from './bridge';
@@ -46,7 +46,7 @@ export async function readBlob(blob: Blob): Promise<Uint8Array<ArrayBuffer>> {
   let buffer = new ArrayBuffer(blob.size);
   for (let at = 0, rested = 0; at < blob.size;) {
     if (at - rested >= READ_WITHOUT_REST) {
-      await breathe();
+      await yieldToEventLoop();
       rested = at;
     }
     const { done, value } = await reader.read(new Uint8Array(buffer, at, Math.min(READ_AT_ONCE, blob.size - at)));

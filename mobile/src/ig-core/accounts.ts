@@ -7,7 +7,7 @@ import { IgAccountLimitError, IgDuplicateAccountError } from './errors';
 import { parseJson } from './graph';
 import type { IgAccount, IgAccountKind, IgProfile } from './records';
 import { draftsIn, followUnsent, type KeptUnsent, unsentIn } from './unsent';
-import { UnsureDeeds } from './unsure';
+import { IdempotentRequests } from './idempotent-requests';
 
 /** The most Instagram accounts of one person. */
 export const MAX_IG_ACCOUNTS = 3;
@@ -18,7 +18,7 @@ export interface IgSession {
   backend: IgBackend;
   store: IgAccountStore;
   /** The same for all of a user's accounts, until the sign-out. */
-  unsure: UnsureDeeds;
+  idempotent: IdempotentRequests;
   /** Ends when the device knows what is still to be sent, or can't be told. */
   saved(): Promise<void>;
 }
@@ -97,7 +97,7 @@ export class IgAccounts {
   readonly #opened: Listeners<IgSession> = new Set();
   readonly #closed: Listeners<IgSession> = new Set();
   readonly #removed: Listeners<IgAccount> = new Set();
-  #unsure = new UnsureDeeds();
+  #idempotent = new IdempotentRequests();
   #owner: number | null = null;
   /** Null until the owner's list could be read. */
   #stored: readonly IgAccount[] | null = null;
@@ -268,7 +268,7 @@ export class IgAccounts {
     if (keepsUnsent) await this.saved();
     const keys = [...this.#sessions.keys()];
     for (const key of keys) this.#close(key);
-    this.#unsure = new UnsureDeeds();
+    this.#idempotent = new IdempotentRequests();
     this.#stored = null;
     this.#owner = null;
     this.#publish();
@@ -304,14 +304,14 @@ export class IgAccounts {
     const write = (items: IgItems, name: string) => async (text: string) => {
       if (!gate.shut) await items.set(name, text);
     };
-    const unsure = this.#unsure;
+    const idempotent = this.#idempotent;
     const storage = {
-      unsure,
+      idempotent,
       saveCredential: write(secret, igCredentialKey(key)),
       seen: { get: () => plain.get(igSeenKey(key)), set: write(plain, igSeenKey(key)) },
     };
     const saved = followUnsent(store, unsent, write(secret, igUnsentKey(key)));
-    const session: IgSession = { account, backend: backend(account, credential, storage), store, unsure, saved };
+    const session: IgSession = { account, backend: backend(account, credential, storage), store, idempotent, saved };
     this.#sessions.set(key, session);
     this.#gates.set(key, gate);
     tell(this.#opened, session);

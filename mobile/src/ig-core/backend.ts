@@ -2,7 +2,7 @@ import { IgAuthError } from './errors';
 import type { IgPublishProgress, IgPublishRequest } from './publisher';
 import type { IgAccountKind, IgComment, IgDirectMessage, IgDirectThread, IgMedia, IgOutgoing, IgPage, IgProfile } from './records';
 import type { IgReplyWindow } from './reply-window';
-import type { UnsureDeeds } from './unsure';
+import type { IdempotentRequests } from './idempotent-requests';
 
 /** Everything that one account can ask of Instagram. A cursor of null asks for the newest page. */
 export interface IgBackend {
@@ -57,7 +57,7 @@ export interface BackendStorage {
   /** Takes a renewed sign-in. */
   saveCredential(credential: string): Promise<void>;
   seen: { get(): Promise<string | null>; set(text: string): Promise<void> };
-  unsure: UnsureDeeds;
+  idempotent: IdempotentRequests;
 }
 
 export type IgBackendFactory = (

@@ -6,7 +6,7 @@ import type { IgSession } from './accounts';
 import { reloadComments, runCommentAction } from './comment-actions';
 import { IgNetworkError } from './errors';
 import type { IgComment, IgPage } from './records';
-import { UnsureDeeds } from './unsure';
+import { IdempotentRequests } from './idempotent-requests';
 
 const comment = (id: string): IgComment => ({
   id,
@@ -27,7 +27,7 @@ function slowLine() {
     comments: () => new Promise<IgPage<IgComment>>((done) => reads.push((...ids) => done({ items: ids.map(comment), cursor: null }))),
     deleteComment: async () => {},
   };
-  const session = { store, backend, unsure: new UnsureDeeds() } as unknown as IgSession;
+  const session = { store, backend, idempotent: new IdempotentRequests() } as unknown as IgSession;
   const shown = () =>
     store
       .comments('post')

@@ -66,7 +66,7 @@ async function talkWith(backend: IgBackend, person: string, since: number): Prom
 
 /** Fails as Instagram does, unless a lost answer was to something that is done. */
 export async function runCommentAction(session: IgSession, comment: IgComment, action: CommentAction, text = ''): Promise<void> {
-  await session.unsure.once<Trace>({
+  await session.idempotent.once<Trace>({
     name: JSON.stringify([comment.id, action, text]),
     begin: () => traceOf(session, comment, action),
     look: async (trace) => ((await isDone(session, comment, action, text, trace)) ? 'done' : 'not yet'),

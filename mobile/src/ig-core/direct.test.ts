@@ -7,7 +7,7 @@ import type { IgSession } from './accounts';
 import { unusableBackend } from './backend';
 import { canAnswer, retryMessage, seenTarget, sendMessage, windowNotice } from './direct';
 import type { IgDirectMessage, IgDirectThread, IgOutgoing } from './records';
-import { UnsureDeeds } from './unsure';
+import { IdempotentRequests } from './idempotent-requests';
 
 const HOUR = 3_600_000;
 const NOW = 1_800_000_000_000;
@@ -47,7 +47,7 @@ function session(kind: 'business' | 'personal' = 'business'): IgSession {
     account: { key: 'shop', kind, igId: '1', username: '', name: '', avatar: null },
     store,
     backend: unusableBackend(),
-    unsure: new UnsureDeeds(),
+    idempotent: new IdempotentRequests(),
     saved: async () => {},
   };
 }
@@ -138,7 +138,7 @@ test('what is sent before the messages were loaded bears the tag that their time
   await control.held('sending');
   session.store.clear();
   control.release('sending');
-  expect([await sending, session.unsure.has('c')]).toEqual([UNKNOWN, true]);
+  expect([await sending, session.idempotent.has('c')]).toEqual([UNKNOWN, true]);
 });
 
 test('each message of this device is accounted for by one of Instagram’s, by Instagram’s clock', async () => {

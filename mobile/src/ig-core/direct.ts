@@ -83,7 +83,7 @@ async function read({ session: { store }, sync, thread: { id } }: Sending): Prom
  */
 export async function sendMessage(to: Sending, outgoing: IgOutgoing, localId: string): Promise<SendResult> {
   const { session, sync } = to;
-  const { account, backend, store, unsure } = session;
+  const { account, backend, store, idempotent } = session;
   const { id } = to.thread;
   const before = store.traceOf(id, localId);
   const message = {
@@ -95,7 +95,7 @@ export async function sendMessage(to: Sending, outgoing: IgOutgoing, localId: st
   sync?.activity();
   store.addPending(id, message);
   try {
-    await unsure.once<IgTrace>({
+    await idempotent.once<IgTrace>({
       name: localId,
       before,
       begin: async () => {
@@ -129,7 +129,7 @@ export async function sendMessage(to: Sending, outgoing: IgOutgoing, localId: st
   } catch (error) {
     store.settlePending(id, localId, null);
     // Refused, and never tried before: an equal message is another one.
-    if (!unsure.has(localId)) leaveTrace();
+    if (!idempotent.has(localId)) leaveTrace();
     if (error instanceof IgAuthError) store.state.set('reconnect');
     return { ok: false, key: failureKey(error, outgoing) };
   }

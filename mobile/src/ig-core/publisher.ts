@@ -1,7 +1,7 @@
 import { IgError, IgNetworkError } from './errors';
 import { GRAPH_VERSION, type GraphClient, graphError, type IgHttp, type Parameters, parseJson, UPLOAD_HOST } from './graph';
 import type { IgTempMedia } from './temp-media';
-import type { UnsureDeeds } from './unsure';
+import type { IdempotentRequests } from './idempotent-requests';
 
 /** A picture is made only when it is its turn, and a video stays the chosen file: ten of them would not fit into memory. */
 export type IgPublishItem = {
@@ -41,7 +41,7 @@ export interface PublisherDeps {
   media: IgTempMedia;
   token(): Promise<string>;
   igId: string;
-  unsure: UnsureDeeds;
+  idempotent: IdempotentRequests;
   sleep(ms: number): Promise<void>;
   now(): number;
 }
@@ -65,12 +65,12 @@ export class OfficialPublisher {
   }
 
   async publish(request: IgPublishRequest, onProgress: (progress: IgPublishProgress) => void = () => {}): Promise<void> {
-    const { graph, igId, media, unsure } = this.#deps;
+    const { graph, igId, media, idempotent } = this.#deps;
     if (request.kind === 'carousel' && (request.items.length < MIN_CAROUSEL || request.items.length > MAX_CAROUSEL))
       throw new IgError('A carousel takes 2 to 10 items.');
     const used: string[] = [];
     try {
-      await unsure.once<string>({
+      await idempotent.once<string>({
         name: JSON.stringify({ igId, ...request }, TELLING),
         begin: async () => {
           onProgress({ step: 'uploading', fraction: 0 });

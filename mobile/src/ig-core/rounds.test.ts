@@ -11,7 +11,7 @@ const [LINA, MARCO] = ['lina.k', 'marco_v'];
 /** How many seconds this computer's clock is ahead. */
 const CLOCKS = [0, 300, -4000];
 
-interface Deed {
+interface Action {
   /** What it leaves at Instagram. */
   key: string;
   isText: boolean;
@@ -42,7 +42,7 @@ test(`everything reaches Instagram once through ${ROUNDS} random rounds and many
   });
   const say = (who: string) => control.say(who, 'annas.shop', { text: 'Hello?' });
   for (const who of [LINA, MARCO]) say(who);
-  const done: Deed[] = [];
+  const done: Action[] = [];
   /** What an end of the app may leave unsent: it can't be sent again, or isn't told from another photo of that moment. */
   const lost = new Set<string>();
   const failures = new Set<string>();
@@ -55,13 +55,13 @@ test(`everything reaches Instagram once through ${ROUNDS} random rounds and many
     // The site keeps what a lost sending leaves behind for an hour, and takes only so much.
     site.state.instagram_media.clear();
 
-    const act = (): Deed => {
+    const act = (): Action => {
       const who = once(2) ? LINA : MARCO;
       const name = `${round}.${done.length}`;
       const { session, sync } = at;
       const thread = session.store.threads.get().find(({ title }) => title === who)!;
       const send = (outgoing: IgOutgoing) => () => sendMessage({ session, sync, thread }, outgoing, name).then(must);
-      const deed = (key: string, run: Deed['run'], isText = false) => {
+      const deed = (key: string, run: Action['run'], isText = false) => {
         done.push({ key, run, isText });
         return done.at(-1)!;
       };
@@ -87,7 +87,7 @@ test(`everything reaches Instagram once through ${ROUNDS} random rounds and many
         }
       }
     };
-    let open: Deed[] = [];
+    let open: Action[] = [];
     /** The app ends in the middle of something. What it shows after its next start is all that can be sent again. */
     const end = async () => {
       const last = act();

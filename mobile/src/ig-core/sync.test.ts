@@ -8,7 +8,7 @@ import { startInstagramLifecycle } from './lifecycle';
 import { POLL, pollDelay } from './poll-delay';
 import type { IgDirectMessage, IgDirectThread, IgPage } from './records';
 import { IgSync } from './sync';
-import { UnsureDeeds } from './unsure';
+import { IdempotentRequests } from './idempotent-requests';
 
 const thread = (id: string, lastAt: number, rest: Partial<IgDirectThread> = {}): IgDirectThread => ({
   id,
@@ -68,7 +68,7 @@ function account(mode: 'push' | 'poll' = 'push') {
     account: { key: 'shop', kind: 'business', igId: '1', username: '', name: '', avatar: null },
     backend,
     store: new IgAccountStore(),
-    unsure: new UnsureDeeds(),
+    idempotent: new IdempotentRequests(),
     saved: async () => {},
   };
   const news: string[] = [];

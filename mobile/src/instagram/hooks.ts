@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import { services } from '../core/services';
 import type { IgAccount, IgDirectThread, IgSession } from '../ig-core';
 import { useStore } from '../ui/use-store';
-import { useSteady, useValues } from '../ui/use-values';
+import { useStable, useStores } from '../ui/use-stable';
 import type { IgServices } from './services';
 
 const itself = <T>(value: T) => value;
@@ -24,7 +24,7 @@ const newestFirst = (one: IgDirectThread, other: IgDirectThread) =>
 export function useIgThreads(keys: readonly string[]): readonly IgDirectThread[] {
   useIgAccounts();
   const { accounts } = useInstagram();
-  const sessions = useSteady(keys.flatMap((key) => accounts.get(key) ?? []));
-  const threads = useValues(sessions.map(({ store }) => store.threads));
+  const sessions = useStable(keys.flatMap((key) => accounts.get(key) ?? []));
+  const threads = useStores(sessions.map(({ store }) => store.threads));
   return useMemo(() => threads.flat().sort(newestFirst), [threads]);
 }

@@ -9,5 +9,5 @@ export function sayIn(session: IgSession, text: string): void {
 }
 
 /** Tells why a request to Instagram failed. */
-export const sayWhy = (session: IgSession, error: unknown) =>
+export const showReason = (session: IgSession, error: unknown) =>
   sayIn(session, t(error instanceof IgRateLimitError ? 'ig_error_rate_limited' : 'ig_error_generic'));

@@ -5,7 +5,7 @@ import { igPreviewText, type IgDirectThread } from '../ig-core';
 import { avatarSize, Badge, ListRow, markSize, type RowVariant } from '../ui/rows';
 import { View } from '../ui/kit';
 import { useTheme } from '../ui/theme';
-import { useMoment } from '../ui/use-moment';
+import { useTimedValue } from '../ui/use-timed-value';
 import { IgAvatar, IgSourceMark } from './marks';
 
 export interface IgThreadRowViewProps {
@@ -18,7 +18,7 @@ export interface IgThreadRowViewProps {
 export const IgThreadRowView = memo(function IgThreadRowView({ thread, variant = 'phone', selected = false }: IgThreadRowViewProps) {
   useLocale();
   const { selected: fill, panel } = useTheme();
-  const time = useMoment(() => (thread.lastAt > 0 ? formatTime(Math.floor(thread.lastAt / 1000)) : ''));
+  const time = useTimedValue(() => (thread.lastAt > 0 ? formatTime(Math.floor(thread.lastAt / 1000)) : ''));
   return (
     <ListRow
       variant={variant}

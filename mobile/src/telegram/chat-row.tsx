@@ -7,7 +7,7 @@ import { avatarSize, Badge, ListRow, markSize, PreviewText, RowMark, type RowVar
 import { Icon } from '../ui/icon';
 import { View } from '../ui/kit';
 import { useTheme } from '../ui/theme';
-import { useMoment } from '../ui/use-moment';
+import { useTimedValue } from '../ui/use-timed-value';
 import { TgChatAvatar } from './chat-avatar';
 import { SourceMark } from './source-mark';
 
@@ -21,7 +21,7 @@ export interface TgChatRowViewProps {
 export const TgChatRowView = memo(function TgChatRowView({ row, variant = 'phone', selected = false }: TgChatRowViewProps) {
   useLocale();
   const colors = useTheme();
-  const time = useMoment(() => (row.time > 0 ? formatTime(row.time) : ''));
+  const time = useTimedValue(() => (row.time > 0 ? formatTime(row.time) : ''));
   const on = (color: string) => (selected ? colors.onAccent : color);
   const secret = row.kind === 'secret';
   const ring = selected ? colors.selected : colors.panel;

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { services } from '../core/services';
 import { TdClosedError, type TgAccount, type TgAccountView, type TgChatRow, type TgList } from '../tg-core';
 import { useMaybe } from '../ui/use-store';
-import { useSteady, useValues } from '../ui/use-values';
+import { useStable, useStores } from '../ui/use-stable';
 import type { TelegramServices } from './services';
 
 export const useTelegram = (): TelegramServices => services().telegram;
@@ -50,7 +50,7 @@ export function useAccountOfChat(key: string, chatId: number): TgAccount | undef
 export function useTelegramRows(list: TgList, keys: readonly string[]): readonly TgChatRow[] {
   useAccountViews();
   const { accounts } = useTelegram();
-  const stores = useSteady(keys.flatMap((key) => accounts?.get(key)?.chats ?? []));
-  const revisions = useValues(stores.map(({ revision }) => revision));
+  const stores = useStable(keys.flatMap((key) => accounts?.get(key)?.chats ?? []));
+  const revisions = useStores(stores.map(({ revision }) => revision));
   return useMemo(() => stores.flatMap((store) => store.rows(list)), [stores, revisions, list]);
 }

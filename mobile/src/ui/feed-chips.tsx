@@ -6,7 +6,7 @@ import { View } from './kit';
 import { MenuArea, rightClick } from './menu-area';
 import { useTheme } from './theme';
 import { TYPE } from './tokens';
-import { useMoment } from './use-moment';
+import { useTimedValue } from './use-timed-value';
 import { useStore } from './use-store';
 
 const useLook = (): CSSProperties => {
@@ -34,7 +34,7 @@ export interface DateChipProps {
 /** The day that the messages under it were written on. */
 export function DateChip({ at, sticky = false }: DateChipProps) {
   useLocale();
-  const label = useMoment(() => dayLabel(at));
+  const label = useTimedValue(() => dayLabel(at));
   return (
     <View style={{ alignItems: 'center', padding: `${sticky ? 2 : 8}px 0` }}>
       <View role="heading" aria-level={2} style={{ ...useLook(), backdropFilter: 'blur(8px)' }}>

@@ -5,7 +5,7 @@ import { createStore, type Store } from '../../core/store';
 import type { desktopAudio } from '../../desktop/audio';
 import { ulidToUuid } from '../call-uuid';
 import type { EndReason, SystemCalls } from '../router';
-import { soon } from '../soon';
+import { answerInTime } from '../answer-in-time';
 import { CallConnector, type ConnectorOptions } from './connector';
 import { CallDevices, type CallMedia } from './devices';
 import { callReducer, type CallState, type CallStateEvent, type EndText, IDLE_CALL, type ServerCall } from './state';
@@ -188,7 +188,7 @@ export class CallController {
       const isIt = call?.outgoing && call.state === 'ringing' && call.conversation_id === conversationId;
       if (isIt) await api.post(pathOf(call.id, '/end'));
     };
-    return (this.#withdrawn = soon(end()));
+    return (this.#withdrawn = answerInTime(end()));
   }
 
   /** Asks the site whether somebody rings. */
@@ -323,7 +323,7 @@ export class CallController {
     }
     this.#left = { id: call.id, own };
     this.#ending = true;
-    const answer = isOthers ? null : await soon(this.#options.api.post<Answer>(pathOf(call.id, '/end'), failed ? { failed } : {}));
+    const answer = isOthers ? null : await answerInTime(this.#options.api.post<Answer>(pathOf(call.id, '/end'), failed ? { failed } : {}));
     this.#ending = false;
     if (answer?.call.state === 'ended') this.#dispatch({ type: 'server', call: answer.call });
     this.#sayFarewell();

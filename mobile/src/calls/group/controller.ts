@@ -8,7 +8,7 @@ import { ulidToUuid } from '../call-uuid';
 import { groupCallKey } from '../direct/keys';
 import type { ServerGroupCall } from '../group-call-status';
 import type { GroupSystemCalls } from '../router';
-import { soon } from '../soon';
+import { answerInTime } from '../answer-in-time';
 import type { GroupCallRoom, ParticipantView } from './room';
 import { SpeakingTimer } from './speaking-timer';
 
@@ -203,7 +203,7 @@ export class GroupCallController {
     this.#tearDown();
     // A join under way says so itself when it stops.
     if (!call || phase !== 'in_call') return;
-    const left = soon(this.#options.api.post(pathOf(call.id, 'leave')));
+    const left = answerInTime(this.#options.api.post(pathOf(call.id, 'leave')));
     // Overtaken by the next join, it would put the user out again.
     await this.#inTurn(() => left);
   }

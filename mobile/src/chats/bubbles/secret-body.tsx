@@ -6,7 +6,7 @@ import { Text, View } from '../../ui/kit';
 import { Button, ButtonRow } from '../../ui/screen-kit';
 import { useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
-import { useMoment } from '../../ui/use-moment';
+import { useTimedValue } from '../../ui/use-timed-value';
 import type { BubbleContext } from '../messages/message-actions';
 import type { MessageRow } from '../messages/records';
 import { secretSummary } from '../secrets/secret-card';
@@ -25,7 +25,7 @@ export function SecretBody({ message, ctx }: { message: MessageRow; ctx: BubbleC
   const summary = secretSummary(message);
   const { card, opened, total, canEnd } = summary;
   const canEnter = summary.canOpen && writable;
-  const hint = useMoment(() => (canEnter ? t('secret_card_hint') : stateText(summary)));
+  const hint = useTimedValue(() => (canEnter ? t('secret_card_hint') : stateText(summary)));
   const enter = () => navigation.navigate('SecretOpen', { id: conversation.id, messageId: message.id });
   const end = (secretId: string) =>
     confirm({ title: t('secret_end_confirm'), action: t('secret_end') }, () =>

@@ -9,7 +9,7 @@ import { setPin } from '../messages/message-actions';
 import { closePoll, pollView, vote } from './poll-votes';
 import { buildPoll } from './polls';
 import type { MessageRow } from '../messages/records';
-import type { Content, WritingPlace } from '../outbox/entry';
+import type { Content, ComposeDestination } from '../outbox/entry';
 import { followOutbox } from '../outbox/follow';
 import { threadLinkRoot } from '../topics/topic-rules';
 import { TopicStore } from '../topics/topics';
@@ -369,7 +369,7 @@ it('forwards a message, with its author, into a chat that lies in the archive', 
   await hers.open();
   const message = newest(hers.feed.get())!;
   const from = forwardAuthor(message.sender_id, anna.id, hers.info.get().detail!.members, []);
-  const attempt = { send: (place: WritingPlace, content: Content) => anna.outbox.send(place, content).sent };
+  const attempt = { send: (place: ComposeDestination, content: Content) => anna.outbox.send(place, content).sent };
   await forwardMessage(attempt, { conversationId: hers.id, message, from }, target);
 
   const { rows, previews } = await loadArchived(vera.api, vera.chats);

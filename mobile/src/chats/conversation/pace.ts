@@ -1,4 +1,4 @@
-import { breathe } from '../../crypto/sodium';
+import { yieldToEventLoop } from '../../crypto/sodium';
 
 /** How long the page may stand still for one piece of work. */
 const SLICE_MS = 5;
@@ -8,6 +8,6 @@ export function pacer(): () => Promise<void> | undefined {
   let since = performance.now();
   return () => {
     if (performance.now() - since < SLICE_MS) return undefined;
-    return breathe().then(() => void (since = performance.now()));
+    return yieldToEventLoop().then(() => void (since = performance.now()));
   };
 }

@@ -4,7 +4,7 @@ import { useLocale } from '../../i18n/use-locale';
 import { PickList } from '../../ui/pick-list';
 import type { Navigation } from '../../ui/stack';
 import { useStore } from '../../ui/use-store';
-import { useSteadyOrder } from '../../ui/use-values';
+import { useStableOrder } from '../../ui/use-stable';
 import { ChatRowView } from '../list/chat-row';
 import type { ForwardParts } from './forward-parts';
 import { useForwarding } from './use-forwarding';
@@ -29,7 +29,7 @@ export function IntoTeamChat<Source>({ title, sending, parts, navigation }: Into
     <PickList
       hint={busy ? sending : null}
       error={error}
-      items={useSteadyOrder(targets, keyOf)}
+      items={useStableOrder(targets, keyOf)}
       keyOf={keyOf}
       draw={(row) => <ChatRowView row={row} preview={previews[row.id] ?? ''} avatars={avatars} />}
       disabled={busy}

@@ -5,7 +5,7 @@ import { useLocale } from '../../i18n/use-locale';
 import { Avatar } from '../../ui/avatar';
 import { avatarSize, Badge, ListRow, markSize, OursMark, RowMark, type RowVariant } from '../../ui/rows';
 import { useTheme } from '../../ui/theme';
-import { useMoment } from '../../ui/use-moment';
+import { useTimedValue } from '../../ui/use-timed-value';
 import type { ChatListState } from './chat-service';
 import { audibleUnread, mutedNow } from './mute';
 import type { ConversationRow } from '../messages/records';
@@ -29,8 +29,8 @@ function photoOf({ saved, type, peer, photo }: ConversationRow, avatars: ChatLis
 export const ChatRowView = memo(function ChatRowView({ row, preview, avatars, variant = 'phone', selected = false }: ChatRowViewProps) {
   useLocale();
   const colors = useTheme();
-  const muted = useMoment(() => mutedNow(row.muted_until));
-  const time = useMoment(() => (row.last_at === null ? '' : formatTime(row.last_at)));
+  const muted = useTimedValue(() => mutedNow(row.muted_until));
+  const time = useTimedValue(() => (row.last_at === null ? '' : formatTime(row.last_at)));
   const title = rowTitle(row);
   const markColor = selected ? colors.onAccent : colors.muted;
   return (

@@ -3,7 +3,7 @@ import { listen, tell } from '../../core/listeners';
 import type { ChatEvent } from '../../core/realtime';
 import { createStore, type Store } from '../../core/store';
 import { ChatKeys, type UnlockedKey, wipe } from '../../crypto';
-import { breathe } from '../../crypto/sodium';
+import { yieldToEventLoop } from '../../crypto/sodium';
 import { locale, t } from '../../i18n';
 import { unreadTotal } from './mute';
 import type { ConversationDetail, ConversationRow } from '../messages/records';
@@ -54,7 +54,7 @@ const SLICE_MS = 5;
 const SCREENFUL = 20;
 
 /** Drawing the rows that are read comes before reading more. */
-const giveWay = (): Promise<void> => globalThis.scheduler?.postTask(() => {}, { priority: 'background' }) ?? breathe();
+const yieldToRendering = (): Promise<void> => globalThis.scheduler?.postTask(() => {}, { priority: 'background' }) ?? yieldToEventLoop();
 
 /** The organisation's own conversations, the chat keys that open them, and the events that change them. */
 export class ChatService {
@@ -129,7 +129,7 @@ export class ChatService {
       rows.push(row);
       previews[row.id] = preview;
       if (performance.now() - since < SLICE_MS) continue;
-      await giveWay();
+      await yieldToRendering();
       since = performance.now();
     }
     return wanted() ? { rows, previews } : null;

@@ -2,11 +2,11 @@ import { sessionReady } from '../../core/services';
 import type { OutgoingFile } from '../sending/attachments';
 import { outbox } from './current';
 import type { Sent } from './delivery';
-import type { Content, WritingPlace } from './entry';
+import type { Content, ComposeDestination } from './entry';
 import type { Outbox } from './outbox';
 
 /** A team chat itself, outside its topics and threads. */
-export const wholeChat = (id: string): WritingPlace => ({ id, topic: null, place: () => ({}) });
+export const wholeChat = (id: string): ComposeDestination => ({ id, topic: null, place: () => ({}) });
 
 /** One message that a form sends and whose failure it shows itself. Sent again, it arrives once all the same. */
 export class Attempt {
@@ -18,7 +18,7 @@ export class Attempt {
   }
 
   /** Rejects with the failure. */
-  send(place: WritingPlace, content: Content): Promise<Sent> {
+  send(place: ComposeDestination, content: Content): Promise<Sent> {
     const { key, sent } = this.#outbox.send(place, content, { instead: this.#key, watched: true });
     this.#key = key;
     return sent;

@@ -1,6 +1,6 @@
 import type { MessageFeed } from '../conversation/feed';
 import type { MessageRow } from '../messages/records';
-import { type Content, type Entry, isBubble, type Spot, spotKey } from './entry';
+import { type Content, type Entry, isBubble, type Destination, destinationKey } from './entry';
 import type { Outbox } from './outbox';
 import { payloadOf } from './requests';
 
@@ -49,10 +49,12 @@ const UNDER_WAY: readonly Entry['step'][] = ['waiting', 'sending', 'sent'];
 export function withOutgoing(
   feed: MessageFeed,
   entries: readonly Entry[],
-  at: Spot,
+  destination: Destination,
   { me, keyOf }: Pick<Outbox, 'me' | 'keyOf'>,
 ): MessageFeed {
-  const here = entries.filter((entry) => UNDER_WAY.includes(entry.step) && spotKey(entry.at) === spotKey(at));
+  const here = entries.filter(
+    (entry) => UNDER_WAY.includes(entry.step) && destinationKey(entry.destination) === destinationKey(destination),
+  );
   if (here.length === 0) return feed;
   const there = new Set(feed.messages.slice(-100).map(keyOf));
   const newest = feed.messages.at(-1)?.created_at ?? 0;

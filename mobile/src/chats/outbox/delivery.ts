@@ -8,7 +8,7 @@ import { findScheduled, findSent } from './lost-answers';
 import { chatPath, isStale, payloadOf, requestOf, seal, type SealedRequest } from './requests';
 import { uploadFile } from './upload';
 
-export interface DeliveryDesk {
+export interface DeliveryDeps {
   /** Ends with the login that it was handed out for. */
   api: FilesApi;
   chats: Pick<ChatService, 'detail' | 'chatKey'>;
@@ -37,7 +37,7 @@ export class Delivery {
   /** The entry's words were sent before: its tries count here too. */
   readonly #nonces: string[];
   readonly #after: string;
-  readonly #desk: DeliveryDesk;
+  readonly #deps: DeliveryDeps;
   readonly #hooks: DeliveryHooks;
   #sealing: Promise<SealedRequest> | null = null;
   /** What stands in the site's list of scheduled messages has to leave it first. */
@@ -56,7 +56,7 @@ export class Delivery {
    * Of that one, `kept` has stayed: all, or the words without their time.
    */
   constructor(
-    desk: DeliveryDesk,
+    deps: DeliveryDeps,
     hooks: DeliveryHooks,
     after: string,
     before: Delivery | null = null,
@@ -66,7 +66,7 @@ export class Delivery {
     // The same words again may have arrived the first time.
     const again = kept === 'all' && before?.unclear ? before : null;
     const doubtful = kept !== 'all' && before?.unclear ? before.#nonces : [];
-    this.#desk = desk;
+    this.#deps = deps;
     this.#hooks = hooks;
     this.#after = before && kept !== 'nothing' ? before.#after : after;
     this.#nonces = again ? again.#nonces : [];
@@ -98,16 +98,16 @@ export class Delivery {
   async send(): Promise<Sent> {
     const found = (this.unclear ? await this.find() : null) ?? (await this.#findMessage(this.#retimed));
     if (found) return found;
-    const { content, at } = this.#hooks.entry();
+    const { content, destination } = this.#hooks.entry();
     if (content?.kind === 'file') return { id: await this.#upload(content), scheduled: false };
-    if (this.#earlier.length > 0) this.#scheduled ??= await findScheduled(this.#desk.api, at.id, this.#earlier);
+    if (this.#earlier.length > 0) this.#scheduled ??= await findScheduled(this.#deps.api, destination.id, this.#earlier);
     const ahead = this.#scheduled && (await this.#withdraw(this.#scheduled));
     if (ahead) return ahead;
     for (let fresh = false; ; fresh = true) {
       const { path, body, nonce } = await this.#sealed(fresh);
       this.#leaving(nonce);
       try {
-        const answer = await this.#desk.api.post<Partial<Sent> | undefined>(path, body);
+        const answer = await this.#deps.api.post<Partial<Sent> | undefined>(path, body);
         return { id: answer?.id ?? this.edits ?? '', scheduled: answer?.scheduled === true };
       } catch (failure) {
         if (!isStale(failure)) throw failure;
@@ -119,14 +119,14 @@ export class Delivery {
 
   /** What an earlier try has brought about after all. Fails when the site can't be asked. */
   find(): Promise<Sent | null> {
-    const { at } = this.#hooks.entry();
-    return findSent(this.#desk.api, { at, nonces: this.#nonces, after: this.#after, edits: this.edits, later: this.#later });
+    const { destination } = this.#hooks.entry();
+    return findSent(this.#deps.api, { destination, nonces: this.#nonces, after: this.#after, edits: this.edits, later: this.#later });
   }
 
   /** One that the chat has already. */
   async #findMessage(nonces: readonly string[], after = this.#after): Promise<Sent | null> {
-    const { at } = this.#hooks.entry();
-    return nonces.length > 0 ? findSent(this.#desk.api, { at, nonces, after, edits: null, later: false }) : null;
+    const { destination } = this.#hooks.entry();
+    return nonces.length > 0 ? findSent(this.#deps.api, { destination, nonces, after, edits: null, later: false }) : null;
   }
 
   #leaving(nonce: string): void {
@@ -144,13 +144,13 @@ export class Delivery {
   }
 
   async #seal(fresh: boolean): Promise<SealedRequest> {
-    const { chats, me } = this.#desk;
+    const { chats, me } = this.#deps;
     const entry = this.#hooks.entry();
-    const { content, at } = entry;
+    const { content, destination } = entry;
     if (!content || content.kind === 'file') throw new ApiFailure(409, 'no_chat_key');
     const isEdit = content.kind === 'text' && content.context?.kind === 'edit';
     const payload = isEdit ? this.#hooks.edits.next(content, content.context!.message) : payloadOf(content, entry);
-    return requestOf(content, entry, payload, await seal(chats, at.id, payload, fresh), me);
+    return requestOf(content, entry, payload, await seal(chats, destination.id, payload, fresh), me);
   }
 
   async #upload(content: WrittenFile): Promise<string> {
@@ -158,7 +158,7 @@ export class Delivery {
     progress(content, 0);
     try {
       const report = { leaving: (nonce: string) => this.#leaving(nonce), progress: (fraction: number) => progress(content, fraction) };
-      return await uploadFile(this.#desk, entry(), content, report);
+      return await uploadFile(this.#deps, entry(), content, report);
     } finally {
       progress(content, null);
     }
@@ -166,10 +166,10 @@ export class Delivery {
 
   /** Takes it off the list of scheduled messages. Yields the message when its time came first. */
   async #withdraw({ id, nonce }: Scheduled): Promise<Sent | null> {
-    const { api } = this.#desk;
-    const { at } = this.#hooks.entry();
+    const { api } = this.#deps;
+    const { destination } = this.#hooks.entry();
     try {
-      await api.post(`${chatPath(at.id)}/scheduled/${encodeURIComponent(id)}/delete`);
+      await api.post(`${chatPath(destination.id)}/scheduled/${encodeURIComponent(id)}/delete`);
     } catch (failure) {
       if (!(failure instanceof ApiFailure) || failure.status !== 404) throw failure;
       // An earlier try has taken it off, or the site has sent it. Then only the same words have arrived with it.

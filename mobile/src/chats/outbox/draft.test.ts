@@ -7,7 +7,7 @@ import type { MessageFeed } from '../conversation/feed';
 import type { MessageRow } from '../messages/records';
 import { sendPicked } from '../sending/send-files';
 import { STILL_MS } from './draft';
-import { Outbox, type OutboxDesk } from './outbox';
+import { Outbox, type OutboxDeps } from './outbox';
 
 beforeAll(() => sodiumReady());
 beforeEach(() => void vi.useFakeTimers());
@@ -38,7 +38,7 @@ function written() {
         arrived.push(path.split('/').at(-1)!);
       },
     },
-  } as unknown as OutboxDesk;
+  } as unknown as OutboxDeps;
   const outbox = new Outbox(desk);
   const draft = outbox.draftOf(place);
   const open = () => {

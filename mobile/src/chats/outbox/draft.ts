@@ -1,7 +1,15 @@
 import { createStore, type Store } from '../../core/store';
 import type { MessageFeed } from '../conversation/feed';
 import type { MessageRow } from '../messages/records';
-import { type ComposeContext, type Entry, type Spot, spotKey, textIn, type WritingPlace, type WrittenText } from './entry';
+import {
+  type ComposeContext,
+  type Entry,
+  type Destination,
+  destinationKey,
+  textIn,
+  type ComposeDestination,
+  type WrittenText,
+} from './entry';
 import type { Outbox, Posting } from './outbox';
 
 export interface DraftState {
@@ -37,7 +45,7 @@ export const textOf = (message: MessageRow | null): string | null => (message?.p
 /** What is being written into one chat, topic or thread. It outlives the screen that shows it. */
 export class Draft {
   readonly state: Store<DraftState> = createStore(written(''));
-  readonly at: Spot;
+  readonly destination: Destination;
   readonly #outbox: Outbox;
   /** Texts that failed under the eyes of whoever wrote them. */
   readonly #failed = new Set<string>();
@@ -46,15 +54,16 @@ export class Draft {
   #back: { state: DraftState; at: number } | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(outbox: Outbox, at: Spot) {
+  constructor(outbox: Outbox, destination: Destination) {
     this.#outbox = outbox;
-    this.at = at;
+    this.destination = destination;
   }
 
   /** Takes back the texts that fail while its screen is open; the result ends that. */
   open(): () => void {
     const stop = this.#outbox.onEvent(({ what, entry }) => {
-      if (what === 'failed' && textIn(entry) && spotKey(entry.at) === spotKey(this.at)) this.#failed.add(entry.key);
+      if (what === 'failed' && textIn(entry) && destinationKey(entry.destination) === destinationKey(this.destination))
+        this.#failed.add(entry.key);
       this.#refill();
     });
     return () => {
@@ -135,7 +144,7 @@ export class Draft {
   }
 
   /** Hands what is written to the outbox and empties the field. Null when there is nothing to send. */
-  send(place: WritingPlace, options: Pick<WrittenText, 'preview' | 'silent' | 'sendAt'> = {}): Posting | null {
+  send(place: ComposeDestination, options: Pick<WrittenText, 'preview' | 'silent' | 'sendAt'> = {}): Posting | null {
     const { text, context, newest, returned } = this.state.get();
     const unchanged = context?.kind === 'edit' && [context.message, newest].map(textOf).includes(text.trim());
     if (text.trim() === '') return null;

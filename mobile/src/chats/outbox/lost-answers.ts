@@ -1,6 +1,6 @@
 import type { MessagePage, SealedMessage } from '../messages/records';
 import type { SiteApi } from '../site-api';
-import type { Scheduled, Spot } from './entry';
+import type { Scheduled, Destination } from './entry';
 import { chatPath } from './requests';
 
 // The site's ids: ten digits of time and sixteen of chance, which compare as text.
@@ -22,7 +22,7 @@ export function idBefore(id: string): string {
 
 /** What is looked for: something whose answer never came. */
 export interface Lost {
-  at: Spot;
+  destination: Destination;
   /** Of everything that was sealed for it. */
   nonces: readonly string[];
   /** An id from before it was written. */
@@ -44,14 +44,16 @@ export async function findScheduled(api: SiteApi, chat: string, nonces: readonly
 /** The message that a lost answer told of, or null when the site doesn't have it. Fails when the site can't be asked. */
 export async function findSent(
   api: SiteApi,
-  { at, nonces, after, edits, later }: Lost,
+  { destination, nonces, after, edits, later }: Lost,
 ): Promise<{ id: string; scheduled: boolean } | null> {
   const has = among(nonces);
-  const waiting = later ? await findScheduled(api, at.id, nonces) : null;
+  const waiting = later ? await findScheduled(api, destination.id, nonces) : null;
   if (waiting) return { id: waiting.id, scheduled: true };
   const read = (cursor: string) => {
-    const parameters = [at.rootId === undefined ? '' : `thread=${encodeURIComponent(at.rootId)}`, cursor].filter(Boolean);
-    return api.get<MessagePage>(`${chatPath(at.id)}/messages${parameters.length > 0 ? `?${parameters.join('&')}` : ''}`, { poll: true });
+    const parameters = [destination.rootId === undefined ? '' : `thread=${encodeURIComponent(destination.rootId)}`, cursor].filter(Boolean);
+    return api.get<MessagePage>(`${chatPath(destination.id)}/messages${parameters.length > 0 ? `?${parameters.join('&')}` : ''}`, {
+      poll: true,
+    });
   };
   if (edits !== null) {
     const { messages } = await read(`after=${idBefore(edits)}`);

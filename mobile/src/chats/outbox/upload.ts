@@ -9,7 +9,7 @@ import type { FilesApi } from '../site-api';
 import type { Entry, WrittenFile } from './entry';
 import { chatPath, isStale, seal } from './requests';
 
-export interface UploadDesk {
+export interface UploadDeps {
   api: Pick<FilesApi, 'upload'>;
   chats: Pick<ChatService, 'detail' | 'chatKey'>;
   files: FileService | null;
@@ -29,8 +29,8 @@ async function thumbnailOf(files: FileService, { uri, type, image, width, height
 
 /** Encrypts a file and uploads it as a message; yields the message's id. */
 export async function uploadFile(
-  { api, chats, files }: UploadDesk,
-  { at, place }: Pick<Entry, 'at' | 'place'>,
+  { api, chats, files }: UploadDeps,
+  { destination, place }: Pick<Entry, 'destination' | 'place'>,
   { file, options, replyTo }: WrittenFile,
   { leaving, progress }: UploadReport,
 ): Promise<string> {
@@ -58,11 +58,11 @@ export async function uploadFile(
     wipe(bytes);
     const kind = payload.t === 'image' ? 'image' : 'file';
     for (let fresh = false; ; fresh = true) {
-      const { detail, sealed } = await seal(chats, at.id, payload, fresh);
+      const { detail, sealed } = await seal(chats, destination.id, payload, fresh);
       const head = fileMeta(kind, detail.epoch, sealed, place, replyTo);
       leaving(sealed.nonce);
       try {
-        const answer = await api.upload(`${chatPath(at.id)}/files`, fileFrame(head, stream), FILE_SECRET_CONTENT_TYPE, progress);
+        const answer = await api.upload(`${chatPath(destination.id)}/files`, fileFrame(head, stream), FILE_SECRET_CONTENT_TYPE, progress);
         return typeof answer.id === 'string' ? answer.id : '';
       } catch (failure) {
         if (fresh || !isStale(failure)) throw failure;

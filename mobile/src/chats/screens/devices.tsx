@@ -9,7 +9,7 @@ import { Text, View } from '../../ui/kit';
 import { Button, ErrorLine, Hint, Screen, useAction } from '../../ui/screen-kit';
 import { SectionTitle } from '../../ui/section-title';
 import { useTheme } from '../../ui/theme';
-import { useMoment } from '../../ui/use-moment';
+import { useTimedValue } from '../../ui/use-timed-value';
 import { ProfileService, type SessionRow, type TrustedDevice } from '../people/profile-service';
 
 /** Where the account is signed in, and what may sign in without a code. */
@@ -82,7 +82,7 @@ interface DeviceRowProps {
 
 function DeviceRow({ name, current, seen, action, onPress }: DeviceRowProps) {
   const { text, muted } = useTheme();
-  const time = useMoment(() => formatTime(seen));
+  const time = useTimedValue(() => formatTime(seen));
   return (
     <View
       role="group"

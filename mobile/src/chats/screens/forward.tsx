@@ -14,7 +14,7 @@ import { ErrorLine, Hint, Screen, useAction } from '../../ui/screen-kit';
 import { focusRing, useTheme, webTransition } from '../../ui/theme';
 import { MOTION } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
-import { useSteadyOrder } from '../../ui/use-values';
+import { useStableOrder } from '../../ui/use-stable';
 import { opensChat, watchUser } from '../../ui/user-here';
 import { forwardAuthor, forwardMessage, type ForwardTarget, forwardTargets } from '../sending/forward-message';
 import { openConversations } from '../conversation/open-conversations';
@@ -45,7 +45,7 @@ export function ForwardScreen({ route, navigation }: ScreenProps<{ fromId: strin
   const gone = useStore(openConversations, () => messageOf(about) === null);
   const rows = useStore(chats.list, (list) => list.rows);
   const [search, setSearch] = useState('');
-  const all = useSteadyOrder(
+  const all = useStableOrder(
     useMemo(() => forwardTargets(rows), [rows, locale]),
     keyOf,
   );

@@ -1,7 +1,7 @@
 import { ApiFailure } from '../../core/api-failure';
 import { MAX_FILE_BYTES } from '../../core/limits';
 import { newSecretKeys, type SecretKeys, type UnlockedKey, wipe, withSharedWorkers } from '../../crypto';
-import { breathe } from '../../crypto/sodium';
+import { yieldToEventLoop } from '../../crypto/sodium';
 import { MIN_PASSWORD, type Recipient, type SecretApi, sendFile, sendText } from './secrets';
 
 /** A picked file, as long as it lies on this computer. */
@@ -57,7 +57,7 @@ class KeysAhead {
     if (this.#left <= 0) return;
     this.#left--;
     // To start a worker costs the page many milliseconds: several at once would hold a whole frame.
-    const made = breathe().then(() => newSecretKeys(this.#password));
+    const made = yieldToEventLoop().then(() => newSecretKeys(this.#password));
     this.#made.push(made);
     // A failure is told when its turn comes, and ends everything.
     made.then(

@@ -22,11 +22,11 @@ import { ActionMenu, type MenuEntry } from '../../ui/menus';
 import { Button, Field, Hint, Screen } from '../../ui/screen-kit';
 import { type ScreenProps, useIsFocused } from '../../ui/stack';
 import { focusRing, useTheme } from '../../ui/theme';
-import { useMoment } from '../../ui/use-moment';
+import { useTimedValue } from '../../ui/use-timed-value';
 import { useStore } from '../../ui/use-store';
 import { useIgSession } from '../hooks';
 import { IgAvatar, IgSourceMark } from '../marks';
-import { sayIn, sayWhy } from '../say';
+import { sayIn, showReason } from '../say';
 import { NothingRead, PostPicture, Posts, type ReadState } from './posts';
 
 interface CommentsParams {
@@ -87,7 +87,7 @@ function Comments({ session, mediaId }: { session: IgSession; mediaId: string })
   useEffect(() => {
     void read().catch((error) => {
       setState('failed');
-      sayWhy(session, error);
+      showReason(session, error);
     });
   }, [session, mediaId]);
   // What nobody asked for fails in silence: the next one brings it.
@@ -101,7 +101,7 @@ function Comments({ session, mediaId }: { session: IgSession; mediaId: string })
   }, [focused, session, mediaId]);
 
   const choose = (comment: IgComment, action: CommentAction) => {
-    const run = () => void runCommentAction(session, comment, action).catch((error) => sayWhy(session, error));
+    const run = () => void runCommentAction(session, comment, action).catch((error) => showReason(session, error));
     if (action === 'reply' || action === 'reply_privately') setAnswer({ comment, action });
     else if (action === 'delete')
       confirm({ title: t('ig_comments_delete'), message: t('ig_comments_delete_confirm'), action: t('ig_comments_delete') }, run);
@@ -155,7 +155,7 @@ function CommentRow({ comment, onMenu }: { comment: IgComment; onMenu: () => voi
   useLocale();
   const { text, muted, line, accent, hover } = useTheme();
   const { from, hidden, parentId } = comment;
-  const time = useMoment(() => formatTime(Math.floor(comment.at / 1000)));
+  const time = useTimedValue(() => formatTime(Math.floor(comment.at / 1000)));
   return (
     <Pressable
       onPress={onMenu}
@@ -215,7 +215,7 @@ function ReplyBar({ session, answer: { comment, action }, onClose, onSent }: Rep
       setBusy(false);
       takeBack(text);
       if (action === 'reply_privately' && isTooLong(error, trimmed)) sayIn(session, t('ig_error_too_long'));
-      else sayWhy(session, error);
+      else showReason(session, error);
     }
   };
   return (

@@ -6,7 +6,7 @@ import { Text, View } from '../../ui/kit';
 import { navigationRef } from '../../ui/navigation-ref';
 import { useTheme } from '../../ui/theme';
 import { SIZE, TYPE } from '../../ui/tokens';
-import { useMoment } from '../../ui/use-moment';
+import { useTimedValue } from '../../ui/use-timed-value';
 import { useStore } from '../../ui/use-store';
 import { useNarrowWindow } from '../../ui/window-size';
 import { chatTitle, type TgAccount } from '../../tg-core';
@@ -87,7 +87,7 @@ function useHeaderStatus(account: TgAccount, chatId: number): HeaderStatus | nul
   useStore(account.core.revision, read);
   useStore(account.chats.revision, read);
   useStore(account.typing.revision, read);
-  const line = useMoment(read);
+  const line = useTimedValue(read);
   if (line === null) return null;
   const [tone] = line.split(' ', 1);
   return { tone: tone as HeaderStatus['tone'], text: line.slice(tone!.length + 1) };

@@ -21,7 +21,7 @@ import { VoiceRecorder } from '../voice/voice-recorder';
 import type { SendChoice, TgDraft } from './draft';
 import type { Answering, Editing } from './draft-field';
 import { lineOf, senderName } from './names';
-import { sayFailure } from './open-chat';
+import { showFailure } from './open-chat';
 import { SendOptionsSheet } from './send-options';
 
 export interface ComposerProps {
@@ -71,7 +71,7 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
     // A large file is copied for seconds: whoever saw nothing of it would pick it again.
     setPicking(true);
     const files = pickUploads(draft.outgoing, kind).finally(() => setPicking(false));
-    void draft.sendPicked(files).catch(sayFailure);
+    void draft.sendPicked(files).catch(showFailure);
   };
   const makePoll = () => navigation.navigate('TgPollCreate', { account: account.key, chat: chatId, topic: draft.topic });
   return (

@@ -5,7 +5,7 @@ import type { PickedMedia } from '../../desktop/files-picker';
 import { errorText, t } from '../../i18n';
 import { copyInto, dropUpload } from '../../tg-core';
 import type { TgDraft } from './draft';
-import { sayFailure } from './open-chat';
+import { showFailure } from './open-chat';
 
 /** Telegram takes files by their path, so what is dropped is copied first. They answer what the user was answering then. */
 export async function sendDropped(files: readonly File[], draft: TgDraft): Promise<void> {
@@ -22,7 +22,7 @@ export async function sendDropped(files: readonly File[], draft: TgDraft): Promi
       if (failure instanceof ApiFailure) left.push(`${file.name}: ${errorText(failure)}`);
       else {
         for (const { path } of ready) dropUpload(path);
-        return sayFailure(failure);
+        return showFailure(failure);
       }
     }
   if (left.length > 0) Alert.alert(left.join('\n'));

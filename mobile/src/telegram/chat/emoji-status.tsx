@@ -1,5 +1,5 @@
 import type { td, TgAccount } from '../../tg-core';
-import { useMoment } from '../../ui/use-moment';
+import { useTimedValue } from '../../ui/use-timed-value';
 import { CustomEmoji } from '../content/custom-emoji';
 
 /** The emoji that the status shows now; null when it has run out or has none. */
@@ -12,6 +12,6 @@ export function statusEmoji(status: td.emojiStatus | null | undefined, now = Dat
 
 /** The emoji that people put behind their name. */
 export function EmojiStatus({ account, status }: { account: TgAccount; status: td.emojiStatus | null }) {
-  const id = useMoment(() => statusEmoji(status));
+  const id = useTimedValue(() => statusEmoji(status));
   return id !== null && <CustomEmoji account={account} id={id} fallback="⭐" size={16} />;
 }

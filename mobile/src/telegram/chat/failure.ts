@@ -1,7 +1,7 @@
 import { Alert } from '../../desktop/alert';
 import { errorText, t } from '../../i18n';
 import { FileSizeError, TdError, type td, type TgAccount } from '../../tg-core';
-import { sayFailure } from './open-chat';
+import { showFailure } from './open-chat';
 
 export interface Failure {
   /** What is said of it. */
@@ -25,7 +25,7 @@ export function failureOf(messages: readonly td.message[]): Failure | null {
 /** Says why a message wasn't sent again: the library refuses one that must wait longer. */
 export function sayNotResent(failure: unknown): void {
   if (failure instanceof TdError && !failure.quiet) Alert.alert(t('tg_chat_refused', { reason: failure.detail }));
-  else sayFailure(failure);
+  else showFailure(failure);
 }
 
 class TextTooLongError extends Error {

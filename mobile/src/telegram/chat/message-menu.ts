@@ -6,7 +6,7 @@ import type { Navigation } from '../../ui/stack';
 import { canLeaveTelegram } from '../forward/from-telegram';
 import { fileEntry } from '../storage/file-entry';
 import type { TgDraft } from './draft';
-import { sayFailure, type OpenTgChat } from './open-chat';
+import { showFailure, type OpenTgChat } from './open-chat';
 import { openComments } from './reactions';
 
 export interface MessageActionContext {
@@ -41,7 +41,7 @@ export function menuFor(context: MessageActionContext): MenuEntry[] {
       written.text !== '' &&
       properties?.can_be_copied && {
         title: t('tg_chat_copy'),
-        onPress: () => void navigator.clipboard.writeText(written.text).catch(sayFailure),
+        onPress: () => void navigator.clipboard.writeText(written.text).catch(showFailure),
       },
     draft && written && properties?.can_be_edited && { title: t('tg_chat_edit'), onPress: () => draft.edit(message) },
     (properties?.can_be_deleted_for_all_users || properties?.can_be_deleted_only_for_self) && {

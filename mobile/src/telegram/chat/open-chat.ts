@@ -9,7 +9,7 @@ const SEEN_MS = 300;
 const MARKED_MS = 1400;
 
 /** Tells the user what went wrong, unless Telegram asks not to. */
-export function sayFailure(failure: unknown): void {
+export function showFailure(failure: unknown): void {
   const text = errorText(failure);
   if (text) Alert.alert(text);
 }
@@ -59,7 +59,7 @@ export class OpenTgChat {
   }
 
   /** Runs what a control asks for, and says when it fails. */
-  readonly run = (task: () => Promise<unknown>): void => void task().catch(sayFailure);
+  readonly run = (task: () => Promise<unknown>): void => void task().catch(showFailure);
 
   /** Shows a message, however old. */
   async goTo(messageId: number): Promise<void> {
@@ -68,7 +68,7 @@ export class OpenTgChat {
     try {
       if (!isThere()) await history.open(messageId);
     } catch (failure) {
-      return sayFailure(failure);
+      return showFailure(failure);
     }
     if (!isThere()) return;
     const target = { messageId };

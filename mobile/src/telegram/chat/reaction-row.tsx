@@ -6,14 +6,14 @@ import { Pressable } from '../../ui/kit';
 import { useNavigation } from '../../ui/stack';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
-import { sayFailure } from './open-chat';
+import { showFailure } from './open-chat';
 import { openComments, PaidReactionError, reactionSign, toggleReaction } from './reactions';
 
 /** Reacts, and says why when that doesn't work. */
 export function react({ client }: Pick<TgAccount, 'client'>, message: td.message, type: td.ReactionType): void {
   toggleReaction(client, message, type).catch((failure: unknown) => {
     if (failure instanceof PaidReactionError) Alert.alert(t('tg_reaction_paid'));
-    else sayFailure(failure);
+    else showFailure(failure);
   });
 }
 
@@ -43,7 +43,7 @@ function Comments({ account, message }: { account: TgAccount; message: td.messag
   if (!replies || account.chats.kind(message.chat_id) !== 'channel') return null;
   return (
     <Pressable
-      onPress={() => void openComments(account, message, navigation).catch(sayFailure)}
+      onPress={() => void openComments(account, message, navigation).catch(showFailure)}
       style={({ focused }) => ({
         ...focusRing(focused, accent),
         alignSelf: 'flex-start',

@@ -9,7 +9,7 @@ import { Icon } from '../../ui/icon';
 import { Pressable, Text, View } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
-import { sayFailure } from '../chat/open-chat';
+import { showFailure } from '../chat/open-chat';
 import { useFile } from '../files/use-file';
 
 const DOUBLE_MS = 500;
@@ -36,7 +36,7 @@ export function DocumentView({ account, doc, message }: DocumentViewProps) {
     if (exportable)
       services()
         .files.share(localUri(file.path!), doc.mime_type || 'application/octet-stream')
-        .catch(sayFailure);
+        .catch(showFailure);
   };
   const ready = exportable ? 'tg_media_open' : 'tg_media_protected';
   const status = t(file.complete ? ready : file.downloading ? 'tg_media_cancel' : 'tg_media_download');

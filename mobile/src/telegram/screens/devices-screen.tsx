@@ -6,7 +6,7 @@ import { confirm } from '../../ui/confirm';
 import { Text, View } from '../../ui/kit';
 import { Button, ErrorLine, Screen, useAction } from '../../ui/screen-kit';
 import { useTheme } from '../../ui/theme';
-import { useMoment } from '../../ui/use-moment';
+import { useTimedValue } from '../../ui/use-timed-value';
 import { accountPage } from '../account-page';
 
 /** Where a Telegram account is signed in. */
@@ -40,7 +40,7 @@ export const TgDevicesScreen = accountPage(({ account: { client } }) => {
 
 function SessionRow({ session, onEnd }: { session: td.session; onEnd: () => void }) {
   const { text, muted, line } = useTheme();
-  const date = useMoment(() => formatTime(session.last_active_date));
+  const date = useTimedValue(() => formatTime(session.last_active_date));
   const name = session.is_current ? t('tg_devices_this') : `${session.application_name} ${session.application_version}`;
   const device = [session.device_model, session.platform, session.system_version].filter(Boolean).join(' · ');
   const details = [device, session.is_official_application ? '' : t('tg_devices_unofficial'), t('tg_devices_last_active', { date })];

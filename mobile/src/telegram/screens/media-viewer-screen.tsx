@@ -14,7 +14,7 @@ import { HeaderButton } from '../../ui/stack-header';
 import { useTheme } from '../../ui/theme';
 import { MEDIA, TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
-import { sayFailure } from '../chat/open-chat';
+import { showFailure } from '../chat/open-chat';
 import { percentOf } from '../content/media-box';
 import { useOpened } from '../content/use-opened';
 import { useFile } from '../files/use-file';
@@ -118,7 +118,7 @@ function Viewer({ account, message, index }: { account: TgAccount; message: td.m
           icon="share"
           label={t('tg_media_save')}
           color={accent}
-          onPress={() => void services().files.share(shared, type).catch(sayFailure)}
+          onPress={() => void services().files.share(shared, type).catch(showFailure)}
         />
       ),
     [shared, type, accent],

@@ -10,7 +10,7 @@ import { useTheme } from '../../ui/theme';
 import { SIZE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { senderName } from '../chat/names';
-import { sayFailure } from '../chat/open-chat';
+import { showFailure } from '../chat/open-chat';
 import { useAccount } from '../hooks';
 import { searchChatMessages, topicOf, type SearchPlace } from './find';
 import { FoundRow } from './found-row';
@@ -34,7 +34,7 @@ function ChatSearch({ route, navigation, account }: ScreenProps<Params> & { acco
     () =>
       new TypedSearch({
         messages: (query, from) => searchChatMessages(account, { chat, topic, thread }, query, from),
-        onFailure: sayFailure,
+        onFailure: showFailure,
       }),
     [account, chat, topic, thread],
   );
@@ -68,7 +68,7 @@ function ChatSearch({ route, navigation, account }: ScreenProps<Params> & { acco
         />
       ))}
       <NothingFound shown={answered && messages.length === 0} />
-      {Boolean(next) && <Button kind="link" title={t('tg_chat_search_more')} onPress={() => void search.more().catch(sayFailure)} />}
+      {Boolean(next) && <Button kind="link" title={t('tg_chat_search_more')} onPress={() => void search.more().catch(showFailure)} />}
     </View>
   );
 }

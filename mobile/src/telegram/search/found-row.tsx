@@ -5,7 +5,7 @@ import { messagePreview, previewText, shortName, type td, type TgAccount } from 
 import { Pressable, Text, View } from '../../ui/kit';
 import { rowStyle, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
-import { useMoment } from '../../ui/use-moment';
+import { useTimedValue } from '../../ui/use-timed-value';
 
 export interface FoundRowProps {
   account: TgAccount;
@@ -19,7 +19,7 @@ export interface FoundRowProps {
 export const FoundRow = memo(function FoundRow({ account, message, title, onOpen }: FoundRowProps) {
   useLocale();
   const { text, muted, line, hover, accent } = useTheme();
-  const time = useMoment(() => formatDateTime(message.date));
+  const time = useTimedValue(() => formatDateTime(message.date));
   const senderName = shortName({ core: account.core, chats: account.chats.chats });
   return (
     <Pressable

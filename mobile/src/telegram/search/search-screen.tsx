@@ -9,7 +9,7 @@ import type { ScreenProps } from '../../ui/stack';
 import { rowStyle, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
-import { sayFailure } from '../chat/open-chat';
+import { showFailure } from '../chat/open-chat';
 import { TgChatRowView } from '../chat-row';
 import { useAccount } from '../hooks';
 import { searchChats, searchMessages, topicOf } from './find';
@@ -70,7 +70,7 @@ function AccountSearch({ navigation, account }: ScreenProps & { account: TgAccou
         />
       ))}
       <NothingFound shown={answered && chats.mine.length + chats.public.length + messages.length === 0} />
-      {Boolean(next) && <Button kind="link" title={t('tg_list_search_more')} onPress={() => void search.more().catch(sayFailure)} />}
+      {Boolean(next) && <Button kind="link" title={t('tg_list_search_more')} onPress={() => void search.more().catch(showFailure)} />}
     </View>
   );
 }

@@ -12,7 +12,7 @@ import { ICON_SIZE, RADIUS, TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { opensChat, watchUser } from '../../ui/user-here';
 import { useNarrowWindow } from '../../ui/window-size';
-import { sayFailure } from '../chat/open-chat';
+import { showFailure } from '../chat/open-chat';
 import { partnerOf, startSecretChat, timerLabel } from './secret-chat';
 import { SecretChatSheet } from './secret-chat-sheet';
 import { useScreenshotNotice } from './use-screenshot-notice';
@@ -50,7 +50,7 @@ function Start({ account, chatId }: Props) {
       const chat = await opensChat(startSecretChat(account.client, partner.id));
       if (isHere()) navigation.push('TgChat', { account: account.key, chat });
     } catch (failure) {
-      sayFailure(failure);
+      showFailure(failure);
     } finally {
       starting.current = false;
     }

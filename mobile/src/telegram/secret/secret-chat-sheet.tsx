@@ -11,7 +11,7 @@ import { Button, Hint } from '../../ui/screen-kit';
 import { useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
-import { sayFailure } from '../chat/open-chat';
+import { showFailure } from '../chat/open-chat';
 import { KeyPicture } from './key-picture';
 import { closeSecretChat, partnerOf, SECRET_TIMERS, secretChat, secretNotice, secretState, setTimer, timerLabel } from './secret-chat';
 
@@ -41,7 +41,7 @@ export function SecretChatSheet({ account, chatId, anchor, onClose }: SecretChat
       onClose();
     } catch (failure) {
       setClosing(false);
-      sayFailure(failure);
+      showFailure(failure);
     }
   };
   return (
@@ -62,7 +62,7 @@ export function SecretChatSheet({ account, chatId, anchor, onClose }: SecretChat
                 chosen={timer === seconds}
                 // Telegram takes a timer only while both sides are there.
                 disabled={state !== 'ready'}
-                onPress={() => void setTimer(client, chatId, timer).catch(sayFailure)}
+                onPress={() => void setTimer(client, chatId, timer).catch(showFailure)}
               />
             </View>
           ))}

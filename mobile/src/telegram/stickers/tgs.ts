@@ -1,4 +1,4 @@
-import { breathe } from '../../crypto/sodium';
+import { yieldToEventLoop } from '../../crypto/sodium';
 
 /** Moving pictures for the player, as Telegram packs them. */
 export interface Lottie {
@@ -58,7 +58,7 @@ let turn = Promise.resolve();
 /** A packed kilobyte may hold hundreds of thousands of parts: the page goes on between two such files. */
 function parsedInTurn(text: string): Promise<unknown> {
   const value = turn.then(() => parsed(text));
-  turn = value.then(breathe, breathe);
+  turn = value.then(yieldToEventLoop, yieldToEventLoop);
   return value;
 }
 

@@ -11,7 +11,7 @@ import { Text, View } from '../../ui/kit';
 import { Button, ButtonRow, Hint, Screen } from '../../ui/screen-kit';
 import { useIsFocused, type ScreenProps } from '../../ui/stack';
 import { useTheme } from '../../ui/theme';
-import { sayFailure } from '../chat/open-chat';
+import { showFailure } from '../chat/open-chat';
 import { useAccount } from '../hooks';
 import { downloadActions, listDownloads, messageFile, pauseDownload, removeDownload, type DownloadAction } from './downloads';
 
@@ -87,7 +87,7 @@ function DownloadRow({ account, entry, onChange }: DownloadRowProps) {
   const after = (change: Promise<unknown>) => void change.then(onChange).catch(ignore);
   const pause = () => after(pauseDownload(client, id, !is_paused));
   const does: Record<DownloadAction, () => void> = {
-    open: () => void services().files.share(localUri(state!.path!), 'application/octet-stream').catch(sayFailure),
+    open: () => void services().files.share(localUri(state!.path!), 'application/octet-stream').catch(showFailure),
     pause,
     resume: pause,
     remove: () => after(removeDownload(client, id, false)),

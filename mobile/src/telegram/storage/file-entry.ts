@@ -3,7 +3,7 @@ import { localUri } from '../../desktop/files-address';
 import { t } from '../../i18n';
 import { canExport, fileState, type td, type TgAccount } from '../../tg-core';
 import type { MenuEntry } from '../../ui/menus';
-import { sayFailure } from '../chat/open-chat';
+import { showFailure } from '../chat/open-chat';
 import { messageFile, queueDownload } from './downloads';
 
 /** Downloads a message's file, or saves it elsewhere once it is here. */
@@ -14,9 +14,9 @@ export function fileEntry({ client, core }: TgAccount, message: td.message): Men
   if (!complete)
     return {
       title: t('tg_media_download'),
-      onPress: () => void queueDownload(client, own.id, message.chat_id, message.id).catch(sayFailure),
+      onPress: () => void queueDownload(client, own.id, message.chat_id, message.id).catch(showFailure),
     };
   if (!canExport(message)) return null;
   const save = () => services().files.share(localUri(path!), 'application/octet-stream');
-  return { title: t('tg_media_save'), onPress: () => void save().catch(sayFailure) };
+  return { title: t('tg_media_save'), onPress: () => void save().catch(showFailure) };
 }

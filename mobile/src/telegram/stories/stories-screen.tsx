@@ -11,7 +11,7 @@ import { useIsInSight, useScreenOptions, type Navigation, type ScreenProps } fro
 import { focusRing } from '../../ui/theme';
 import { MEDIA, TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
-import { sayFailure } from '../chat/open-chat';
+import { showFailure } from '../chat/open-chat';
 import { Sign } from '../content/media-box';
 import { watchUser } from '../../ui/user-here';
 import { useAccount } from '../hooks';
@@ -91,12 +91,12 @@ function Viewer({ account, params, navigation }: ViewerProps) {
   const [held, setHeld] = useState(false);
   const [paused, setPaused] = useState<number | null>(null);
   const stands = paused !== null && paused === current;
-  const act = (task: () => Promise<unknown>) => void task().then(refresh, sayFailure);
+  const act = (task: () => Promise<unknown>) => void task().then(refresh, showFailure);
   const remove = (gone: td.story) =>
     confirm({ title: t('tg_story_delete'), action: t('tg_story_delete') }, () => {
       const isHere = watchUser();
       // Who looks at another one by now, or at something else, stays there.
-      void store.remove(gone).then(() => latest.current === gone.id && isHere() && navigation.goBack(), sayFailure);
+      void store.remove(gone).then(() => latest.current === gone.id && isHere() && navigation.goBack(), showFailure);
     });
   const nothing = failed || (current === undefined && loaded && !ring);
 

@@ -9,7 +9,7 @@ import { useMore } from '../../ui/plain-list';
 import { avatarSize, Badge, ListRow, PreviewText, RowMark } from '../../ui/rows';
 import { useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { focusRing, useTheme } from '../../ui/theme';
-import { useMoment } from '../../ui/use-moment';
+import { useTimedValue } from '../../ui/use-timed-value';
 import { useStore } from '../../ui/use-store';
 import { useAccount } from '../hooks';
 import { SourceMark } from '../source-mark';
@@ -85,7 +85,7 @@ const TopicRow = memo(function TopicRow({ account, topic, onOpen }: TopicRowProp
   const { accent, hover, muted } = useTheme();
   const { info, last_message: last, notification_settings: settings, is_pinned, unread_count } = topic;
   const quiet = !settings.use_default_mute_for && settings.mute_for > 0;
-  const time = useMoment(() => (last ? formatTime(last.date) : ''));
+  const time = useTimedValue(() => (last ? formatTime(last.date) : ''));
   const senderName = shortName({ core: account.core, chats: account.chats.chats });
   return (
     <Pressable

@@ -26,7 +26,7 @@ export function useRingsAbove(): boolean {
 }
 
 /** Keeps the call's card within reach while the window's body is there. */
-export function useWayForCalls(panelBeside: boolean): void {
+export function useRevealCall(panelBeside: boolean): void {
   const phase = useCallPhase();
   const before = useRef(phase);
   const isOn = phase !== 'idle';

@@ -72,7 +72,7 @@ export function dispatchUnhandled({ type, payload }: Action, from: ShellRegion, 
 }
 
 /** Takes away what would cover a route that opens. False for a route without a screen, which opens nothing. */
-function makeWay({ name }: RouteRef): boolean {
+function uncoverPane({ name }: RouteRef): boolean {
   if (!screenExists(name)) return false;
   railExpanded.set(false);
   if (targetOf(name) !== 'settings') closeSettings();
@@ -83,13 +83,13 @@ function makeWay({ name }: RouteRef): boolean {
 export const desktopNav = (pane: StackRef): Nav => ({
   openChat(target) {
     const route = chatRoute(target);
-    if (!makeWay(route)) return;
+    if (!uncoverPane(route)) return;
     setView('chats');
     openChatInPane(pane, route);
   },
   openInfo(target) {
     const route = infoRoute(target);
-    if (!makeWay(route)) return;
+    if (!uncoverPane(route)) return;
     if (targetOf(route.name) === 'settings') openSettings(route);
     else {
       if (isPanelInSight()) togglePanel(route);
@@ -98,10 +98,10 @@ export const desktopNav = (pane: StackRef): Nav => ({
     }
   },
   openSettings(route = { name: 'Profile' }) {
-    if (makeWay(route)) openSettings(route);
+    if (uncoverPane(route)) openSettings(route);
   },
   navigate(name, params) {
-    if (!makeWay({ name })) return;
+    if (!uncoverPane({ name })) return;
     const before = pane.getCurrentRoute();
     // The pane hands on what belongs to another region.
     pane.navigate(name, params);

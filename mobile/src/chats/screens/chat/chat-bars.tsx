@@ -6,7 +6,7 @@ import { Icon } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
 import { focusRing, useTheme } from '../../../ui/theme';
 import { ICON_SIZE, TYPE } from '../../../ui/tokens';
-import { useMoment } from '../../../ui/use-moment';
+import { useTimedValue } from '../../../ui/use-timed-value';
 import { useStore } from '../../../ui/use-store';
 import { messageText } from '../../bubbles';
 import type { Conversation } from '../../conversation/conversation';
@@ -52,7 +52,7 @@ function PinnedBar({ ctx, style, onJump }: { ctx: BubbleContext; style: CSSPrope
   const { accent, accentText, text } = useTheme();
   const { conversation, detail, writable, api, run } = ctx;
   const { pinned, opened } = usePinned(conversation);
-  const expired = useMoment(() => (pinned?.expires_at ?? Infinity) <= Date.now() / 1000);
+  const expired = useTimedValue(() => (pinned?.expires_at ?? Infinity) <= Date.now() / 1000);
   if (!pinned || pinned.deleted || expired) return null;
   const readable = opened && (opened.payload || opened.kind === 'secret');
   return (

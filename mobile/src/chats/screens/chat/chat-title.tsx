@@ -12,7 +12,7 @@ import { Icon } from '../../../ui/icon';
 import { Text, View } from '../../../ui/kit';
 import { useTheme } from '../../../ui/theme';
 import { SIZE, TYPE } from '../../../ui/tokens';
-import { useMoment } from '../../../ui/use-moment';
+import { useTimedValue } from '../../../ui/use-timed-value';
 import { useStore } from '../../../ui/use-store';
 import { useNarrowWindow } from '../../../ui/window-size';
 import type { ConversationDetail, Member } from '../../messages/records';
@@ -45,7 +45,7 @@ export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps
   const chatShown = detail ? { ...detail, peer: member ?? null } : row;
   const peer = chatShown?.type === 'direct' ? chatShown.peer : null;
   const peerPhoto = useStore(chats.list, ({ avatars }) => (peer && avatars[peer.id]) ?? null);
-  const seen = useMoment(() => (member?.last_seen_at && !member.seen_hidden ? lastSeen(member.last_seen_at) : null));
+  const seen = useTimedValue(() => (member?.last_seen_at && !member.seen_hidden ? lastSeen(member.last_seen_at) : null));
   const place = placeTitle(chatShown ? rowTitle(chatShown) : '', topicTitle);
   const isInfoShown = useStore(infoShown, (shown) => shown);
   const openInfo = detail ? () => nav.openInfo({ kind: 'tsn', id }) : undefined;

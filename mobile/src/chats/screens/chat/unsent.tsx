@@ -8,7 +8,7 @@ import { useStore } from '../../../ui/use-store';
 import { stripFormatting } from '../../messages/formatting';
 import { durationLabel } from '../../../ui/recording-rules';
 import { openConversations } from '../../conversation/open-conversations';
-import { type Content, type Entry, isBubble, type Spot, spotKey } from '../../outbox/entry';
+import { type Content, type Entry, isBubble, type Destination, destinationKey } from '../../outbox/entry';
 import { IconButton } from './composer-strips';
 import type { OpenPlace } from './open-place';
 
@@ -48,13 +48,15 @@ const waits = ({ step, content, failure, watched }: Entry) =>
 export function useUnsent({ outbox, conversation }: OpenPlace): readonly (Entry & { content: Content })[] {
   const entries = useStore(outbox.entries, (all) => all);
   const open = useStore(openConversations, (all) => all);
-  const here: Spot = conversation;
-  const isHere = (at: Spot) => {
-    const key = spotKey(at);
-    const isLeft = here.rootId === undefined && at.rootId !== undefined && at.id === here.id;
-    return key === spotKey(here) || (isLeft && !open.some((other) => spotKey(other) === key));
+  const here: Destination = conversation;
+  const isHere = (destination: Destination) => {
+    const key = destinationKey(destination);
+    const isLeft = here.rootId === undefined && destination.rootId !== undefined && destination.id === here.id;
+    return key === destinationKey(here) || (isLeft && !open.some((other) => destinationKey(other) === key));
   };
-  return entries.filter((entry): entry is Entry & { content: Content } => entry.content !== null && waits(entry) && isHere(entry.at));
+  return entries.filter(
+    (entry): entry is Entry & { content: Content } => entry.content !== null && waits(entry) && isHere(entry.destination),
+  );
 }
 
 /** Whether the row of something unsent says so already. */
@@ -65,9 +67,9 @@ export const useIsToldInRow = (place: OpenPlace, text: string | null): boolean =
 export function Unsent({ place }: { place: OpenPlace }) {
   const { panel, line, danger, text, muted } = useTheme();
   const { outbox, conversation, run } = place;
-  const rows = useUnsent(place).map(({ key, content, failure, step, at }) => {
+  const rows = useUnsent(place).map(({ key, content, failure, step, destination }) => {
     const { icon, name, more: why, discard } = lookOf(content, failure);
-    const more = spotKey(at) === spotKey(conversation) ? why : t('thread_title');
+    const more = destinationKey(destination) === destinationKey(conversation) ? why : t('thread_title');
     const busy = step !== 'failed';
     return (
       <View

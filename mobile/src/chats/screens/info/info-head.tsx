@@ -7,7 +7,7 @@ import { OursMark } from '../../../ui/rows';
 import { ProfileCard, type ProfileCardProps } from '../../../ui/info-rows';
 import { useTheme } from '../../../ui/theme';
 import { SIZE } from '../../../ui/tokens';
-import { useMoment } from '../../../ui/use-moment';
+import { useTimedValue } from '../../../ui/use-timed-value';
 import { useStore } from '../../../ui/use-store';
 import { mutedNow } from '../../list/mute';
 import { conversationAt } from '../../conversation/open-conversations';
@@ -34,7 +34,7 @@ export function InfoHead({ detail, peer, onCall, onMute }: InfoHeadProps) {
   const { id, saved } = detail;
   const { chats } = services();
   const peerPhoto = useStore(chats.list, (list) => (peer ? (list.avatars[peer.id] ?? null) : null));
-  const muted = useMoment(() => mutedNow(detail.muted_until));
+  const muted = useTimedValue(() => mutedNow(detail.muted_until));
   // An archived chat has no row in the list.
   const name = useStore(chats.list, () => rowTitle(chats.row(id) ?? { ...detail, peer: peer ?? null }));
   const search = () => {

@@ -8,7 +8,7 @@ import { MessageMenu, type MenuEntry } from '../../../ui/menus';
 import { Switch } from '../../../ui/switch';
 import { useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
-import { useMoment } from '../../../ui/use-moment';
+import { useTimedValue } from '../../../ui/use-timed-value';
 import { canSetTimer, setForum, setMute, setPinned, setTimer, timerLabel } from '../../list/chat-settings';
 import { muteChoices, muteState } from '../../list/mute';
 import type { ConversationDetail } from '../../messages/records';
@@ -49,7 +49,7 @@ export function InfoSettings({ detail, change, onMenu }: InfoSettingsProps) {
   const { line } = useTheme();
   const { api } = services();
   const { id, saved, type, pinned, forum, timer, muted_until: until } = detail;
-  const mute = useMoment(() => muteState(until));
+  const mute = useTimedValue(() => muteState(until));
   return (
     <View style={{ flex: 'none', padding: '0 12px', borderTop: `1px solid ${line}` }}>
       {!saved && (

@@ -11,7 +11,7 @@ import { useTheme } from '../../../ui/theme';
 import { RADIUS, TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import { outbox } from '../../outbox/current';
-import { spotKey } from '../../outbox/entry';
+import { destinationKey } from '../../outbox/entry';
 import { useOverLock } from '../../outbox/over-lock';
 import type { Conversation } from '../../conversation/conversation';
 import { conversationAt, openConversations } from '../../conversation/open-conversations';
@@ -61,8 +61,10 @@ function Messages({ conversation, navigation }: { conversation: Conversation; na
     if (isGone && isChanged) outbox().keep(conversation, edit.text!);
   }, [isGone]);
   const { id, text, from } = edit ?? {};
-  useOverLock(`scheduled:${spotKey(conversation)}`, isChanged && !busy && !isGone ? JSON.stringify({ id, text, from }) : '', (kept) =>
-    setEdit(JSON.parse(kept) as Edit),
+  useOverLock(
+    `scheduled:${destinationKey(conversation)}`,
+    isChanged && !busy && !isGone ? JSON.stringify({ id, text, from }) : '',
+    (kept) => setEdit(JSON.parse(kept) as Edit),
   );
   useEscapeLayer(edit !== null && !isGone, () => setEdit(null));
 

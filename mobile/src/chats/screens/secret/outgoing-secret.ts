@@ -4,7 +4,7 @@ import { nav } from '../../../ui/nav';
 import type { Conversation } from '../../conversation/conversation';
 import type { ConversationDetail } from '../../messages/records';
 import { type SecretContent, type SecretFile, sendSecret } from '../../secrets/send-secret';
-import { OwnSeal } from '../../outbox/own-seal';
+import { SelfSealedBox } from '../../outbox/self-sealed-box';
 import { withUserKey } from './parts';
 
 /** What is typed and chosen in the form, but for the file. */
@@ -23,7 +23,7 @@ export type SendState =
 
 const NO_FILE = { uri: '', name: '', type: '' };
 
-const ownSeal = () => new OwnSeal(() => services().session.unlockedKey());
+const ownSeal = () => new SelfSealedBox(() => services().session.unlockedKey());
 
 /** The one that was sent, or tried, and whose screen the user hasn't left yet. */
 let unseen: OutgoingSecret | null = null;

@@ -7,7 +7,7 @@ import { useIsFocused, useIsInSight, useScreenOptions, type ScreenProps } from '
 import { View } from '../../../ui/kit';
 import { MessageMenu } from '../../../ui/menus';
 import { useTheme } from '../../../ui/theme';
-import { useMoment } from '../../../ui/use-moment';
+import { useTimedValue } from '../../../ui/use-timed-value';
 import { useStore } from '../../../ui/use-store';
 import { QUICK_REACTIONS } from '../../messages/emoji';
 import { isOver } from '../../conversation/feed';
@@ -45,7 +45,7 @@ function Thread({ id, rootId, navigation }: ThreadRoute & Pick<ScreenProps, 'nav
   const { detail, noKey, gone: chatGone } = useStore(conversation.info, (info) => info);
   const loaded = useStore(conversation.root, (row) => row);
   // The root is in no feed, so no feed's timer takes it away.
-  const expired = useMoment(() => loaded !== null && isOver(loaded, Date.now() / 1000));
+  const expired = useTimedValue(() => loaded !== null && isOver(loaded, Date.now() / 1000));
   const root = loaded && expired ? { ...loaded, deleted: true } : loaded;
   const gone = useStore(conversation.gone, (value) => value) || chatGone;
   const topic = useStore(topicStoreOf(id).state, ({ rows }) => rows.find((row) => row.id === root?.topic_id));

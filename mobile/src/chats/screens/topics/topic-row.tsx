@@ -7,7 +7,7 @@ import { Icon } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
 import { rowStyle, useTheme } from '../../../ui/theme';
 import { SIZE, TYPE } from '../../../ui/tokens';
-import { useMoment } from '../../../ui/use-moment';
+import { useTimedValue } from '../../../ui/use-timed-value';
 import { mutedNow } from '../../list/mute';
 import { type TopicRow, topicTitle } from '../../topics/topics';
 
@@ -25,9 +25,9 @@ const MOST = 99;
 export const TopicRowView = memo(function TopicRowView({ topic, chatMuted, onOpen, onMenu }: TopicRowViewProps) {
   useLocale();
   const { text, muted, line, hover, accent, onAccent } = useTheme();
-  const quiet = useMoment(() => mutedNow(topic.muted_until));
-  const chatQuiet = useMoment(() => mutedNow(chatMuted));
-  const time = useMoment(() => (topic.last ? formatTime(topic.last.created_at) : ''));
+  const quiet = useTimedValue(() => mutedNow(topic.muted_until));
+  const chatQuiet = useTimedValue(() => mutedNow(chatMuted));
+  const time = useTimedValue(() => (topic.last ? formatTime(topic.last.created_at) : ''));
   return (
     <Pressable
       onPress={() => onOpen(topic)}

@@ -8,8 +8,8 @@ import { canAnswer, type IgDirectThread, type IgOutgoing, type Sending, sendMess
 import type { ChatTarget } from '../../../ui/nav';
 import { PickList } from '../../../ui/pick-list';
 import type { Navigation, ScreenProps } from '../../../ui/stack';
-import { useMoment } from '../../../ui/use-moment';
-import { useSteadyOrder } from '../../../ui/use-values';
+import { useTimedValue } from '../../../ui/use-timed-value';
+import { useStableOrder } from '../../../ui/use-stable';
 import { useIgAccounts, useIgThreads, useInstagram } from '../../hooks';
 import { nextTry, toJpeg } from '../../outgoing-media';
 import { IgThreadRowView } from '../../thread-row';
@@ -102,11 +102,11 @@ class Sharing {
 function Share({ draft, navigation }: { draft: ForwardDraft; navigation: Navigation }) {
   useLocale();
   const { accounts, syncs } = useInstagram();
-  const threads = useSteadyOrder(useIgThreads(useIgAccounts().map(({ key }) => key)), keyOf);
+  const threads = useStableOrder(useIgThreads(useIgAccounts().map(({ key }) => key)), keyOf);
   const [sharing] = useState(() => new Sharing(draft));
   const { busy, error, run } = useForwarding(t('ig_fwd_to_instagram'), navigation, sharing.leave);
   // Threads close while one chooses.
-  useMoment(() => Math.floor(Date.now() / 60_000));
+  useTimedValue(() => Math.floor(Date.now() / 60_000));
   const isClosed = (thread: IgDirectThread) => {
     const session = accounts.get(thread.account);
     return !session || !canAnswer(session, thread, session.backend.now());

@@ -8,7 +8,7 @@ import { Icon } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
 import { focusRing, useTheme } from '../../../ui/theme';
 import { RADIUS, TYPE } from '../../../ui/tokens';
-import { useMoment } from '../../../ui/use-moment';
+import { useTimedValue } from '../../../ui/use-timed-value';
 import { useStore } from '../../../ui/use-store';
 import { nextTry, pickOutgoingMedia } from '../../outgoing-media';
 
@@ -26,7 +26,7 @@ export function IgComposer({ session, sync, thread, onSent, onError }: IgCompose
   const { muted, accent, accentFill, onAccent } = useTheme();
   const draft = session.store.draft(thread.id);
   const { text, selection, replyTo } = useStore(draft, (value) => value);
-  const open = useMoment(() => canAnswer(session, thread, session.backend.now()));
+  const open = useTimedValue(() => canAnswer(session, thread, session.backend.now()));
   const field = useRef<HTMLTextAreaElement>(null);
   const clearReply = () => draft.set((old) => ({ ...old, replyTo: null }));
   useEscapeLayer(replyTo !== null, clearReply);

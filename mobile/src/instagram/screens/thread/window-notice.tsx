@@ -2,18 +2,18 @@ import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { type IgDirectThread, type IgSession, windowNotice } from '../../../ig-core';
 import { useTheme } from '../../../ui/theme';
-import { useMoment } from '../../../ui/use-moment';
+import { useTimedValue } from '../../../ui/use-timed-value';
 
 /** Tells how long a thread may still be answered, once that matters. */
 export function IgWindowNotice({ session, thread }: { session: IgSession; thread: IgDirectThread }) {
   useLocale();
   const { line, danger, muted, panel2 } = useTheme();
-  const text = useMoment(() => {
+  const text = useTimedValue(() => {
     const notice = windowNotice(session, thread, session.backend.now());
     if (!notice) return null;
     return notice.key === 'ig_window_hours' ? t(notice.key, { hours: notice.hours }) : t(notice.key);
   });
-  const closed = useMoment(() => /closed/.test(windowNotice(session, thread, session.backend.now())?.key ?? ''));
+  const closed = useTimedValue(() => /closed/.test(windowNotice(session, thread, session.backend.now())?.key ?? ''));
   if (text === null) return null;
   return (
     <div

@@ -11,7 +11,7 @@ import { Pressable, Text, View } from '../../kit';
 import { ScreenBoundary } from '../../screen-boundary';
 import { focusRing, useTheme } from '../../theme';
 import { useMaybe, useStore } from '../../use-store';
-import { useSteady, useSteadyStore } from '../../use-values';
+import { useStable, useStoreShallow } from '../../use-stable';
 import { ChatListPane } from '../list/chat-list-pane';
 import { FolderChips, OurFolderChips, QuickFilterChips } from '../sources/folder-chips';
 import { chooseSource } from '../hotkey-commands';
@@ -67,8 +67,8 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
   const folder = folders.find(({ id }) => id === folderId) ?? null;
 
   const loaded = useStore(services().chats.list, (list) => list.loaded);
-  const previews = useSteadyStore(services().chats.list, (list) => list.previews);
-  const avatars = useSteadyStore(services().chats.list, (list) => list.avatars);
+  const previews = useStoreShallow(services().chats.list, (list) => list.previews);
+  const avatars = useStoreShallow(services().chats.list, (list) => list.avatars);
   useEffect(() => askAgain(loaded, () => services().chats.refreshList(true)), [loaded]);
   useEffect(() => {
     // Once the site answers: nothing would ask again after a start without it.
@@ -83,7 +83,7 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
   useEffect(() => {
     if (publishes) setVisibleChats(listedChats(entries));
   }, [publishes, entries]);
-  const order = useSteady(sources.infos.map(({ key }) => key));
+  const order = useStable(sources.infos.map(({ key }) => key));
   useEffect(() => sourceOrder.set(order), [order]);
 
   const { add, chooser } = useAddAccount();

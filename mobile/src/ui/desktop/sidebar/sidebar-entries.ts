@@ -4,7 +4,7 @@ import type { Folder } from '../../../chats';
 import { useIgThreads } from '../../../instagram';
 import { useTelegramRows, type TgList } from '../../../telegram';
 import { useStore } from '../../use-store';
-import { useSteadyStore } from '../../use-values';
+import { useStoreShallow } from '../../use-stable';
 import { chatRoute, toOpenChat, type OpenChatRoute } from '../routes';
 import { shell, type QuickFilter, type SourceKey } from '../shell-store';
 import {
@@ -35,7 +35,7 @@ export interface ListChoice {
 
 /** Everything the list shows, in its order. */
 export function useListEntries({ source, query, filter, folder, tgList }: ListChoice, sources: Sources): readonly ListEntry[] {
-  const ours = useSteadyStore(services().chats.list, (list) => list.rows);
+  const ours = useStoreShallow(services().chats.list, (list) => list.rows);
   const collapsed = useStore(shell, (state) => state.collapsed);
   const { telegram: accounts, instagram, unread, labels } = sources;
   const all = source === 'all';

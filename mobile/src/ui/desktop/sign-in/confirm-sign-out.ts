@@ -4,7 +4,7 @@ import { t } from '../../../i18n';
 import { confirm } from '../../confirm';
 
 /** Whether anything that was written here would go with the user. */
-export const losesWords = (): boolean =>
+export const signOutLosesInput = (): boolean =>
   hasUnsent() ||
   services()
     .instagram.accounts.all()
@@ -12,6 +12,6 @@ export const losesWords = (): boolean =>
 
 /** Asks before the user leaves, and tells of what would be lost with that. */
 export function confirmSignOut(leave: () => void): void {
-  const lost = losesWords() ? `${t('message_not_sent')}\n\n` : '';
+  const lost = signOutLosesInput() ? `${t('message_not_sent')}\n\n` : '';
   confirm({ title: t('sign_out'), message: lost + t('sign_out_confirm'), action: t('sign_out') }, leave);
 }

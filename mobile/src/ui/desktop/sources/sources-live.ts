@@ -4,9 +4,9 @@ import type { Store } from '../../../core/store';
 import { t } from '../../../i18n';
 import { useIgAccounts, useInstagram } from '../../../instagram';
 import { useAccountViews, useTelegram } from '../../../telegram';
-import { useMoment } from '../../use-moment';
+import { useTimedValue } from '../../use-timed-value';
 import { useStore } from '../../use-store';
-import { useSteady, useValues } from '../../use-values';
+import { useStable, useStores } from '../../use-stable';
 import {
   sourceInfos,
   unreadChats,
@@ -36,8 +36,8 @@ export function useAccountInfos(): readonly TgAccountInfo[] {
 export const useIgAccountInfos = (): readonly IgAccountInfo[] => useIgAccounts();
 
 function useCounts<T>(keys: readonly string[], stores: readonly Store<T>[], pick: (value: T) => number): UnreadCounts {
-  const accounts = useSteady(keys);
-  const values = useValues(stores);
+  const accounts = useStable(keys);
+  const values = useStores(stores);
   return useMemo(
     () => Object.fromEntries(accounts.flatMap((key, at) => (at in values ? [[key, pick(values[at]!)]] : []))),
     [accounts, values, pick],
@@ -83,7 +83,7 @@ export function useTeamUnread(): number {
       return count;
     };
   }, [rows]);
-  return useMoment(read);
+  return useTimedValue(read);
 }
 
 export interface Sources {

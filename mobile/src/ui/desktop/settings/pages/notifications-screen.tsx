@@ -7,7 +7,7 @@ import { Pressable, Text, View } from '../../../kit';
 import { NoRows, useMore } from '../../../plain-list';
 import { Button, ErrorLine, useAction } from '../../../screen-kit';
 import { rowStyle, useTheme } from '../../../theme';
-import { useMoment } from '../../../use-moment';
+import { useTimedValue } from '../../../use-timed-value';
 import { useStore } from '../../../use-store';
 import { useScreenOptions, type ScreenProps } from '../../../stack';
 import {
@@ -67,7 +67,7 @@ export function NotificationsScreen({ navigation }: ScreenProps) {
 
 function AlertLine({ row, onPress }: { row: AlertRow; onPress: () => void }) {
   const { text, muted, line, accent, hover } = useTheme();
-  const time = useMoment(() => formatTime(row.created_at));
+  const time = useTimedValue(() => formatTime(row.created_at));
   const title = alertTitle(row);
   const news = !row.read;
   return (
@@ -107,7 +107,7 @@ function AlertLine({ row, onPress }: { row: AlertRow; onPress: () => void }) {
 export function SystemMessageScreen({ route }: ScreenProps<{ id: string; text: string; created_at: number }>) {
   useLocale();
   const { text, muted } = useTheme();
-  const time = useMoment(() => formatTime(route.params.created_at));
+  const time = useTimedValue(() => formatTime(route.params.created_at));
   useScreenOptions({ title: t('alerts_system_title') });
   return (
     <View style={{ flex: 1, gap: 8, padding: 24, overflowY: 'auto' }}>

@@ -2,7 +2,7 @@
 const LAST_WORD_MS = 3000;
 
 /** The site's answer; null when there is none, or none soon. */
-export function soon<T>(answer: Promise<T>): Promise<T | null> {
+export function answerInTime<T>(answer: Promise<T>): Promise<T | null> {
   let late: ReturnType<typeof setTimeout> | undefined;
   const silence = new Promise<null>((done) => (late = setTimeout(done, LAST_WORD_MS, null)));
   return Promise.race([answer.catch(() => null), silence]).finally(() => clearTimeout(late));

@@ -1,7 +1,7 @@
 import { mayBeDone } from './errors';
 
 /** Something that must happen once, whatever becomes of the answers. */
-export interface Deed<Trace> {
+export interface IdempotentRequest<Trace> {
   /** The same for each try. */
   name: string;
   /** What an earlier try is told by, made before the app or the account was last opened. */
@@ -17,7 +17,7 @@ export interface Deed<Trace> {
  * The one rule for all that is sent to Instagram. A deed whose outcome nobody knows is remembered until the sign-out. Before its next
  * try it is looked for, and while looking fails, nothing is sent.
  */
-export class UnsureDeeds {
+export class IdempotentRequests {
   readonly #traces = new Map<string, unknown>();
   readonly #running = new Map<string, Promise<void>>();
 
@@ -25,14 +25,14 @@ export class UnsureDeeds {
   has = (name: string): boolean => this.#traces.has(name);
 
   /** Fails as Instagram does, unless the deed turns out to be done. Asked for twice at a time, it is done once. */
-  once<Trace>(deed: Deed<Trace>): Promise<void> {
+  once<Trace>(deed: IdempotentRequest<Trace>): Promise<void> {
     const { name } = deed;
     const running = this.#running.get(name) ?? this.#run(deed).finally(() => this.#running.delete(name));
     this.#running.set(name, running);
     return running;
   }
 
-  async #run<Trace>({ name, before, begin, look, act }: Deed<Trace>): Promise<void> {
+  async #run<Trace>({ name, before, begin, look, act }: IdempotentRequest<Trace>): Promise<void> {
     if (before !== undefined && !this.#traces.has(name)) this.#traces.set(name, before);
     if (this.#traces.has(name)) {
       const found = await look(this.#traces.get(name) as Trace);

@@ -1,14 +1,14 @@
 import { fromUtf8, sodiumReady, toUtf8, type UnlockedKey, wipe } from '../../crypto';
 
 /** Lends copies of the user's key, null while it is locked. */
-export type LendKey = () => UnlockedKey | null;
+export type GetUnlockedKey = () => UnlockedKey | null;
 
 /** What only an unlock of the user's own key opens again. */
-export class OwnSeal {
-  readonly #lend: LendKey;
+export class SelfSealedBox {
+  readonly #lend: GetUnlockedKey;
   #publicKey: Uint8Array | null = null;
 
-  constructor(lend: LendKey) {
+  constructor(lend: GetUnlockedKey) {
     this.#lend = lend;
     this.remember();
   }

@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest';
 import { IgNetworkError, IgRateLimitError } from './errors';
-import { UnsureDeeds } from './unsure';
+import { IdempotentRequests } from './idempotent-requests';
 
 test('a deed that comes true late is remembered through refusals, and one that can’t any more begins anew', async () => {
-  const unsure = new UnsureDeeds();
+  const requests = new IdempotentRequests();
   const log: string[] = [];
   let outcome: 'done' | 'not yet' | 'never' = 'not yet';
   let failure: Error | null = new IgNetworkError();
   const send = () =>
-    unsure
+    requests
       .once({
         name: 'reply',
         begin: () => log.push('begin'),
@@ -22,7 +22,7 @@ test('a deed that comes true late is remembered through refusals, and one that c
         () => 'done',
         ({ name }: Error) => name,
       );
-  const tried = async () => [await send(), log.splice(0), unsure.has('reply')];
+  const tried = async () => [await send(), log.splice(0), requests.has('reply')];
 
   expect(await tried()).toEqual(['IgNetworkError', ['begin', 'act', 'look from 1'], true]);
   failure = new IgRateLimitError(1);

@@ -10,7 +10,7 @@ function sameEntries(one: object, other: object): boolean {
 }
 
 /** The same list or record as before for as long as it holds the same things, so that what depends on it rests. */
-export function useSteady<T extends object>(value: T): T {
+export function useStable<T extends object>(value: T): T {
   const [kept, keep] = useState(value);
   if (sameEntries(kept, value)) return kept;
   keep(value);
@@ -18,7 +18,7 @@ export function useSteady<T extends object>(value: T): T {
 }
 
 /** A list to choose from, the same one until it changes. What is new goes to its end: no row changes places under the pointer. */
-export function useSteadyOrder<T>(items: readonly T[], keyOf: (item: T) => string): readonly T[] {
+export function useStableOrder<T>(items: readonly T[], keyOf: (item: T) => string): readonly T[] {
   const [given, setGiven] = useState(items);
   const [rows, setRows] = useState(items);
   if (items === given) return rows;
@@ -30,7 +30,7 @@ export function useSteadyOrder<T>(items: readonly T[], keyOf: (item: T) => strin
 }
 
 /** A list or record out of a store, the same one for as long as it holds the same things. */
-export function useSteadyStore<T, Picked extends object>(store: Store<T>, pick: (value: T) => Picked): Picked {
+export function useStoreShallow<T, Picked extends object>(store: Store<T>, pick: (value: T) => Picked): Picked {
   const [steady] = useState(() => {
     let given: Picked | null = null;
     let kept: Picked | null = null;
@@ -48,8 +48,8 @@ export function useSteadyStore<T, Picked extends object>(store: Store<T>, pick: 
 type Readable<T> = Pick<Store<T>, 'get' | 'subscribe'>;
 
 /** What each of these stores holds; the same list until one of them changes. */
-export function useValues<T>(stores: readonly Readable<T>[]): readonly T[] {
-  const steady = useSteady(stores);
+export function useStores<T>(stores: readonly Readable<T>[]): readonly T[] {
+  const steady = useStable(stores);
   const kept = useRef<readonly T[]>([]);
   const watch = useCallback(
     (listener: () => void) => {
