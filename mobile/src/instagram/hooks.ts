@@ -5,12 +5,10 @@ import { useStore } from '../ui/use-store';
 import { useStable, useStores } from '../ui/use-stable';
 import type { IgServices } from './services';
 
-const itself = <T>(value: T) => value;
-
 export const useInstagram = (): IgServices => services().instagram;
 
 /** The accounts in the order in which they were added. */
-export const useIgAccounts = (): readonly IgAccount[] => useStore(useInstagram().accounts.views, itself);
+export const useIgAccounts = (): readonly IgAccount[] => useStore(useInstagram().accounts.views);
 
 export function useIgSession(key: string): IgSession | undefined {
   useIgAccounts();

@@ -8,10 +8,9 @@ import type { TelegramServices } from './services';
 export const useTelegram = (): TelegramServices => services().telegram;
 
 const NO_VIEWS: readonly TgAccountView[] = [];
-const itself = <T>(value: T) => value;
 
 /** The accounts in the order in which they were added. */
-export const useAccountViews = (): readonly TgAccountView[] => useMaybe(useTelegram().accounts?.views, itself, NO_VIEWS);
+export const useAccountViews = (): readonly TgAccountView[] => useMaybe(useTelegram().accounts?.views, (value) => value, NO_VIEWS);
 
 /** An account as it is, signed in or not. */
 export function useOpenAccount(key: string): TgAccount | undefined {

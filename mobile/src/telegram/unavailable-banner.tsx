@@ -11,7 +11,7 @@ import { useStore } from '../ui/use-store';
 export function TgUnavailableBanner() {
   useLocale();
   const { dangerFill, onAccent } = useTheme();
-  const shown = useStore(telegramUnavailable, (gone) => gone);
+  const shown = useStore(telegramUnavailable);
   if (!shown) return null;
   return (
     <View

@@ -61,7 +61,7 @@ export const ServiceChip = ({ onMenu, children }: ServiceChipProps) => (
 
 /** The day of the topmost message. Draws alone, since it changes while the list scrolls. */
 export function StickyDay({ day }: { day: Store<number | null> }) {
-  const at = useStore(day, (value) => value);
+  const at = useStore(day);
   return (
     at !== null && (
       <View aria-hidden style={{ position: 'absolute', top: 2, left: 0, right: 0, pointerEvents: 'none' }}>

@@ -31,7 +31,7 @@ export interface RoundViewProps {
 /** Records a round video message. */
 export function RoundView({ types, camera, texts, mayStart, onRecorded, onClose }: RoundViewProps) {
   const mimeType = types.find((type) => MediaRecorder.isTypeSupported(type));
-  const shown = useStore(windowShown, (value) => value);
+  const shown = useStore(windowShown);
   const inSight = useIsInSight() && shown;
   const { stream, refused, ask } = useCamera(inSight && mimeType !== undefined, camera);
   return (
@@ -83,7 +83,7 @@ function Camera({ stream, mimeType, texts, mayStart, onRecorded }: CameraProps) 
     const side = stream.getVideoTracks()[0]?.getSettings().height ?? ROUND_SIDE;
     return roundRecorder(stream, mimeType, (uri, secs) => onRecorded(uri, secs, side), report);
   });
-  const { recording, secs } = useStore(recorder.state, (state) => state);
+  const { recording, secs } = useStore(recorder.state);
   useEffect(() => {
     preview.current!.srcObject = stream;
     return () => void recorder.dispose().catch(() => {});

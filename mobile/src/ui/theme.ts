@@ -72,14 +72,10 @@ function systemScheme(): Store<ColorScheme> {
   return system.scheme;
 }
 
-export const useThemeChoice = (): ThemeChoice => useStore(themeChoice, (choice) => choice);
+export const useThemeChoice = (): ThemeChoice => useStore(themeChoice);
 
 /** The scheme in force; follows both the user's choice and the system while the page runs. */
-export const useScheme = (): ColorScheme =>
-  schemeOf(
-    useThemeChoice(),
-    useStore(systemScheme(), (scheme) => scheme),
-  );
+export const useScheme = (): ColorScheme => schemeOf(useThemeChoice(), useStore(systemScheme()));
 
 /** Whether what is drawn stands on the fill of an own message, where the usual muted text has too little contrast. */
 export const OnOwnBubble = createContext(false);

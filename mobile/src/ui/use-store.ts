@@ -1,9 +1,11 @@
 import { useSyncExternalStore } from 'react';
 import { createStore, type Store } from '../core/store';
 
-/** Draws the view again when the picked value changes. Pick what the store holds: a new object would redraw for ever. */
-export function useStore<T, Picked>(store: Store<T>, pick: (value: T) => Picked): Picked {
-  return useSyncExternalStore(store.subscribe, () => pick(store.get()));
+/** Rerenders when the selected value changes. The selector must return what the store holds: a new object rerenders without end. */
+export function useStore<T>(store: Store<T>): T;
+export function useStore<T, Picked>(store: Store<T>, pick: (value: T) => Picked): Picked;
+export function useStore<T>(store: Store<T>, pick?: (value: T) => unknown): unknown {
+  return useSyncExternalStore(store.subscribe, () => (pick ? pick(store.get()) : store.get()));
 }
 
 const nothing = createStore<null>(null);

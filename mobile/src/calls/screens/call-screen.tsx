@@ -47,7 +47,7 @@ export interface CallScreenProps {
 export function CallScreen({ unlock, locked = false }: CallScreenProps) {
   useLocale();
   const { calls } = services();
-  const state = useStore(calls.state, (call) => call);
+  const state = useStore(calls.state);
   const { phase, call, remoteUrl, localUrl, emoji } = state;
   const now = useNow(phase === 'connected');
   if (phase === 'idle' || !call) return null;

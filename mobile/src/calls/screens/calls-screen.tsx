@@ -42,7 +42,7 @@ export function CallsScreen() {
   useLocale();
   const { api, chats } = services();
   const [history] = useState(() => new CallHistory(api));
-  const { rows, first } = useStore(history.state, (state) => state);
+  const { rows, first } = useStore(history.state);
   // The titles come from the chat list, which may still be on its way.
   useStore(chats.list, ({ loaded }) => loaded);
   useEffect(() => void history.more(), [history]);

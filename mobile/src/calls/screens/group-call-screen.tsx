@@ -18,7 +18,7 @@ import { GroupControls } from './group-controls';
 export function GroupCallScreen({ navigation }: ScreenProps) {
   useLocale();
   const { groupCalls } = services();
-  const state = useStore(groupCalls.state, (call) => call);
+  const state = useStore(groupCalls.state);
   const { phase, call, title, participants } = state;
   const [error, setError] = useState('');
   const now = useNow(true);

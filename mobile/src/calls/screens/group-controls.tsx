@@ -39,7 +39,7 @@ const Switch = ({ label, icon, selected, danger = false, onPress }: SwitchProps)
 /** The own switches of a group call. `run` tells the user of what fails. */
 export function GroupControls({ run }: { run: (action: Promise<unknown>) => void }) {
   const { groupCalls } = services();
-  const { mic, camera, speaker, noise } = useStore(groupCalls.state, (state) => state);
+  const { mic, camera, speaker, noise } = useStore(groupCalls.state);
   const hand = groupCalls.myHand();
   return (
     <View style={{ flex: 'none', flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'center', gap: 14, padding: 16 }}>

@@ -16,7 +16,7 @@ const tell = (failure: unknown) => Alert.alert(errorText(failure));
 export function LockedGroupCall() {
   useLocale();
   const { groupCalls } = services();
-  const { phase, mic, camera, participants } = useStore(groupCalls.state, (state) => state);
+  const { phase, mic, camera, participants } = useStore(groupCalls.state);
   if (phase === 'idle') return null;
   const count = t('group_call_members', { count: Math.max(1, participants.length) });
   return (

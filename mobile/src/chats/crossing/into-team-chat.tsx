@@ -22,7 +22,7 @@ const keyOf = ({ id }: { id: string }) => id;
 /** Chooses the team chat that gets copies from another messenger. */
 export function IntoTeamChat<Source>({ title, sending, parts, navigation }: IntoTeamChatProps<Source>) {
   useLocale();
-  const { rows, previews, avatars } = useStore(services().chats.list, (list) => list);
+  const { rows, previews, avatars } = useStore(services().chats.list);
   const targets = useMemo(() => rows.filter(({ saved, archived, epoch }) => !saved && !archived && epoch > 0), [rows]);
   const { busy, error, run } = useForwarding(title, navigation, parts.leave);
   return (

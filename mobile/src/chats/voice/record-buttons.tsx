@@ -34,7 +34,7 @@ const isHoldKey = ({ key }: { key: string }) => key === ' ' || key === 'Enter';
 export function RecordButtons(props: RecordButtonsProps) {
   const { accent, accentFill, dangerFill, onAccent } = useTheme();
   const recorder = useRecorder(props);
-  const { recording, secs } = useStore(recorder.state, (state) => state);
+  const { recording, secs } = useStore(recorder.state);
   const [cancelling, setCancelling] = useState(false);
   /** Where the pointer went down; null for a key. */
   const pressedAt = useRef<number | null>(null);
@@ -111,7 +111,7 @@ function useRecorder(props: RecordButtonsProps): HoldRecorder {
     return voiceRecorder(send, (failure) => latest.current.onError(failure));
   }, [conversation]);
 
-  const shown = useStore(windowShown, (value) => value);
+  const shown = useStore(windowShown);
   const focused = useIsFocused();
   useEffect(() => {
     if (!shown || !focused) recorder.dispose().catch(() => {});

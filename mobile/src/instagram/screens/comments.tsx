@@ -76,7 +76,7 @@ interface Answer {
 function Comments({ session, mediaId }: { session: IgSession; mediaId: string }) {
   const { store, account } = session;
   const { text } = useTheme();
-  const comments = useStore(store.comments(mediaId), (list) => list);
+  const comments = useStore(store.comments(mediaId));
   const post = useStore(store.media, (posts) => posts.find(({ id }) => id === mediaId));
   const [state, setState] = useState<ReadState>('loading');
   const [menu, setMenu] = useState<{ title: string; items: readonly MenuEntry[] } | null>(null);

@@ -34,7 +34,7 @@ function useInlineSearch({ client }: TgAccount, chatId: number, text: string) {
   const search = useMemo(() => new InlineSearch(client, chatId), [client, chatId]);
   useEffect(() => search.type(text), [search, text]);
   useEffect(() => () => search.cancel(), [search]);
-  return { search, found: useStore(search.state, (state) => state) };
+  return { search, found: useStore(search.state) };
 }
 
 export interface BotKeyboardProps extends PanelPlace {

@@ -36,7 +36,7 @@ export interface ComposerProps {
 /** Where a Telegram message is written. */
 export function Composer({ account, chatId, draft, onEditLast, onLink }: ComposerProps) {
   useLocale();
-  const { text, selection, context, failure } = useStore(draft.state, (state) => state);
+  const { text, selection, context, failure } = useStore(draft.state);
   const kind = useStore(account.chats.revision, () => account.chats.kind(chatId));
   const navigation = useNavigation();
   const field = useRef<HTMLTextAreaElement>(null);
@@ -49,7 +49,7 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
   useEscapeLayer(context !== null, () => draft.clearContext());
   const topic = context?.message.id;
   const isBack = context?.kind === 'reply' && context.isBack;
-  const suggested = useStore(draft.suggested, (state) => state);
+  const suggested = useStore(draft.suggested);
   // Whoever opens a chat is about to write, unless in a search field or a mini app.
   useEffect(() => {
     if (!document.activeElement?.matches('input, iframe')) field.current!.focus({ preventScroll: true });

@@ -31,7 +31,7 @@ export interface MessagesProps extends Pick<MessageViewProps, 'commands' | 'onLi
 /** The messages of an open Telegram chat. */
 export function Messages({ chat, commands, onLink }: MessagesProps) {
   const { account, chatId, history } = chat;
-  const { messages, hasOlder, hasNewer, loading, opened } = useStore(history.state, (state) => state);
+  const { messages, hasOlder, hasNewer, loading, opened } = useStore(history.state);
   const rows = useRows(messages, history.keyOf);
   const loaded = useMemo(() => new Map(messages.map((message) => [message.id, message])), [messages]);
   const { chats } = account;
@@ -47,7 +47,7 @@ export function Messages({ chat, commands, onLink }: MessagesProps) {
   }, [rows, sponsored, hasNewer]);
   const [day] = useState(() => createStore<number | null>(null));
   const list = useRef<FeedHandle>(null);
-  const target = useStore(chat.target, (state) => state);
+  const target = useStore(chat.target);
   useEffect(() => {
     const row = target && rowOf(rows, target.messageId);
     if (row) list.current!.reveal(row.key, true);
@@ -145,7 +145,7 @@ function useRows(messages: readonly td.message[], keyOf: KeyOf): readonly TgFeed
 /** Tries again where older messages didn't come. */
 function EarlierMessages({ chat }: { chat: OpenTgChat }) {
   const { accent, accentText, panel, line } = useTheme();
-  const failed = useStore(chat.olderFailed, (value) => value);
+  const failed = useStore(chat.olderFailed);
   return (
     failed && (
       <Pressable

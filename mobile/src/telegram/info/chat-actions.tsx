@@ -22,7 +22,7 @@ export function ChatActions() {
   const { account, chat, topic, thread } = useRoute<Place>().params;
   const navigation = useNavigation();
   const focused = useIsFocused();
-  const isInfoShown = useStore(infoShown, (shown) => shown);
+  const isInfoShown = useStore(infoShown);
   const search = () => navigation.navigate('TgChatSearch', { account, chat, topic, thread });
   useEffect(() => (focused ? paneCommands.on(search) : undefined), [focused, navigation, account, chat, topic, thread]);
   return (

@@ -32,7 +32,7 @@ function ChatInfo({ route, navigation, account }: ScreenProps<Params> & { accoun
   const { chats, core, client } = account;
   const { chat } = route.params;
   const place = { account: account.key, chat };
-  useStore(chats.revision, (revision) => revision);
+  useStore(chats.revision);
   const isForum = useStore(core.revision, () => chats.isForum(chat));
   const row = chats.row(chat);
   const kind = chats.kind(chat);

@@ -29,8 +29,8 @@ const NOTICES = { duplicate: 'tg_accounts_duplicate', key_lost: 'tg_accounts_key
 function Accounts({ accounts }: { accounts: TgAccounts }) {
   const views = useAccountViews();
   const navigation = useNavigation();
-  const notice = useStore(accounts.notice, (value) => value);
-  const signedOut = useStore(accounts.signedOut, (name) => name);
+  const notice = useStore(accounts.notice);
+  const signedOut = useStore(accounts.signedOut);
   const { busy, error, run } = useAction();
 
   const add = () =>

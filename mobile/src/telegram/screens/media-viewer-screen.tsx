@@ -102,7 +102,7 @@ function Viewer({ account, message, index }: { account: TgAccount; message: td.m
   const navigation = useNavigation();
   const opened = useOpened(account, message);
   // A slow download may end while the user is elsewhere: the picture would be gone before it was ever seen.
-  const isWindowShown = useStore(windowShown, (shown) => shown);
+  const isWindowShown = useStore(windowShown);
   const isShown = useIsInSight() && isWindowShown && path !== null;
   useEffect(() => {
     if (isShown && passes(message)) opened.begin();

@@ -48,7 +48,7 @@ export function TgSignInScreen({ route, navigation }: ScreenProps<{ account: str
 }
 
 function Steps({ account }: { account: TgAccount }) {
-  const step = useStore(account.auth, (value) => value);
+  const step = useStore(account.auth);
   const flow = useMemo(() => new AuthFlow(account.client), [account]);
   const [otherNumber, setOtherNumber] = useState(false);
   const wasSignedIn = Boolean(useAccountViews().find(({ key }) => key === account.key)?.userId);

@@ -42,9 +42,9 @@ function ChatSearch({ route, navigation, account }: ScreenProps<Params> & { acco
     search.type(text);
     return () => search.close();
   }, [search, text]);
-  const { messages, next, answered } = useStore(search.state, (state) => state);
+  const { messages, next, answered } = useStore(search.state);
   // People and chats may get their names while the results are shown.
-  useStore(account.core.revision, (revision) => revision);
+  useStore(account.core.revision);
 
   const open = useCallback(
     (message: td.message) => {

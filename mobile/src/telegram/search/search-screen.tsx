@@ -43,8 +43,8 @@ function AccountSearch({ navigation, account }: ScreenProps & { account: TgAccou
     search.type(text);
     return () => search.close();
   }, [search, text]);
-  const { chats, messages, next, answered } = useStore(search.state, (state) => state);
-  useStore(account.chats.revision, (revision) => revision);
+  const { chats, messages, next, answered } = useStore(search.state);
+  useStore(account.chats.revision);
 
   const openChat = (chat: number) => navigation.navigate('TgChat', { account: account.key, chat });
   const openMessage = useCallback(

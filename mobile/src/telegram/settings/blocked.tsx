@@ -24,7 +24,7 @@ export function Blocked({ account, run }: Pick<SectionProps, 'run'> & { account:
     for (const sender of senders) if (sender['@type'] === 'messageSenderChat') readTitle(sender.chat_id).catch(() => {});
     return senders;
   });
-  useStore(core.revision, (revision) => revision);
+  useStore(core.revision);
   const nameOf = (sender: td.MessageSender) =>
     (sender['@type'] === 'messageSenderUser' ? userName(core.users.get(sender.user_id)) : titles.get(sender.chat_id)) ||
     String(idOf(sender));

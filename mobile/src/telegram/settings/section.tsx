@@ -46,7 +46,7 @@ class Section<T> {
 
 export function useSection<T>(read: () => Promise<T>) {
   const [section] = useState(() => new Section(read));
-  const state = useStore(section.state, (value) => value);
+  const state = useStore(section.state);
   useEffect(() => void section.load(), [section]);
   return { ...state, load: section.load, set: section.set };
 }

@@ -89,7 +89,7 @@ const WHOLE = 0.99;
 /** Whether somebody can read all of the element. */
 function useWholeOnScreen(element: { current: Element | null }): boolean {
   const [isWhole, setWhole] = useState(false);
-  const isShown = useStore(windowShown, (shown) => shown);
+  const isShown = useStore(windowShown);
   useEffect(() => {
     const observer = new IntersectionObserver((entries) => setWhole(entries.at(-1)!.intersectionRatio >= WHOLE), { threshold: WHOLE });
     observer.observe(element.current!);

@@ -29,7 +29,7 @@ export function Gifs({ account, chatId, draft, send }: GifsProps) {
   const { accent, line } = useTheme();
   const [query, setQuery] = useState('');
   const list = useMemo(() => new GifList(account, chatId), [account, chatId]);
-  const gifs = useStore(list.gifs, (all) => all);
+  const gifs = useStore(list.gifs);
   const wanted = usePaused(query);
   useEffect(() => void list.find(wanted).catch(ignore), [list, wanted]);
   const { client } = account;

@@ -84,7 +84,7 @@ function Sets({ account, tab, onTab, children }: { account: TgAccount; tab: stri
   const { accent, line, muted, text } = useTheme();
   const store = stickerStore(account);
   useEffect(() => void store.load().catch(() => {}), [store]);
-  const installed = useStore(store.installed, (sets) => sets);
+  const installed = useStore(store.installed);
   const [query, setQuery] = useState('');
   const [found, setFound] = useState(NO_SETS);
   const wanted = usePaused(query);
@@ -145,8 +145,8 @@ const NO_STICKERS: readonly td.sticker[] = [];
 function Stickers({ account, tab, onSend, onFavorite }: StickersProps) {
   const { accent, hover } = useTheme();
   const store = stickerStore(account);
-  const recent = useStore(store.recent, (stickers) => stickers);
-  const favorites = useStore(store.favorites, (stickers) => stickers);
+  const recent = useStore(store.recent);
+  const favorites = useStore(store.favorites);
   const [set, setSet] = useState(NO_STICKERS);
   useEffect(() => {
     if (tab === 'recent' || tab === 'favorites') return;

@@ -19,8 +19,8 @@ const MOST_GIB = [1, 2, 5, 20];
 /** What Telegram keeps on this computer, and for how long. */
 export const TgStorageScreen = accountPage(({ navigation, account }) => {
   const storage = useMemo(() => new StorageSettings(account), [account]);
-  const settings = useStore(storage.settings, (value) => value);
-  const usage = useStore(storage.usage, (value) => value);
+  const settings = useStore(storage.settings);
+  const usage = useStore(storage.usage);
   const { error, run } = useAction();
   const focused = useIsFocused();
   useEffect(() => {

@@ -63,7 +63,7 @@ function Viewer({ account, params, navigation }: ViewerProps) {
   const { story, failed, refresh } = useStory(store, chat, current);
 
   const onScreen = useIsInSight();
-  const shown = useStore(windowShown, (value) => value) && onScreen;
+  const shown = useStore(windowShown) && onScreen;
   useEffect(() => {
     if (current === undefined || !shown) return;
     store.open(chat, current).catch(() => {});

@@ -33,7 +33,7 @@ function Topics({ route, navigation, account }: ScreenProps<TopicsParams> & { ac
   const chat = useStore(account.chats.revision, () => account.chats.chats.get(chatId));
   useScreenOptions({ title: chat ? `${chatTitle(chat)} · ${t('tg_topics_title')}` : t('tg_topics_title') });
   const forum = useMemo(() => new ForumTopics(account.client, chatId), [account, chatId]);
-  const state = useStore(forum.state, (value) => value);
+  const state = useStore(forum.state);
   // Of a library that was lost: the one after it is asked anew.
   const [failed, setFailed] = useState({ forum, text: '' });
   const failure = failed.forum === forum ? failed.text : '';

@@ -31,10 +31,10 @@ export function VoiceButton({ recorder, draft }: { recorder: VoiceRecorder; draf
   const button = useRef<HTMLDivElement>(null);
   const spoke = useRef(false);
   const [starting, setStarting] = useState(false);
-  const seconds = useStore(recorder.seconds, (value) => value);
+  const seconds = useStore(recorder.seconds);
   const focused = useIsFocused();
   const inSight = useIsInSight();
-  const shown = useStore(windowShown, (value) => value);
+  const shown = useStore(windowShown);
   const finish = async () => {
     const take = await recorder.stop();
     return take && take.duration >= 1 ? voiceRecording(take) : null;
@@ -128,7 +128,7 @@ function Status({ seconds, onCancel }: { seconds: number; onCancel: () => void }
 /** Recordings that Telegram refused. Each can be sent again, or dropped. */
 export function UnsentRecordings({ draft }: { draft: TgDraft }) {
   const { accent, danger } = useTheme();
-  const recordings = useStore(draft.unsent.list, (value) => value);
+  const recordings = useStore(draft.unsent.list);
   return recordings.map((recording, at) => (
     <View key={at} style={{ flexDirection: 'row', alignItems: 'center', gap: 8, padding: '0 0 8px 8px' }}>
       <Icon name={recording.kind === 'round' ? 'video' : 'mic'} size={16} color={danger} />

@@ -13,7 +13,7 @@ import { useStore } from '../../../ui/use-store';
 export function TgCallOverlay() {
   useLocale();
   const { surface, border, text, muted, shadow } = useTheme();
-  const call = useStore(tgIncomingCall, (ringing) => ringing);
+  const call = useStore(tgIncomingCall);
   if (!call) return null;
   return createPortal(
     <FocusLayer

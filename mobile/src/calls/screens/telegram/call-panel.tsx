@@ -12,8 +12,6 @@ import { useNow } from '../../../ui/use-now';
 import { talkTime } from '../clock';
 import { EmojiKey } from './emoji-key';
 
-export const itself = <T,>(value: T): T => value;
-
 function statusOf({ phase, connectedAt }: TgCallState, now: number): string {
   switch (phase) {
     case 'ringing':
@@ -32,8 +30,8 @@ function statusOf({ phase, connectedAt }: TgCallState, now: number): string {
 /** A Telegram call that this computer carries. Nothing while there is none. */
 export function TgCallPanel({ onHide }: { onHide?: () => void }) {
   useLocale();
-  const engine = useStore(tgCalls, itself);
-  const call = useMaybe(engine?.state, itself, null);
+  const engine = useStore(tgCalls);
+  const call = useMaybe(engine?.state, (value) => value, null);
   const now = useNow(call !== null);
   if (!engine || !call) return null;
   const isRinging = call.phase === 'ringing';
@@ -84,7 +82,7 @@ export function useClosing({ navigation }: Pick<ScreenProps, 'navigation'>, isOn
 }
 
 export function TgCallScreen(props: ScreenProps) {
-  const engine = useStore(tgCalls, itself);
+  const engine = useStore(tgCalls);
   const isOn = useMaybe(engine?.state, (state) => state !== null, false);
   return <TgCallPanel onHide={useClosing(props, isOn)} />;
 }

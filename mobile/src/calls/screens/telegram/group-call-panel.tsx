@@ -10,7 +10,7 @@ import { useTheme } from '../../../ui/theme';
 import { RADIUS } from '../../../ui/tokens';
 import { useMaybe, useStore } from '../../../ui/use-store';
 import { tgGroupCalls, type TgGroupParticipant } from '../../telegram-engines';
-import { itself, useClosing } from './call-panel';
+import { useClosing } from './call-panel';
 
 const NOBODY: readonly TgGroupParticipant[] = [];
 
@@ -18,9 +18,9 @@ const NOBODY: readonly TgGroupParticipant[] = [];
 export function TgGroupCallPanel({ onHide }: { onHide?: () => void }) {
   useLocale();
   const { background, text, muted } = useTheme();
-  const engine = useStore(tgGroupCalls, itself);
-  const call = useMaybe(engine?.state, itself, null);
-  const participants = useMaybe(call?.state.participants, itself, NOBODY);
+  const engine = useStore(tgGroupCalls);
+  const call = useMaybe(engine?.state, (value) => value, null);
+  const participants = useMaybe(call?.state.participants, (value) => value, NOBODY);
   if (!engine || !call) return null;
   const toggleMuted = async () => {
     if (!(await engine.setMuted(!call.muted))) Alert.alert(t('tg_group_muted_by_admin'));
@@ -84,7 +84,7 @@ function Participant({ participant: { name, muted: isMuted, speaking } }: { part
 }
 
 export function TgGroupCallScreen(props: ScreenProps) {
-  const engine = useStore(tgGroupCalls, itself);
+  const engine = useStore(tgGroupCalls);
   const isOn = useMaybe(engine?.state, (state) => state !== null, false);
   return <TgGroupCallPanel onHide={useClosing(props, isOn)} />;
 }

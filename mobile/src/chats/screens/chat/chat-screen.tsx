@@ -57,7 +57,7 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
   const inSight = useIsInSight();
   useEffect(() => chat.setInSight(inSight), [chat, inSight]);
   useEffect(() => chat.open(), [chat]);
-  const gone = useStore(chat.gone, (value) => value);
+  const gone = useStore(chat.gone);
   useEffect(() => {
     if (gone) navigation.goBack();
   }, [gone, navigation]);

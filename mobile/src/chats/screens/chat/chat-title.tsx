@@ -37,7 +37,7 @@ export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps
   const { conversation, typing } = chat;
   const { id, me } = conversation;
   const { chats, calls } = services();
-  const { detail, noKey, gone } = useStore(conversation.info, (info) => info);
+  const { detail, noKey, gone } = useStore(conversation.info);
   const row = useStore(chats.list, () => chats.lastRow(id));
   const isTyping = useStore(typing.typers, (typers) => typers.length > 0);
   const member = detail?.type === 'direct' ? detail.members.find((each) => each.id !== me) : undefined;
@@ -47,7 +47,7 @@ export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps
   const peerPhoto = useStore(chats.list, ({ avatars }) => (peer && avatars[peer.id]) ?? null);
   const seen = useTimedValue(() => (member?.last_seen_at && !member.seen_hidden ? lastSeen(member.last_seen_at) : null));
   const place = placeTitle(chatShown ? rowTitle(chatShown) : '', topicTitle);
-  const isInfoShown = useStore(infoShown, (shown) => shown);
+  const isInfoShown = useStore(infoShown);
   const openInfo = detail ? () => nav.openInfo({ kind: 'tsn', id }) : undefined;
   const call = member && !noKey ? (video: boolean) => chat.run(() => calls.start(id, video, member)) : undefined;
   return (

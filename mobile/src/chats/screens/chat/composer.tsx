@@ -57,7 +57,7 @@ export function Composer({ place, detail, preview = null, onSubmit, onTyped, onA
   useLocale();
   const { draft, conversation } = place;
   const { me } = conversation;
-  const state = useStore(draft.state, (now) => now);
+  const state = useStore(draft.state);
   const { text, selection, context } = state;
   const field = useRef<HTMLTextAreaElement>(null);
   const [menuOpen, setMenuOpen] = useState(false);

@@ -31,7 +31,7 @@ function useGroupCall({ id }: GroupProps) {
       Alert.alert(errorText(failure));
     });
   return {
-    ...useStore(status.state, (state) => state),
+    ...useStore(status.state),
     status,
     /** How far the user is in this group's call. */
     phase: useStore(groupCalls.state, ({ conversation, phase }) => (conversation === id ? phase : 'idle')),

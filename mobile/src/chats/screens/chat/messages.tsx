@@ -56,8 +56,8 @@ export function Messages({ chat, context, commands }: MessagesProps) {
   const avatars = useStable(useStore(services().chats.list, (list) => list.avatars));
   const [day] = useState(() => createStore<number | null>(null));
   const list = useRef<FeedHandle>(null);
-  const target = useStore(chat.target, (state) => state);
-  const opening = useStore(conversation.opening, (state) => state);
+  const target = useStore(chat.target);
+  const opening = useStore(conversation.opening);
   useEffect(() => {
     const row = target && rows.find((each) => each.kind === 'item' && entryHas(each.item, target.messageId));
     if (row) list.current!.reveal(row.key, true);

@@ -11,8 +11,8 @@ const LINE = { padding: '8px 16px 0', overflowWrap: 'anywhere' } as const;
 /** What is under way and what went wrong, between the messages and the composer. */
 export function StatusLines({ place }: { place: OpenPlace }) {
   const { muted, danger } = useTheme();
-  const progress = useStore(place.files.status, (text) => text);
-  const failure = useStore(place.error, (text) => text);
+  const progress = useStore(place.files.status);
+  const failure = useStore(place.error);
   const isTold = useIsToldInRow(place, failure);
   return (
     <View style={{ flex: 'none', textAlign: 'center', fontSize: TYPE.preview }}>

@@ -46,8 +46,8 @@ const waits = ({ step, content, failure, watched }: Entry) =>
 
 /** What could not be sent from here. The chat also has what is left of its threads: a closed one can't show it. */
 export function useUnsent({ outbox, conversation }: OpenPlace): readonly (Entry & { content: Content })[] {
-  const entries = useStore(outbox.entries, (all) => all);
-  const open = useStore(openConversations, (all) => all);
+  const entries = useStore(outbox.entries);
+  const open = useStore(openConversations);
   const here: Destination = conversation;
   const isHere = (destination: Destination) => {
     const key = destinationKey(destination);

@@ -15,7 +15,7 @@ function expectedDetail({ peer, ...row }: ConversationRow, last: ConversationDet
 /** What is known of an open chat. Before it is loaded the list tells enough, so that whoever opens it can write at once. */
 export function useChatInfo({ id, info }: Conversation): ConversationInfo {
   const { chats } = services();
-  const loaded = useStore(info, (state) => state);
+  const loaded = useStore(info);
   const row = useStore(chats.list, () => chats.lastRow(id));
   const expected = useMemo(() => (row ? expectedDetail(row, chats.lastDetail(id)) : null), [chats, id, row]);
   if (loaded.detail || !expected) return loaded;

@@ -7,7 +7,7 @@ import type { LinkPreview } from '../../messages/payload';
 /** The preview of the first link in a text being written. */
 export function useLinkPreview(text: string, enabled: boolean) {
   const [fetcher] = useState(() => new PreviewFetcher((path, body) => services().api.post(path, body)));
-  const preview: LinkPreview | null = useStore(fetcher.state, (state) => state);
+  const preview: LinkPreview | null = useStore(fetcher.state);
   useEffect(() => {
     if (enabled) fetcher.update(text);
     else fetcher.clear();

@@ -7,8 +7,8 @@ import type { OpenPlace } from './open-place';
 
 /** The place's feed, with what is on its way there at its end. */
 export function useOutgoing({ conversation, outbox }: OpenPlace): MessageFeed {
-  const feed = useStore(conversation.feed, (state) => state);
-  const entries = useStore(outbox.entries, (all) => all);
+  const feed = useStore(conversation.feed);
+  const entries = useStore(outbox.entries);
   return useMemo(() => withOutgoing(feed, entries, conversation, outbox), [feed, entries, conversation, outbox]);
 }
 

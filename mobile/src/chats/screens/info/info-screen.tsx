@@ -26,7 +26,7 @@ export function ChatInfoScreen({ route, navigation }: ScreenProps<{ id: string }
   const { id } = route.params;
   const me = useStore(services().session.state, ({ user }) => user?.id ?? 0);
   const info = useMemo(() => new ChatInfo(services(), id, me), [id, me]);
-  const detail = useStore(info.detail, (value) => value);
+  const detail = useStore(info.detail);
   const { error: actionError, setError, run } = useAction();
   const report = useCallback((failure: unknown) => setError(() => errorText(failure)), [setError]);
   useEffect(() => info.follow(), [info]);

@@ -36,7 +36,7 @@ const TABS: readonly (readonly [SharedTab, TextKey])[] = [
 export function Shared({ info, navigation, run, onFailure }: SharedProps) {
   const { muted } = useTheme();
   const { shared, conversation } = info;
-  const { tab, items, links, more, loading, known } = useStore(shared.state, (state) => state);
+  const { tab, items, links, more, loading, known } = useStore(shared.state);
   useEffect(() => void shared.select('image').catch(onFailure), [shared, onFailure]);
   const save = (row: MessageRow, { type }: FilePayload) =>
     void run(async () => {

@@ -33,7 +33,7 @@ export function MediaScreen({ route: { params } }: ScreenProps<MediaParams>) {
   const viewer = useMemo(() => viewerOf(params), [params]);
   useEffect(() => viewer.open(), [viewer]);
   const { items } = viewer;
-  const { index, uris, error } = useStore(viewer.state, (state) => state);
+  const { index, uris, error } = useStore(viewer.state);
   const item = items[index];
   const uri = item && uris.get(item.messageId);
   const right = useMemo(

@@ -23,8 +23,8 @@ export function useConversation(id: string, opened: Conversation | null): Conver
 /** The conversation's scheduled messages, kept current. */
 export function useScheduled(conversation: Conversation) {
   const list = useMemo(() => new ScheduledList(conversation, outbox()), [conversation]);
-  const version = useStore(conversation.scheduledVersion, (count) => count);
+  const version = useStore(conversation.scheduledVersion);
   const place = useStore(conversation.info, () => conversation.feedTopic());
   const loadError = useRefresh(useCallback(() => list.load(), [list, version, place]));
-  return { list, loadError, items: useStore(list.items, (items) => items), known: useStore(list.known, (known) => known) };
+  return { list, loadError, items: useStore(list.items), known: useStore(list.known) };
 }

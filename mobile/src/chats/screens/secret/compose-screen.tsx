@@ -73,7 +73,7 @@ interface SecretFormProps {
 
 function SecretForm({ conversation, secret, draft, onDraft }: SecretFormProps) {
   const detail = useStore(conversation.info, (info) => info.detail);
-  const state = useStore(secret.state, (value) => value);
+  const state = useStore(secret.state);
   const [file, setFile] = useState<OutgoingFile | null>(null);
   const [shown, setShown] = useState(false);
   useEffect(() => (file ? () => secret.discard(file) : undefined), [file, secret]);

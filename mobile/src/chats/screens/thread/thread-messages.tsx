@@ -35,7 +35,7 @@ export function ThreadMessages({ thread, root, context, onMenu }: ThreadMessages
   const { conversation } = thread;
   const feed = useOutgoing(thread);
   const list = useRef<FeedHandle>(null);
-  const opening = useStore(conversation.opening, (state) => state);
+  const opening = useStore(conversation.opening);
   useEffect(() => thread.sent.subscribe(() => list.current!.toEnd()), [thread]);
   useToEnd(feed, list);
   const keyOf = (entry: TimelineEntry) => ('item' in entry && thread.outbox.keyOf(entry.item)) || entryId(entry);

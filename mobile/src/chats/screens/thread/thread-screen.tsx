@@ -42,12 +42,12 @@ function Thread({ id, rootId, navigation }: ThreadRoute & Pick<ScreenProps, 'nav
   useEffect(() => thread.setInSight(inSight), [thread, inSight]);
   useEffect(() => thread.open(), [thread]);
   const { conversation, files, run } = thread;
-  const { detail, noKey, gone: chatGone } = useStore(conversation.info, (info) => info);
-  const loaded = useStore(conversation.root, (row) => row);
+  const { detail, noKey, gone: chatGone } = useStore(conversation.info);
+  const loaded = useStore(conversation.root);
   // The root is in no feed, so no feed's timer takes it away.
   const expired = useTimedValue(() => loaded !== null && isOver(loaded, Date.now() / 1000));
   const root = loaded && expired ? { ...loaded, deleted: true } : loaded;
-  const gone = useStore(conversation.gone, (value) => value) || chatGone;
+  const gone = useStore(conversation.gone) || chatGone;
   const topic = useStore(topicStoreOf(id).state, ({ rows }) => rows.find((row) => row.id === root?.topic_id));
 
   const focused = useIsFocused();

@@ -32,8 +32,8 @@ export function TopicsScreen({ route, navigation }: ScreenProps<{ id: string }>)
   const me = useStore(session.state, ({ user }) => user?.id ?? 0);
   const list = useMemo(() => new TopicList(chats, id), [chats, id]);
   const { topics } = list;
-  const state = useStore(topics.state, (value) => value);
-  const forum = useStore(list.forum, (value) => value);
+  const state = useStore(topics.state);
+  const forum = useStore(list.forum);
   const { error: actionError, run } = useAction();
   useEffect(() => list.follow(), [list]);
   const loadError = useRefresh(useCallback(() => list.refresh(), [list]));

@@ -25,7 +25,7 @@ export function IgComposer({ session, sync, thread, onSent, onError }: IgCompose
   useLocale();
   const { muted, accent, accentFill, onAccent } = useTheme();
   const draft = session.store.draft(thread.id);
-  const { text, selection, replyTo } = useStore(draft, (value) => value);
+  const { text, selection, replyTo } = useStore(draft);
   const open = useTimedValue(() => canAnswer(session, thread, session.backend.now()));
   const field = useRef<HTMLTextAreaElement>(null);
   const clearReply = () => draft.set((old) => ({ ...old, replyTo: null }));

@@ -26,7 +26,7 @@ export function returnToGroupCall(): void {
 export function CallElsewhere({ mode }: { mode: 'full' | 'rail' }) {
   const { line, text, accentText, danger, accent, hover } = useTheme();
   const { groupCalls } = services();
-  const { phase, conversation, title, mic } = useStore(groupCalls.state, (state) => state);
+  const { phase, conversation, title, mic } = useStore(groupCalls.state);
   const { width } = useWindowSize();
   // In a narrow window the info covers the buttons of the chat's bar.
   const isOpen = useStore(

@@ -63,7 +63,7 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
   const [picked, pick] = useState<{ source: SourceKey; folderId?: number; tgList?: string }>({ source });
   if (picked.source !== source) pick({ source });
   const { folderId = null, tgList = 'main' } = picked.source === source ? picked : {};
-  const folders = useStore(folderStore().folders, (value) => value);
+  const folders = useStore(folderStore().folders);
   const folder = folders.find(({ id }) => id === folderId) ?? null;
 
   const loaded = useStore(services().chats.list, (list) => list.loaded);
@@ -92,7 +92,7 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
   const tgReady = telegram?.isReady ?? false;
   // Also one that couldn't be opened: nobody knows what chats it has.
   const signingIn = kind === 'tg' && !tgReady;
-  const tgStopped = useStore(telegramUnavailable, (stopped) => stopped);
+  const tgStopped = useStore(telegramUnavailable);
   const tgStep = useAccountViews().find(({ key }) => key === account)?.step;
   const tgFolders = useMaybe(telegram?.chats.folders, (value) => value, NO_FOLDERS);
   const { accounts, syncs } = useInstagram();

@@ -10,13 +10,12 @@ import { railExpanded } from '../sidebar-state';
 import { shell } from '../shell-store';
 import { Sidebar, type SidebarProps } from './sidebar';
 
-const itself = (value: boolean) => value;
 const collapse = () => railExpanded.set(false);
 
 /** The sidebar: full, or in a narrow window a rail that shows the full one over the pane while the pointer is there. */
 export function SidebarColumn({ rail, width }: { rail: boolean; width: number }) {
   const { panel, line } = useTheme();
-  const expanded = useStore(railExpanded, itself);
+  const expanded = useStore(railExpanded);
   const surface = { borderRight: `1px solid ${line}`, backgroundColor: panel };
   return (
     <>

@@ -51,7 +51,7 @@ function closeNotice(store: FlagStore): void {
 /** Says that Telegram's notifications need the app to run. */
 export function PushNotice({ store = plainFlagStore() }: { store?: FlagStore }) {
   const { muted, line, hover, accent } = useTheme();
-  const closed = useStore(noticeClosed, (value) => value);
+  const closed = useStore(noticeClosed);
   const button = useRef<HTMLDivElement>(null);
   useEffect(() => void readNotice(store), []);
   if (closed !== false) return null;

@@ -45,7 +45,6 @@ function useCounts<T>(keys: readonly string[], stores: readonly Store<T>[], pick
 }
 
 const unmutedOf = ({ unmuted }: { unmuted: number }) => unmuted;
-const itself = (value: number) => value;
 
 /** Unread chats that aren't muted, for each account that is signed in. */
 export function useTelegramUnread(): UnreadCounts {
@@ -65,7 +64,7 @@ export function useInstagramUnread(): UnreadCounts {
   return useCounts(
     open.map(({ account }) => account.key),
     open.map(({ store }) => store.unread),
-    itself,
+    (unread) => unread,
   );
 }
 

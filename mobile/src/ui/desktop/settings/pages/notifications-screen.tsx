@@ -24,7 +24,7 @@ import {
 export function NotificationsScreen({ navigation }: ScreenProps) {
   useLocale();
   const [feed] = useState(() => new NotificationsService(services().api));
-  const { rows, unread, loading } = useStore(feed.state, (state) => state);
+  const { rows, unread, loading } = useStore(feed.state);
   const { error, run } = useAction();
   useScreenOptions({ title: t('alerts_title') });
   useEffect(() => void run(() => feed.load(true)), [feed, run]);
