@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { isRefusal } from '../../core/api-failure';
+import { latestOnly } from '../../core/latest-only';
 import { Retry } from '../../core/poller';
 import { services } from '../../core/services';
 import { errorText } from '../../i18n';
@@ -15,14 +16,14 @@ export function useRefresh(load: () => Promise<unknown>): string | null {
   const [error, setError] = useState<string | null>(null);
   useEffect(() => {
     if (!focused) return;
-    let asked = 0;
+    const start = latestOnly();
     const refresh = async () => {
-      const turn = ++asked;
+      const isLatest = start();
       const failure: unknown = await load().then(
         () => null,
         (reason: unknown) => reason,
       );
-      if (turn !== asked) return;
+      if (!isLatest()) return;
       setError(failure === null ? null : errorText(failure));
       if (failure === null || isRefusal(failure)) again.stop();
       else again.start();
@@ -34,7 +35,7 @@ export function useRefresh(load: () => Promise<unknown>): string | null {
     window.addEventListener('focus', look);
     const stop = services().realtime.onListening(look);
     return () => {
-      asked++;
+      start();
       again.stop();
       stop();
       window.removeEventListener('focus', look);

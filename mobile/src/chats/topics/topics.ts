@@ -1,4 +1,5 @@
 import type { SiteApi } from '../site-api';
+import { latestOnly } from '../../core/latest-only';
 import { createStore, type Store } from '../../core/store';
 import { t } from '../../i18n';
 import type { ChatService } from '../list/chat-service';
@@ -53,7 +54,7 @@ export class TopicStore {
   readonly #api: SiteApi;
   readonly #chats: ChatService;
   readonly #id: string;
-  #ticket = 0;
+  readonly #startLoad = latestOnly();
   #first: Promise<void> | null = null;
 
   constructor(api: SiteApi, chats: ChatService, conversationId: string) {
@@ -63,7 +64,7 @@ export class TopicStore {
   }
 
   async load(): Promise<void> {
-    const ticket = ++this.#ticket;
+    const isLatest = this.#startLoad();
     const answer = await this.#api.get<TopicsAnswer>(this.#base, { poll: true });
     // Opens the chat keys too.
     await this.#chats.detail(this.#id);
@@ -73,7 +74,7 @@ export class TopicStore {
       const preview = topic.last && keys ? await lastLineText(keys, this.#id, topic.last, true) : '';
       rows.push({ ...topic, preview });
     }
-    if (ticket === this.#ticket) this.state.set({ forum: answer.forum, icons: answer.icons, rows, loaded: true });
+    if (isLatest()) this.state.set({ forum: answer.forum, icons: answer.icons, rows, loaded: true });
   }
 
   /** Loads once; those who ask meanwhile wait for the same load. */
@@ -125,7 +126,7 @@ export class TopicStore {
   }
 
   reset(): void {
-    this.#ticket++;
+    this.#startLoad();
     this.#first = null;
     this.state.set(EMPTY);
   }

@@ -1,4 +1,5 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
+import { latestOnly } from '../../core/latest-only';
 import { services } from '../../core/services';
 import { t, type TextKey } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
@@ -20,33 +21,31 @@ export function IgConnectBusinessScreen({ navigation }: ScreenProps) {
   const { accounts, browser } = useInstagram();
   const { api, session } = services();
   const [state, setState] = useState<'idle' | 'waiting' | { failed: TextKey }>('idle');
-  /** Only the newest run may say anything. */
-  const run = useRef(0);
-  useEffect(() => () => void run.current++, []);
+  const [startRun] = useState(latestOnly);
+  useEffect(() => () => void startRun(), [startRun]);
 
-  const connect = async (owner: number, own: number) => {
-    const cancelled = () => run.current !== own;
-    const grant = await connectBusiness({ server: api, seal: sodiumSeal, browser, sleep, now: Date.now }, cancelled);
+  const connect = async (owner: number, isLatest: () => boolean) => {
+    const grant = await connectBusiness({ server: api, seal: sodiumSeal, browser, sleep, now: Date.now }, () => !isLatest());
     return finishConnect(accounts, owner, grant, (igId) => unlinkInstagram(api, igId));
   };
   const start = () => {
     const owner = session.user();
     if (!owner) return;
-    const own = ++run.current;
+    const isLatest = startRun();
     setState('waiting');
-    connect(owner.id, own).then(
+    connect(owner.id, isLatest).then(
       (result) => {
-        if (run.current !== own) return;
+        if (!isLatest()) return;
         if (result.ok) navigation.goBack();
         else setState({ failed: connectFailureKey(result.reason) });
       },
       (failure: unknown) => {
-        if (run.current === own) setState({ failed: connectFailureKey(failure instanceof IgConnectError ? failure.reason : 'failed') });
+        if (isLatest()) setState({ failed: connectFailureKey(failure instanceof IgConnectError ? failure.reason : 'failed') });
       },
     );
   };
   const cancel = () => {
-    run.current++;
+    startRun();
     setState('idle');
   };
   return (

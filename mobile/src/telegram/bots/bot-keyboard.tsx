@@ -6,6 +6,7 @@ import { View } from '../../ui/kit';
 import { useNavigation } from '../../ui/stack';
 import { useTheme } from '../../ui/theme';
 import { SIZE } from '../../ui/tokens';
+import { useAsync } from '../../ui/use-async';
 import { useStore } from '../../ui/use-store';
 import { botOffer, type BotOffer, filterCommands, NO_OFFER } from './commands';
 import { InlineResults, resultLabel } from './inline-results';
@@ -16,18 +17,11 @@ import { PanelButton, ReplyKeyboard, useReplyKeyboard } from './reply-keyboard';
 
 function useBotOffer({ client, chats }: TgAccount, chatId: number): BotOffer {
   const kind = useStore(chats.revision, () => chats.kind(chatId));
-  const [offer, setOffer] = useState(NO_OFFER);
-  useEffect(() => {
-    let current = true;
+  const load = () => {
     const type = chats.chats.get(chatId)?.type;
-    if (type)
-      botOffer(client, type, kind === 'bot').then(
-        (found) => current && setOffer(found),
-        () => {},
-      );
-    return () => void (current = false);
-  }, [client, chats, chatId, kind]);
-  return offer;
+    return type && botOffer(client, type, kind === 'bot');
+  };
+  return useAsync(load, NO_OFFER, [client, chats, chatId, kind]);
 }
 
 function useInlineSearch({ client }: TgAccount, chatId: number, text: string) {

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { latestOnly } from '../../core/latest-only';
 import type { td, TdClient, TdUpdate } from '../../tg-core';
 
 export const listScheduled = async (client: TdClient, chat_id: number): Promise<td.message[]> =>
@@ -36,24 +37,24 @@ const NONE: Scheduled = { messages: [], failure: null, loaded: false };
 export function useScheduled(client: TdClient, chat: number): Scheduled {
   const [state, setState] = useState(NONE);
   useEffect(() => {
-    let turn = 0;
+    const start = latestOnly();
     let listed: readonly td.message[] | null = null;
     const load = () => {
-      const own = ++turn;
+      const isLatest = start();
       listed = null;
       listScheduled(client, chat).then(
         (messages) => {
-          if (own !== turn) return;
+          if (!isLatest()) return;
           listed = messages;
           setState({ messages, failure: null, loaded: true });
         },
-        (failure: unknown) => own === turn && setState((old) => ({ ...old, failure })),
+        (failure: unknown) => isLatest() && setState((old) => ({ ...old, failure })),
       );
     };
     load();
     const stop = client.onUpdate((update) => changes(update, chat, listed) && load());
     return () => {
-      turn = -1;
+      start();
       stop();
     };
   }, [client, chat]);

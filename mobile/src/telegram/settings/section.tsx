@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { latestOnly } from '../../core/latest-only';
 import { createStore } from '../../core/store';
 import { t } from '../../i18n';
 import type { TdClient } from '../../tg-core';
@@ -21,25 +22,25 @@ interface Read<T> {
 class Section<T> {
   readonly state = createStore<Read<T>>({ value: null, failed: false });
   readonly #read: () => Promise<T>;
-  #turn = 0;
+  readonly #startRead = latestOnly();
 
   constructor(read: () => Promise<T>) {
     this.#read = read;
   }
 
   load = async (): Promise<void> => {
-    const turn = ++this.#turn;
+    const isLatest = this.#startRead();
     try {
       const value = await this.#read();
-      if (turn === this.#turn) this.set(value);
+      if (isLatest()) this.set(value);
     } catch {
-      if (turn === this.#turn) this.state.set((old) => ({ ...old, failed: true }));
+      if (isLatest()) this.state.set((old) => ({ ...old, failed: true }));
     }
   };
 
   /** Takes over what was just written: what is still being read is older. */
   set = (value: T): void => {
-    this.#turn++;
+    this.#startRead();
     this.state.set({ value, failed: false });
   };
 }

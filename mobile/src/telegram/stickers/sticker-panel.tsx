@@ -10,6 +10,7 @@ import { Popover, PopoverCard } from '../../ui/popover';
 import { SearchBox } from '../../ui/search-box';
 import { focusRing, useTheme } from '../../ui/theme';
 import { RADIUS, TYPE } from '../../ui/tokens';
+import { useAsync } from '../../ui/use-async';
 import { useStore } from '../../ui/use-store';
 import type { TgDraft } from '../chat/draft';
 import { usePaused } from '../search/use-paused';
@@ -86,18 +87,8 @@ function Sets({ account, tab, onTab, children }: { account: TgAccount; tab: stri
   useEffect(() => void store.load().catch(() => {}), [store]);
   const installed = useStore(store.installed);
   const [query, setQuery] = useState('');
-  const [found, setFound] = useState(NO_SETS);
   const wanted = usePaused(query);
-  useEffect(() => {
-    let current = true;
-    (wanted === '' ? Promise.resolve(NO_SETS) : store.search(wanted)).then(
-      (sets) => current && setFound(sets),
-      () => {},
-    );
-    return () => {
-      current = false;
-    };
-  }, [store, wanted]);
+  const found = useAsync(async () => (wanted === '' ? NO_SETS : store.search(wanted)), NO_SETS, [store, wanted]);
   const own = [
     { id: 'recent', title: t('tg_stickers_recent') },
     { id: 'favorites', title: t('tg_stickers_favorites') },
@@ -147,18 +138,8 @@ function Stickers({ account, tab, onSend, onFavorite }: StickersProps) {
   const store = stickerStore(account);
   const recent = useStore(store.recent);
   const favorites = useStore(store.favorites);
-  const [set, setSet] = useState(NO_STICKERS);
-  useEffect(() => {
-    if (tab === 'recent' || tab === 'favorites') return;
-    let current = true;
-    store.set(tab).then(
-      ({ stickers }) => current && setSet(stickers),
-      () => {},
-    );
-    return () => {
-      current = false;
-    };
-  }, [store, tab]);
+  const load = () => (tab === 'recent' || tab === 'favorites' ? undefined : store.set(tab).then(({ stickers }) => stickers));
+  const set = useAsync(load, NO_STICKERS, [store, tab]);
   const shown = tab === 'recent' ? recent : tab === 'favorites' ? favorites : set;
   return (
     <PanelGrid columns={5}>

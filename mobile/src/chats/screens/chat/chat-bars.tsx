@@ -1,4 +1,4 @@
-import { useEffect, useState, type CSSProperties } from 'react';
+import type { CSSProperties } from 'react';
 import { t } from '../../../i18n';
 import { focusComposer } from '../../../ui/focus-layer';
 import { HeaderButton } from '../../../ui/stack-header';
@@ -7,6 +7,7 @@ import { Pressable, Text, View } from '../../../ui/kit';
 import { focusRing, useTheme } from '../../../ui/theme';
 import { ICON_SIZE, TYPE } from '../../../ui/tokens';
 import { useTimedValue } from '../../../ui/use-timed-value';
+import { useAsync } from '../../../ui/use-async';
 import { useStore } from '../../../ui/use-store';
 import { messageText } from '../../bubbles';
 import type { Conversation } from '../../conversation/conversation';
@@ -83,18 +84,8 @@ function PinnedBar({ ctx, style, onJump }: { ctx: BubbleContext; style: CSSPrope
 function usePinned(conversation: Conversation): { pinned: SealedMessage | null; opened: MessageRow | null } {
   const sealed = useStore(conversation.info, (info) => info.pinned);
   const loaded = useStore(conversation.feed, ({ messages }) => sealed && messages.findLast(({ id }) => id === sealed.id));
-  const [opened, setOpened] = useState<MessageRow | null>(null);
-  useEffect(() => {
-    if (!sealed) return;
-    let current = true;
-    conversation.openRows([sealed]).then(
-      ([row]) => current && setOpened(row ?? null),
-      () => {},
-    );
-    return () => {
-      current = false;
-    };
-  }, [conversation, sealed]);
+  const open = () => (sealed ? conversation.openRows([sealed]).then(([row]) => row ?? null) : undefined);
+  const opened = useAsync<MessageRow | null>(open, null, [conversation, sealed]);
   if (loaded) return { pinned: loaded, opened: loaded };
   return { pinned: sealed, opened: opened?.id === sealed?.id && opened?.ciphertext === sealed?.ciphertext ? opened : null };
 }

@@ -1,3 +1,4 @@
+import { latestOnly } from '../../../core/latest-only';
 import type { Services } from '../../../core/services';
 import { createStore, type Store } from '../../../core/store';
 import type { ChatEvent } from '../../../core/realtime';
@@ -20,7 +21,7 @@ export class ChatInfo {
   /** Opens and decrypts what was sent here. Never opened itself, so it follows no events. */
   readonly conversation: Conversation;
   readonly #chats: Services['chats'];
-  #asked = 0;
+  readonly #startLoad = latestOnly();
 
   constructor({ api, chats, files }: Pick<Services, 'api' | 'chats' | 'files'>, id: string, me: number) {
     this.#chats = chats;
@@ -38,9 +39,9 @@ export class ChatInfo {
   }
 
   async load(): Promise<void> {
-    const asked = ++this.#asked;
+    const isLatest = this.#startLoad();
     const detail = await this.#chats.detail(this.conversation.id, true);
-    if (asked === this.#asked) this.detail.set(detail);
+    if (isLatest()) this.detail.set(detail);
   }
 
   /** Reads what a change of the settings has brought about, and lets the list and the open chat follow. */

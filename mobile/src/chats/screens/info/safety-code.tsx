@@ -1,25 +1,15 @@
-import { useEffect, useState } from 'react';
 import { safetyCode } from '../../../crypto';
 import { t } from '../../../i18n';
 import { Text, View } from '../../../ui/kit';
 import { Hint } from '../../../ui/screen-kit';
 import { SectionTitle } from '../../../ui/section-title';
 import { useTheme } from '../../../ui/theme';
+import { useAsync } from '../../../ui/use-async';
 
 /** Stands for the other person's key, so that two people can compare it. */
 export function SafetyCode({ name, publicKey }: { name: string; publicKey: string }) {
   const { text } = useTheme();
-  const [code, setCode] = useState<{ publicKey: string; text: string } | null>(null);
-  useEffect(() => {
-    let current = true;
-    void safetyCode(publicKey).then(
-      (written) => current && setCode({ publicKey, text: written }),
-      () => {},
-    );
-    return () => {
-      current = false;
-    };
-  }, [publicKey]);
+  const code = useAsync(async () => ({ publicKey, text: await safetyCode(publicKey) }), null, [publicKey]);
   // Never the code of an older key.
   if (code?.publicKey !== publicKey) return null;
   return (

@@ -1,4 +1,5 @@
 import { ApiFailure } from '../../../core/api-failure';
+import { latestOnly } from '../../../core/latest-only';
 import { createStore, type Store } from '../../../core/store';
 import type { MessagePayload } from '../../../crypto';
 import { t } from '../../../i18n';
@@ -57,7 +58,7 @@ export class ScheduledList {
   readonly #conversation: Conversation;
   readonly #now: () => number;
   readonly #outbox: Pick<Outbox, 'send' | 'drop' | 'release'>;
-  #asked = 0;
+  readonly #startLoad = latestOnly();
 
   constructor(conversation: Conversation, outbox: Pick<Outbox, 'send' | 'drop' | 'release'>, now = Date.now) {
     this.#conversation = conversation;
@@ -66,9 +67,9 @@ export class ScheduledList {
   }
 
   async load(): Promise<void> {
-    const asked = ++this.#asked;
+    const isLatest = this.#startLoad();
     const items = await this.#read();
-    if (asked !== this.#asked) return;
+    if (!isLatest()) return;
     this.items.set(items);
     this.known.set(true);
   }

@@ -1,3 +1,4 @@
+import { latestOnly } from '../../../core/latest-only';
 import type { Services } from '../../../core/services';
 import { createStore, type Store } from '../../../core/store';
 import type { Route } from '../../../ui/stack';
@@ -19,7 +20,7 @@ export class TopicList {
   readonly forum: Store<Forum> = createStore<Forum>({ detail: null, noKey: false });
   readonly #chats: Services['chats'];
   readonly #id: string;
-  #asked = 0;
+  readonly #startRead = latestOnly();
   #loading: Promise<void> | null = null;
   #again = false;
 
@@ -42,10 +43,10 @@ export class TopicList {
   }
 
   async #readForum(): Promise<void> {
-    const asked = ++this.#asked;
+    const isLatest = this.#startRead();
     const detail = await this.#chats.detail(this.#id, true);
     const key = await this.#chats.chatKey(this.#id, detail.epoch);
-    if (asked === this.#asked) this.forum.set({ detail, noKey: key === null });
+    if (isLatest()) this.forum.set({ detail, noKey: key === null });
   }
 
   /** In a lively chat events come faster than answers: those that come during a load share the next one. */

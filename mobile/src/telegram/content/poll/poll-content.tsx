@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { Alert } from '../../../desktop/alert';
 import { errorText, t } from '../../../i18n';
 import { plainText } from '../../../tg-core/content';
@@ -8,6 +8,7 @@ import { Pressable, Text, View } from '../../../ui/kit';
 import { PollOption } from '../../../ui/poll-option';
 import { focusRing, useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
+import { useAsync } from '../../../ui/use-async';
 import type { PropsOf } from '../props';
 import { pollView, retract, stopPoll, vote } from './poll-votes';
 
@@ -78,19 +79,11 @@ export function PollContent({ account: { client }, message, content: { poll } }:
 /** Whoever may change the message may stop its poll. */
 function useCanStop(client: PropsOf<'messagePoll'>['account']['client'], { chat_id, id }: td.message, open: boolean): boolean {
   const place = `${chat_id}:${id}`;
-  const [allowed, setAllowed] = useState<string | null>(null);
-  useEffect(() => {
-    let gone = false;
-    if (open) {
-      client.invoke({ '@type': 'getMessageProperties', chat_id, message_id: id }).then(
-        ({ can_be_edited }) => !gone && setAllowed(can_be_edited ? place : null),
-        () => {},
-      );
-    }
-    return () => {
-      gone = true;
-    };
-  }, [client, chat_id, id, open]);
+  const load = async () => {
+    const { can_be_edited } = await client.invoke({ '@type': 'getMessageProperties', chat_id, message_id: id });
+    return can_be_edited ? place : null;
+  };
+  const allowed = useAsync<string | null>(() => (open ? load() : undefined), null, [client, chat_id, id, open]);
   return open && allowed === place;
 }
 
