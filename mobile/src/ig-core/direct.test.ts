@@ -54,7 +54,7 @@ function session(kind: 'business' | 'personal' = 'business'): IgSession {
 
 test('how long a customer can be answered', () => {
   const [shop, person] = [session(), session('personal')];
-  const closed = { key: 'ig_window_closed' };
+  const closed = { key: 'ig_window_closed', closed: true };
   // The last word was ours, and no message has been loaded yet: nobody knows.
   expect([windowNotice(shop, thread(), NOW), canAnswer(shop, thread(), NOW)]).toEqual([null, true]);
   const ours = [message('ours', NOW, { outgoing: true })];
@@ -67,10 +67,10 @@ test('how long a customer can be answered', () => {
   expect(shop.store.thread('t')!.lastInboundAt).toBe(NOW - HOUR);
   const cases = [
     [18 * HOUR - 60_000, null],
-    [18 * HOUR + 1000, { key: 'ig_window_hours', hours: 6 }],
-    [24 * HOUR - 60_000, { key: 'ig_window_hours', hours: 1 }],
-    [24 * HOUR, { key: 'ig_window_human_agent' }],
-    [7 * 24 * HOUR - 1, { key: 'ig_window_human_agent' }],
+    [18 * HOUR + 1000, { key: 'ig_window_hours', hours: 6, closed: false }],
+    [24 * HOUR - 60_000, { key: 'ig_window_hours', hours: 1, closed: false }],
+    [24 * HOUR, { key: 'ig_window_human_agent', closed: false }],
+    [7 * 24 * HOUR - 1, { key: 'ig_window_human_agent', closed: false }],
     [7 * 24 * HOUR, closed],
     [-HOUR, null],
   ] as const;
@@ -80,7 +80,7 @@ test('how long a customer can be answered', () => {
     expect(windowNotice(person, asked, NOW)).toBeNull();
   }
   const group = thread({ group: true, lastInboundAt: NOW });
-  expect([windowNotice(shop, group, NOW), canAnswer(shop, group, NOW)]).toEqual([{ key: 'ig_fwd_window_closed' }, false]);
+  expect([windowNotice(shop, group, NOW), canAnswer(shop, group, NOW)]).toEqual([{ key: 'ig_fwd_window_closed', closed: true }, false]);
 });
 
 test('a thread is read up to the last message of the other side', () => {

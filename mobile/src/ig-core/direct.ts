@@ -23,19 +23,20 @@ export function windowOf({ account, store }: IgSession, { id, lastInboundAt }: I
 export const canAnswer = (session: IgSession, thread: IgDirectThread, now: number): boolean =>
   !thread.group && canSend(windowOf(session, thread, now));
 
-export type WindowNotice =
+export type WindowNotice = { closed: boolean } & (
   | { key: 'ig_fwd_window_closed' | 'ig_window_closed' | 'ig_window_human_agent' }
-  | { key: 'ig_window_hours'; hours: number };
+  | { key: 'ig_window_hours'; hours: number }
+);
 
 /** What the user should know of the time to answer; null when there is plenty. */
 export function windowNotice(session: IgSession, thread: IgDirectThread, now: number): WindowNotice | null {
-  if (thread.group) return { key: 'ig_fwd_window_closed' };
+  if (thread.group) return { key: 'ig_fwd_window_closed', closed: true };
   const window = windowOf(session, thread, now);
-  if (window.state === 'closed') return { key: 'ig_window_closed' };
-  if (window.state === 'human_agent') return { key: 'ig_window_human_agent' };
+  if (window.state === 'closed') return { key: 'ig_window_closed', closed: true };
+  if (window.state === 'human_agent') return { key: 'ig_window_human_agent', closed: false };
   if (window.state !== 'open') return null;
   const hours = Math.ceil((window.closesAt - now) / HOUR_MS);
-  return hours <= LAST_HOURS ? { key: 'ig_window_hours', hours } : null;
+  return hours <= LAST_HOURS ? { key: 'ig_window_hours', hours, closed: false } : null;
 }
 
 /** The thread as it is to be marked as read, up to its last message; null when the last word is ours. */

@@ -1,8 +1,7 @@
 import { safeThumb, type TextPayload } from '../../crypto';
-import { Pressable, Text } from '../../ui/kit';
-import { confirmOpenLink } from '../../ui/open-link';
-import { focusRing, useTheme } from '../../ui/theme';
-import { TYPE } from '../../ui/tokens';
+import { Text } from '../../ui/kit';
+import { LinkCard } from '../../ui/link-card';
+import { useTheme } from '../../ui/theme';
 import { extractLinks, validPreview } from '../messages/links';
 import type { LinkPreview } from '../messages/payload';
 import { SentPicture } from '../../ui/sent-picture';
@@ -16,25 +15,12 @@ export function bubblePreview({ text, preview }: Pick<TextPayload, 'text' | 'pre
 }
 
 export function PreviewCard({ payload }: { payload: TextPayload }) {
-  const { accent, accentText, text, muted } = useTheme();
+  const { accentText, text, muted } = useTheme();
   const preview = bubblePreview(payload);
   if (!preview) return null;
   const { url, image, site, title, description } = preview;
   return (
-    <Pressable
-      role="link"
-      aria-label={title ?? description}
-      onPress={() => confirmOpenLink(url)}
-      style={({ focused }) => ({
-        gap: 4,
-        margin: '4px 0 2px',
-        paddingInlineStart: 8,
-        borderInlineStart: `3px solid ${accent}`,
-        fontSize: TYPE.preview,
-        overflowWrap: 'anywhere',
-        ...focusRing(focused, accent),
-      })}
-    >
+    <LinkCard url={url} label={title ?? description} gap={4}>
       {image && (
         <SentPicture src={image} style={{ width: 220, maxWidth: '100%', aspectRatio: 1.91, borderRadius: 8, objectFit: 'cover' }} />
       )}
@@ -53,6 +39,6 @@ export function PreviewCard({ payload }: { payload: TextPayload }) {
           {description}
         </Text>
       )}
-    </Pressable>
+    </LinkCard>
   );
 }

@@ -13,7 +13,7 @@ export function IgWindowNotice({ session, thread }: { session: IgSession; thread
     if (!notice) return null;
     return notice.key === 'ig_window_hours' ? t(notice.key, { hours: notice.hours }) : t(notice.key);
   });
-  const closed = useTimedValue(() => /closed/.test(windowNotice(session, thread, session.backend.now())?.key ?? ''));
+  const closed = useTimedValue(() => windowNotice(session, thread, session.backend.now())?.closed ?? false);
   if (text === null) return null;
   return (
     <div

@@ -1,31 +1,17 @@
 import { plainText } from '../../../tg-core/content';
 import type { td } from '../../../tg-core';
-import { Pressable, Text } from '../../../ui/kit';
-import { confirmOpenLink } from '../../../ui/open-link';
-import { focusRing, useTheme } from '../../../ui/theme';
-import { TYPE } from '../../../ui/tokens';
+import { Text } from '../../../ui/kit';
+import { LinkCard } from '../../../ui/link-card';
+import { useTheme } from '../../../ui/theme';
 
 const MAX_DESCRIPTION = 400;
 
 export function LinkPreviewCard({ preview }: { preview: td.linkPreview }) {
-  const { accent, accentText, text, muted } = useTheme();
+  const { accentText, text, muted } = useTheme();
   const { url, site_name: site, title } = preview;
   const description = plainText(preview.description, MAX_DESCRIPTION);
   return (
-    <Pressable
-      role="link"
-      aria-label={title || description || url}
-      onPress={() => confirmOpenLink(url)}
-      style={({ focused }) => ({
-        gap: 2,
-        margin: '4px 0 2px',
-        paddingInlineStart: 8,
-        borderInlineStart: `3px solid ${accent}`,
-        fontSize: TYPE.preview,
-        overflowWrap: 'anywhere',
-        ...focusRing(focused, accent),
-      })}
-    >
+    <LinkCard url={url} label={title || description || url} gap={2}>
       {site && <Text style={{ color: accentText, fontWeight: 600 }}>{site}</Text>}
       {title && <Text style={{ color: text, fontWeight: 600 }}>{title}</Text>}
       {description && (
@@ -33,6 +19,6 @@ export function LinkPreviewCard({ preview }: { preview: td.linkPreview }) {
           {description}
         </Text>
       )}
-    </Pressable>
+    </LinkCard>
   );
 }
