@@ -1,35 +1,35 @@
-// The doors of the house: who may import whom. A message names what to use instead.
+// Import rules: which module may import which. Each message names the alternative.
 const page = {
   regex: '^(node:|electron$|(\\.\\./)+desktop/src/)',
   message: 'The page reaches the shell only through mobile/src/desktop (`bridge()`).',
 };
-const standins = { regex: '(^|/)(standins|tests)/', message: 'The product never knows its stand-ins and its tests.' };
+const standins = { regex: '(^|/)(standins|tests)/', message: 'The product never imports stand-ins or tests.' };
 const react = {
   regex: '^react(-dom)?(/|$)',
-  message: 'Logic runs without React: keep state in a store and let the screen read it (ui/use-store).',
+  message: 'Logic runs without React: keep state in a store and read it in the screen (ui/use-store).',
 };
-/** Rooms on a higher floor. Their types may come down. */
-const above = (rooms, message) => ({ regex: `^(\\.\\./)+(${rooms})(/|$)`, allowTypeImports: true, message });
+/** Modules of a higher layer: only their types may be imported. */
+const higherLayer = (modules, message) => ({ regex: `^(\\.\\./)+(${modules})(/|$)`, allowTypeImports: true, message });
 const features = 'chats|calls|telegram|instagram';
-const app = above('app', "Only the page's entry knows `app`: the services come from core/services.");
-const frame = above(
+const app = higherLayer('app', 'Only the entry of the page imports `app`: get the services from core/services.');
+const frame = higherLayer(
   'ui/desktop|desktop-shell',
-  'The frame knows the features, not the other way round: `nav`, the stack and the rows lie in `ui`.',
+  'The frame imports the features, not the other way round: use `nav`, the stack and the rows in `ui`.',
 );
-const insides = {
+const featureInternals = {
   group: features.split('|').flatMap((name) => [`**/../${name}/**`, `!**/../${name}/screens`]),
-  message: 'Other features are reached by what their index files offer: the folder its logic, `screens` its screens.',
+  message: 'Import other features only by their index files: the one of the folder for logic, the one of `screens` for screens.',
 };
-const kitKnowsNoFeature = above(
+const componentsKnowNoFeature = higherLayer(
   `${features}|tg-core|ig-core|desktop/[a-z-]+/`,
-  'The kit knows no feature: take what differs as a property.',
+  'UI components know no feature: take what differs as a prop.',
 );
-// From here the frame is one folder away, and `../desktop` is the bridge.
-const kitKnowsNoFrame = { ...frame, regex: '^(\\./desktop|(\\.\\./)+ui/desktop)(/|$)' };
-const coresKnowNoScreens = above(`ui|${features}`, 'Cores know no screens: offer a store or a callback, and let the screen use it.');
+// In `ui` the frame is `./desktop`, while `../desktop` is the bridge.
+const componentsKnowNoFrame = { ...frame, regex: '^(\\./desktop|(\\.\\./)+ui/desktop)(/|$)' };
+const coresKnowNoScreens = higherLayer(`ui|${features}`, 'Cores know no screens: export a store or a callback for the screen.');
 
-/** Later overrides replace the rule as a whole, so each room lists all of its closed doors. */
-const doors = (files, patterns, paths = []) => ({
+/** A later override replaces the whole rule, so each module lists everything that it may not import. */
+const forbidImports = (files, patterns, paths = []) => ({
   files,
   rules: { 'no-restricted-imports': ['error', { patterns: [standins, ...patterns], paths }] },
 });
@@ -37,14 +37,14 @@ const doors = (files, patterns, paths = []) => ({
 const onlyTheHost = {
   name: 'electron',
   importNames: ['ipcMain'],
-  message: 'Only bridge-host registers channels: add an operation to `BridgeDeps`.',
+  message: 'Only bridge-host registers IPC channels: add an operation to `BridgeDeps`.',
 };
-const diskAsItIs = {
+const patchedFs = {
   name: 'node:fs/promises',
   allowTypeImports: true,
-  message: "The runtime's own `fs` takes a user's file named *.asar for a folder: use files/disk.",
+  message: "Electron's patched `fs` treats a user's *.asar file as a folder: use files/disk.",
 };
-const shellKnowsNoPage = { regex: '(^|/)mobile/', message: 'The shell knows nothing of the page: it takes plain values over the bridge.' };
+const shellKnowsNoPage = { regex: '(^|/)mobile/', message: 'The shell never imports the page: it gets plain values over the bridge.' };
 
 export default {
   plugins: ['typescript', 'unicorn', 'oxc', 'import', 'react', 'promise'],
@@ -67,27 +67,35 @@ export default {
     'typescript/consistent-type-imports': 'error',
     'typescript/no-explicit-any': 'error',
     'react/rules-of-hooks': 'error',
+    // Effects here run when the values that they list change, not whenever a callback is created again.
     'react/exhaustive-deps': 'off',
   },
   overrides: [
-    doors(['desktop/src/**'], [shellKnowsNoPage], [onlyTheHost]),
-    doors(['desktop/src/files/**'], [shellKnowsNoPage], [onlyTheHost, diskAsItIs]),
-    // The pill is a window of its own with one channel of its own.
-    doors(['desktop/src/bridge/bridge-host.ts', 'desktop/src/window/pill.ts'], [shellKnowsNoPage]),
-    doors(['mobile/src/**'], [{ regex: '', message: 'This folder is no room yet: give it its floor here and in ARCHITECTURE.md.' }]),
-    // The page's floors, from the top down.
-    doors(['mobile/src/app/**'], [page, insides]),
-    doors(['mobile/src/ui/desktop/**'], [page, insides, app]),
-    doors([`mobile/src/{${features.replaceAll('|', ',')}}/**`], [page, insides, app, frame]),
-    doors(['mobile/src/ui/*'], [page, app, kitKnowsNoFeature, kitKnowsNoFrame]),
-    doors(['mobile/src/i18n/**', 'mobile/src/desktop/**'], [page, app, above(`ui|${features}`, 'Texts and the bridge know no screens.')]),
-    doors(['mobile/src/desktop/bridge.ts'], []),
-    doors(['mobile/src/{core,tg-core,ig-core}/**'], [page, react, app, coresKnowNoScreens]),
-    doors(
-      ['mobile/src/crypto/**'],
-      [page, react, { regex: '^(\\.\\./)+[a-z]', message: 'The encryption core knows nobody: take what you need as an argument.' }],
+    forbidImports(['desktop/src/**'], [shellKnowsNoPage], [onlyTheHost]),
+    forbidImports(['desktop/src/files/**'], [shellKnowsNoPage], [onlyTheHost, patchedFs]),
+    // The floating call panel is a separate window with one IPC channel of its own.
+    forbidImports(['desktop/src/bridge/bridge-host.ts', 'desktop/src/window/pill.ts'], [shellKnowsNoPage]),
+    forbidImports(['mobile/src/**'], [{ regex: '', message: 'This folder belongs to no layer yet: add it here and to ARCHITECTURE.md.' }]),
+    // The layers of the page, from the top down.
+    forbidImports(['mobile/src/app/**'], [page, featureInternals]),
+    forbidImports(['mobile/src/ui/desktop/**'], [page, featureInternals, app]),
+    forbidImports([`mobile/src/{${features.replaceAll('|', ',')}}/**`], [page, featureInternals, app, frame]),
+    forbidImports(['mobile/src/ui/*'], [page, app, componentsKnowNoFeature, componentsKnowNoFrame]),
+    forbidImports(
+      ['mobile/src/i18n/**', 'mobile/src/desktop/**'],
+      [page, app, higherLayer(`ui|${features}`, 'Texts and the bridge never import screens.')],
     ),
-    // Tests may look behind every door.
+    forbidImports(['mobile/src/desktop/bridge.ts'], []),
+    forbidImports(['mobile/src/{core,tg-core,ig-core}/**'], [page, react, app, coresKnowNoScreens]),
+    forbidImports(
+      ['mobile/src/crypto/**'],
+      [
+        page,
+        react,
+        { regex: '^(\\.\\./)+[a-z]', message: 'The encryption core imports no other module: take what you need as an argument.' },
+      ],
+    ),
+    // Tests may import anything.
     { files: ['**/*.test.{ts,tsx}', 'tests/**'], rules: { 'no-restricted-imports': 'off' } },
   ],
 };

@@ -3,7 +3,8 @@ import { licences } from './desktop/scripts/licences.js';
 
 const { page, worker } = licences();
 
-// Built files only, under the shipped policy: no development server, no inlined assets, relative addresses.
+// There is no development server: the app always loads built files, under the shipped content security policy. That policy forbids inlined
+// assets.
 export default defineConfig({
   root: 'mobile',
   base: './',
@@ -16,7 +17,7 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     sourcemap: process.env.TESSARINE_MAPS === '1',
     chunkSizeWarningLimit: 4000,
-    // The log names a screen that failed.
+    // Error logs name the component that failed.
     rolldownOptions: { output: { keepNames: true } },
   },
   plugins: [page],

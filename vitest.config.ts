@@ -1,31 +1,31 @@
 import { availableParallelism } from 'node:os';
 import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
-// With their endings, Node itself can read them; without, each run begins with a warning.
+// The file extensions let Node import these files itself. Without them each run begins with a warning.
 import { PATIENCE_MS } from './tests/queue.ts';
 import { zone } from './tests/shake.ts';
 
-// The workers and their apps inherit it.
+// Test workers and the apps that they start inherit the time zone.
 if (process.env.TESSARINE_SHAKE) {
   process.env.TZ = zone;
-  console.log(`Shaken with the seed ${process.env.TESSARINE_SHAKE}, in the zone ${zone}.`);
+  console.log(`Random delays with the seed ${process.env.TESSARINE_SHAKE}, in the time zone ${zone}.`);
 }
 
-// Loading the real package would start a download of the runtime.
+// Importing the real package would start a download of Electron.
 const alias = {
   electron: fileURLToPath(new URL('standins/runtime/unit.ts', import.meta.url)),
   'original-fs': fileURLToPath(new URL('standins/runtime/unit-fs.ts', import.meta.url)),
 };
 const exclude = ['**/dist/**', '**/node_modules/**'];
-/** Pictures of a call are encoded and decoded by the processor: beside other tests they come too late. */
+/** Video of a call is encoded and decoded by the CPU: with other tests beside it, frames arrive too late. */
 const alone = ['tests/calls.test.ts', 'tests/call-phases.test.ts', 'tests/group-calls.test.ts'];
-// These only end what hangs: a slow or busy machine must not get near them.
+// These limits only end a test that hangs. They are far above what a slow or busy machine needs.
 const limits = { testTimeout: 600_000, hookTimeout: 600_000, expect: { poll: { timeout: PATIENCE_MS } } };
-// Whole apps with browsers of their own meet rare accidents. On a developer's machine each one shows; the report of a server names them.
-const accidents = { retry: process.env.CI ? 2 : 0 };
+// End-to-end tests start whole apps and browsers, which rarely fail by themselves. CI retries them; on a developer's machine every failure shows.
+const retries = { retry: process.env.CI ? 2 : 0 };
 
 export default defineConfig({
-  // Clones on one machine may share their packages' files.
+  // Clones on one machine may share the files in node_modules, where Vitest would put its cache by default.
   cacheDir: '.cache/vitest',
   test: {
     projects: [
@@ -41,7 +41,7 @@ export default defineConfig({
       },
       {
         resolve: { alias },
-        // Each file drives whole apps, each with a browser of its own: one for each core, and most of them wait for something.
+        // Each test file starts whole apps with their own browsers. One file per core is enough, as they mostly wait.
         test: {
           name: 'app',
           globalSetup: ['tests/build-first.ts'],
@@ -49,7 +49,7 @@ export default defineConfig({
           include: ['tests/**/*.test.{ts,tsx}'],
           exclude: [...exclude, ...alone],
           ...limits,
-          ...accidents,
+          ...retries,
           maxWorkers: availableParallelism(),
         },
       },
@@ -62,7 +62,7 @@ export default defineConfig({
           include: alone,
           exclude,
           ...limits,
-          ...accidents,
+          ...retries,
           maxWorkers: 1,
         },
       },

@@ -1,13 +1,13 @@
-// Builds what runs: the shell, the page and the stand-ins. Takes the names of single ones (shell, page, standins), or
-// "stale" for those whose sources have changed.
+// Builds the shell, the page and the stand-ins. Arguments: the names of those to build (shell, page, standins), or "stale" for those whose
+// sources have changed.
 import { cp, rm } from 'node:fs/promises';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { pathToFileURL } from 'node:url';
 import { rolldown } from 'rolldown';
 import { shellBuilds, standinBuilds } from '../rolldown.config.js';
 import { build as buildPage } from '../desktop/scripts/build-renderer.js';
-import { alone } from './one-start.js';
-import { stampOf } from './stamp.js';
+import { withLock } from './single-instance.js';
+import { sourceHash } from './source-hash.js';
 
 async function bundle({ output, ...input }) {
   const made = await rolldown(input);
@@ -28,7 +28,7 @@ const steps = {
   },
 };
 
-const STAMPS = '.cache/built.json';
+const HASHES = '.cache/built.json';
 const PAGE = ['mobile', 'desktop/src', 'desktop/scripts', 'vite.config.js', 'rolldown.config.js', 'package-lock.json'];
 const parts = {
   page: { from: PAGE, makes: 'desktop/renderer/index.html' },
@@ -38,27 +38,27 @@ const parts = {
     makes: 'standins/dist/runtime.cjs',
   },
 };
-const stamps = () => (existsSync(STAMPS) ? JSON.parse(readFileSync(STAMPS, 'utf8')) : {});
+const hashes = () => (existsSync(HASHES) ? JSON.parse(readFileSync(HASHES, 'utf8')) : {});
 
-/** The page comes first: it writes the Telegram keys file that the shell takes along. */
+/** The page must be built first: its build writes the Telegram keys file, which the shell's build copies. */
 async function make(names) {
   for (const name of names) {
     const started = Date.now();
-    // Of before: what changes meanwhile is stale.
-    const stamp = stampOf(parts[name].from);
+    // Hash the sources before the build: a file that changes during it makes the build stale.
+    const hash = sourceHash(parts[name].from);
     await steps[name]();
     mkdirSync('.cache', { recursive: true });
-    writeFileSync(STAMPS, JSON.stringify({ ...stamps(), [name]: stamp }));
+    writeFileSync(HASHES, JSON.stringify({ ...hashes(), [name]: hash }));
     console.log(`built ${name} in ${Date.now() - started} ms`);
   }
 }
 
 const ALL = Object.keys(parts);
-export const build = (names = ALL) => alone('build', () => make(names));
+export const build = (names = ALL) => withLock('build', () => make(names));
 
-/** For those who only need it to be up to date: a running app keeps its files. */
+/** Builds only what is out of date, so that the files of a running app stay in place. */
 export const buildStale = () =>
-  alone('build', () => make(ALL.filter((name) => !existsSync(parts[name].makes) || stamps()[name] !== stampOf(parts[name].from))));
+  withLock('build', () => make(ALL.filter((name) => !existsSync(parts[name].makes) || hashes()[name] !== sourceHash(parts[name].from))));
 
 if (import.meta.url === pathToFileURL(process.argv[1]).href) {
   const names = process.argv.slice(2);

@@ -1,4 +1,4 @@
-// Draws the app's screens into the folder "look": all of them, or those whose name begins as given.
+// Saves screenshots of the app's screens in the folder "look": of all screens, or of those whose names begin with an argument.
 //   npm run look -- sign-in locked --width 420,1000 --theme dark --language uk
 import { pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';

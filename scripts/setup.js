@@ -1,14 +1,14 @@
-// Installs what a fresh clone lacks. Uses only Node's own modules, since nothing else may be there yet.
+// Installs what a fresh clone lacks. It imports only Node's own modules: the packages may be missing.
 import { spawnSync } from 'node:child_process';
 import { accessSync, constants, existsSync, readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-// Every script names its files from the root.
+// All scripts use paths relative to the project's root.
 process.chdir(fileURLToPath(new URL('..', import.meta.url)));
 
 const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
-// On any other, npm leaves out the build tools' native parts without a word.
+// On other versions npm silently skips the native binaries of the build tools.
 if (!(major > 22 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19))) {
   console.error(`Node 20.19, or 22.12 or later, is needed; this is ${process.version}.`);
   process.exit(1);
@@ -33,7 +33,7 @@ function run(command, args, options = {}) {
 }
 
 const LOCK = 'package-lock.json';
-/** npm writes it at the end of each installation: what it names is there. */
+/** npm writes this file at the end of an installation, so the packages it lists are installed. */
 const INSTALLED = 'node_modules/.package-lock.json';
 
 function packagesAreThere() {
@@ -43,7 +43,7 @@ function packagesAreThere() {
   if (!Object.keys(wanted).every((name) => !name || wanted[name].optional || isHere(name))) return false;
   const fits = ({ os = [process.platform], cpu = [process.arch] }) => os.includes(process.platform) && cpu.includes(process.arch);
   const optional = Object.keys(wanted[''].optionalDependencies ?? {}).map((name) => `node_modules/${name}`);
-  // Some may be nowhere to be had: they are looked for once after each change of the lock file.
+  // Some registries lack an optional package: try to install it only once after each change of the lock file.
   return optional.every((name) => isHere(name) || !fits(wanted[name])) || statSync(LOCK).mtimeMs <= statSync(INSTALLED).mtimeMs;
 }
 
@@ -57,8 +57,8 @@ export function setupPackages() {
 }
 
 const CHROMIUM = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
-/** Chromium without windows starts at half the cost: what runs dozens of apps is much sooner done. */
-const LIGHT = 'chromium-headless-shell';
+/** Chromium without a user interface starts twice as fast, and the tests start it dozens of times. */
+const HEADLESS = 'chromium-headless-shell';
 const MAC_OR_WINDOWS = [
   '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
   'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe',
@@ -72,15 +72,15 @@ function install(...names) {
   return run('apt-get', ['install', ...options, ...names], { env, stdio: ['ignore', 'ignore', 'inherit'] });
 }
 
-/** The tests and, on Linux, the app itself run in Chromium: the one on the path, or the one that TESSARINE_CHROMIUM names. */
+/** Installs Chromium, unless it is on the PATH or TESSARINE_CHROMIUM names one. The tests run in it and, on Linux, the app itself. */
 export function setupChromium({ window = false } = {}) {
   const named = process.env.TESSARINE_CHROMIUM;
   if (named && existsSync(named)) return;
-  if (onPath(...CHROMIUM, ...(window ? [] : [LIGHT])) || MAC_OR_WINDOWS.some((file) => existsSync(file))) return;
+  if (onPath(...CHROMIUM, ...(window ? [] : [HEADLESS])) || MAC_OR_WINDOWS.some((file) => existsSync(file))) return;
   if (process.platform === 'linux' && process.getuid?.() === 0 && onPath('apt-get')) {
     run('apt-get', ['update', '-qq']);
-    // Not every system has the light one.
-    if ((!window && install(LIGHT, ...FONTS)) || install('chromium', ...FONTS)) return;
+    // Some distributions lack the headless package.
+    if ((!window && install(HEADLESS, ...FONTS)) || install('chromium', ...FONTS)) return;
   }
   console.error('Chromium is missing: install it (for instance "sudo apt install chromium"), or name one in TESSARINE_CHROMIUM.');
   process.exit(1);
@@ -89,19 +89,19 @@ export function setupChromium({ window = false } = {}) {
 const RUNTIME = 'node_modules/electron';
 const HAS_RUNTIME = process.platform === 'darwin' || process.platform === 'win32';
 
-/** The desktop runtime's program, or null. Loading the package to find out would start a download. */
+/** Path of the Electron binary, or null. Importing the package to find out would start a download. */
 export function desktopRuntime() {
   if (!HAS_RUNTIME || !existsSync(`${RUNTIME}/path.txt`)) return null;
   const program = path.resolve(RUNTIME, 'dist', readFileSync(`${RUNTIME}/path.txt`, 'utf8').trim());
   return existsSync(program) ? program : null;
 }
 
-/** On macOS and Windows the app runs on the real desktop runtime, fetched once. Yields null where the stand-in takes its place. */
+/** Downloads Electron once, on macOS and Windows. Returns null where the app runs on the simulated runtime. */
 export function setupDesktopRuntime() {
   if (!HAS_RUNTIME) return null;
   if (!desktopRuntime()) {
     console.log('Fetching the desktop runtime …');
-    // Its own installer checks what it fetched against the checksums in the package.
+    // The installer of the package verifies the download against its checksums.
     run(process.execPath, [`${RUNTIME}/install.js`], { shell: false });
   }
   const program = desktopRuntime();

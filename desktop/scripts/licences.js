@@ -4,7 +4,7 @@ import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { rolldown } from 'rolldown';
 import { shellBuilds } from '../../rolldown.config.js';
-import { stampOf } from '../../scripts/stamp.js';
+import { sourceHash } from '../../scripts/source-hash.js';
 
 const ROOT = fileURLToPath(new URL('../..', import.meta.url));
 const TDLIB = path.join(ROOT, 'node_modules/@prebuilt-tdlib');
@@ -40,7 +40,7 @@ const note = (modules, files) => {
 
 /** The shell is built apart from the page, but their libraries are named together. Bundled for that alone, it is so once for each change of it. */
 async function shellModules() {
-  const stamp = stampOf(['desktop/src', 'rolldown.config.js', 'package-lock.json'].map((name) => path.join(ROOT, name)));
+  const stamp = sourceHash(['desktop/src', 'rolldown.config.js', 'package-lock.json'].map((name) => path.join(ROOT, name)));
   const known = existsSync(SHELL_MODULES) ? JSON.parse(readFileSync(SHELL_MODULES, 'utf8')) : {};
   if (known.stamp === stamp) return known.modules;
   const modules = new Set();

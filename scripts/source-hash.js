@@ -1,19 +1,19 @@
-// Tells whether sources have changed since something was built from them.
+// Hashes source files, to tell whether they have changed since the last build.
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
 
-/** They go into what is built. */
+/** Environment variables that end up in the build. */
 const SETTINGS = ['TELEGRAM_API_ID', 'TELEGRAM_API_HASH', 'TESSARINE_MAPS'];
-const MADE = /(^|[/\\])(dist|generated|node_modules)$/;
+const OUTPUT_FOLDERS = /(^|[/\\])(dist|generated|node_modules)$/;
 
 function* filesIn(place) {
   if (!statSync(place).isDirectory()) yield place;
-  else for (const name of MADE.test(place) ? [] : readdirSync(place).toSorted()) yield* filesIn(path.join(place, name));
+  else for (const name of OUTPUT_FOLDERS.test(place) ? [] : readdirSync(place).toSorted()) yield* filesIn(path.join(place, name));
 }
 
-/** One text for all that these files and folders hold. */
-export function stampOf(places) {
+/** One hash of the contents of all these files and folders. */
+export function sourceHash(places) {
   const hash = createHash('sha256').update(JSON.stringify(SETTINGS.map((name) => process.env[name] ?? '')));
   for (const place of places) for (const file of filesIn(place)) hash.update(file).update(readFileSync(file)).update('\0');
   return hash.digest('hex');
