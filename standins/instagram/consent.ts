@@ -1,4 +1,4 @@
-// Where a person allows the organisation's site to reach an account. The system's browser comes here by a plain address.
+// The consent page, where a person lets the organisation's site use an Instagram account. The system's browser opens it on 127.0.0.1.
 import { newSecret } from '../site/sessions';
 import type { InstagramContract } from '../site/site';
 import { newToken } from './graph';
@@ -22,7 +22,7 @@ const page = (title: string, body: string) => `<!doctype html>
 ${body}
 </html>`;
 
-/** One button for each account, and a refusal. */
+/** Returns a page with a button for each account, and one to deny access. */
 export function consentPage({ state }: World, query: URLSearchParams, { client_id, return_to }: InstagramContract): string {
   const wanted = { client_id, response_type: 'code', redirect_uri: return_to };
   for (const [name, value] of Object.entries(wanted)) if (query.get(name) !== value) throw malformed(name);
@@ -41,7 +41,7 @@ ${accounts.join('\n')}
   );
 }
 
-/** Where the browser goes after a button was pressed. */
+/** Returns the URL to which the browser is redirected after a button was pressed. */
 export function decide({ state, now }: World, form: URLSearchParams, { return_to }: InstagramContract): string {
   const back = new URL(return_to);
   back.searchParams.set('state', form.get('state') ?? '');
@@ -55,7 +55,7 @@ export function decide({ state, now }: World, form: URLSearchParams, { return_to
   return back.href;
 }
 
-/** The site trades the code in, once, with the secret that only the two know. */
+/** Exchanges the site's code for a token. A code works once, and only together with the client secret. */
 export function exchangeCode(world: World, form: URLSearchParams, { client_id, secret }: InstagramContract): object {
   const code = form.get('code') ?? '';
   const found = world.state.codes.get(code);

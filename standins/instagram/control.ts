@@ -5,13 +5,13 @@ import type { Settings, World } from './world';
 
 interface Said extends Partial<Pick<DirectMessage, 'text' | 'link' | 'reply_to' | 'unsupported'>> {
   file?: { kind: 'image' | 'video' | 'audio'; type: string; bytes: Uint8Array };
-  /** Seconds since it was written; dated back, it is announced all the same. */
+  /** Seconds since the message was sent. The site is notified even of an old one. */
   ago?: number;
-  /** Further people of a group. */
+  /** Further members of a group thread. */
   others?: string[];
 }
 
-/** What people do on Instagram itself, and the switches for tests. Accounts and people are named by their user names. */
+/** Simulates what people do on Instagram, and has the switches for tests. Accounts and people are given by username. */
 export function createInstagramControl(world: World, switches: Switches) {
   const { state } = world;
   const byName = <T extends { username: string }>(all: Map<string, T>, username: string): T => {
@@ -31,7 +31,7 @@ export function createInstagramControl(world: World, switches: Switches) {
     log: (since?: number) => switches.log(since),
     change: (settings: Partial<Settings>) => void Object.assign(world.settings, settings),
 
-    /** Somebody writes to an account; gives the message's id. */
+    /** A person writes to an account. Returns the message's id. */
     say(username: string, to: string, { file, ago = 0, others = [], ...said }: Said): string {
       const account = accountOf(to);
       const from = personOf(username);
@@ -46,16 +46,16 @@ export function createInstagramControl(world: World, switches: Switches) {
       world.announce({ account: account.id, kind: 'message', peer: from, id: message.id });
       return message.id;
     },
-    /** Somebody likes the account's last message. */
+    /** A person likes the account's last message. */
     like(username: string, to: string): void {
       const account = accountOf(to);
       const message = threadOf(account, username).messages.findLast(({ from }) => from === account.id);
       message?.likes.push(personOf(username));
       world.announce({ account: account.id, kind: 'reaction', peer: personOf(username), id: message?.id ?? null });
     },
-    /** What an account and somebody have written to each other, oldest first. */
+    /** The messages between a person and an account, oldest first. */
     talk: (username: string, account: string): readonly DirectMessage[] => threadOf(accountOf(account), username).messages,
-    /** Somebody comments a post, or answers a comment. */
+    /** A person comments on a post, or replies to a comment. */
     comment(username: string, account: string, on: string, text: string): Comment {
       const owner = accountOf(account);
       const comment = newComment(state, { from: personOf(username), text, created_at: world.now() });
@@ -64,7 +64,7 @@ export function createInstagramControl(world: World, switches: Switches) {
       world.announce({ account: owner.id, kind: 'comment', peer: null, id: comment.id });
       return comment;
     },
-    /** The account's owner takes the permission back. */
+    /** The account's owner revokes the site's access. */
     revoke(username: string): void {
       const { id } = accountOf(username);
       for (const token of state.tokens.values()) if (token.account === id) token.revoked = true;

@@ -119,7 +119,7 @@ async function addTalk(state: InstagramState, account: Account, person: string, 
     );
 }
 
-/** What Instagram holds when the demo begins. */
+/** Creates the state with which the demo starts. */
 export async function demoInstagram(now: Seconds): Promise<InstagramState> {
   const state = emptyInstagram();
   const people = new Map<string, string>();

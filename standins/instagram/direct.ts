@@ -1,4 +1,4 @@
-// Direct messages, as a business account may send them.
+// Sending direct messages, with the rules for business accounts.
 import { malformed, unknown, windowClosed } from './refusal';
 import { type Account, type DirectMessage, keepFile, newMessage, type Thread, threadWith } from './state';
 import type { World } from './world';
@@ -7,7 +7,7 @@ const DAY = 86_400;
 
 type Body = Record<string, unknown>;
 
-/** The member as a record that has no other members than these. */
+/** Returns the object in a field of the body. Throws if it has other fields than the given ones. */
 function recordIn(body: Body, name: string, members: readonly string[]): Body {
   const value = body[name];
   if (typeof value !== 'object' || value === null || Object.keys(value).some((member) => !members.includes(member))) throw malformed(name);
@@ -26,7 +26,7 @@ function wordsIn(message: Body): string {
   return text;
 }
 
-/** Only somebody who wrote first can be written to: in a conversation of two, by their id. */
+/** Finds the recipient's thread. An account can only write to people who have written to it, and not to groups. */
 function recipientOf(account: Account, body: Body): Thread {
   const id = textIn(recordIn(body, 'recipient', ['id']), 'id');
   const thread = account.threads.find(({ people }) => people.length === 1 && people[0] === id);
@@ -77,7 +77,7 @@ function act(world: World, account: Account, thread: Thread, body: Body): object
   return { recipient_id: peer };
 }
 
-/** A comment may be answered in private once, within a week. */
+/** Replies to a comment by direct message, which is possible for a week. */
 function replyPrivately(world: World, account: Account, body: Body): object {
   const id = textIn(recordIn(body, 'recipient', ['comment_id']), 'comment_id');
   const comment = account.posts.flatMap(({ comments }) => comments).find((one) => one.id === id);

@@ -6,7 +6,7 @@ interface Wish {
 }
 type Wishes = Map<string, Wish>;
 
-/** Reads a list such as `id,messages.limit(1){id,from}`. */
+/** Parses a list such as `id,messages.limit(1){id,from}`. */
 function parse(text: string): Wishes {
   let at = 0;
   const level = (): Wishes => {
@@ -36,7 +36,7 @@ type Value = Record<string, unknown>;
 function pick(record: Value, wishes: Wishes): Value {
   const picked: Value = {};
   for (const [name, { limit, fields }] of wishes) {
-    // A misspelt field is refused; one without a value is left out.
+    // An unknown field is refused; a known one without a value is left out.
     if (!Object.hasOwn(record, name)) throw malformed(`nonexistent field (${name})`);
     const value = record[name] as { data?: Value[] } | undefined;
     if (value === undefined) continue;
@@ -46,7 +46,7 @@ function pick(record: Value, wishes: Wishes): Value {
   return picked;
 }
 
-/** Gives of each record what was asked for, and nothing else. */
+/** Returns a function that reduces a record to the requested fields. */
 export function picker(fields: string): (record: object) => Value {
   const wishes = parse(fields);
   return (record) => pick(record as Value, wishes);

@@ -25,7 +25,7 @@ interface Sent {
   responseType?: 'text' | 'arraybuffer';
 }
 
-/** Sends what the page would through its shell, following a redirect as that does. */
+/** Sends requests as the page does through the shell, which follows redirects. */
 export const httpTo = (port: number) => ({
   async request(sent: Sent): Promise<{ status: number; headers: Record<string, string>; body: string | Uint8Array }> {
     const { method, url, headers = {}, responseType } = sent;
@@ -44,7 +44,7 @@ export const httpTo = (port: number) => ({
   },
 });
 
-/** Presses a button of the consent page, as a person in a browser; gives what the site says at the end. */
+/** Presses a button of the consent page, as a person does in a browser. Returns the page to which the site then leads. */
 export async function allow(consentUrl: string, account: string): Promise<string> {
   const html = await (await fetch(consentUrl)).text();
   const state = /name="state" value="([^"]+)"/.exec(html)?.[1] ?? '';
@@ -52,7 +52,7 @@ export async function allow(consentUrl: string, account: string): Promise<string
   return answer.text();
 }
 
-/** The small organisation and Instagram beside it. */
+/** Starts the site with its small organisation, and Instagram with it. */
 export async function startShop() {
   const site = await startSmallSite();
   const instagram = await startInstagram({ state: smallInstagram(), site });

@@ -1,4 +1,4 @@
-// The Graph API, version 23.0: who may ask for what, and in which words.
+// The Graph API, version 23.0: its routes, with their parameters and permissions.
 import { newSecret } from '../site/sessions';
 import { postMessage } from './direct';
 import { picker } from './fields';
@@ -16,7 +16,7 @@ const YOUNGEST_RENEWED = 86_400;
 export interface GraphCall {
   method: string;
   path: string;
-  /** Without the token. */
+  /** The query's parameters without the access token. */
   query: Record<string, string>;
   body: unknown;
   account: Account;
@@ -35,7 +35,7 @@ export function newToken({ state, now }: World, account: string): { access_token
   return { access_token, expires_in: TOKEN_LIFE };
 }
 
-/** The old token lives to its own end: whoever asked may have failed to keep the new one. */
+/** Issues a new token. The old one stays valid until it expires, because the client may fail to store the new one. */
 export function renewToken(world: World, token: string | null): object {
   const { id } = accountOf(world, token);
   const { expires_at } = world.state.tokens.get(token!)!;
@@ -110,7 +110,7 @@ function media(call: GraphCall): object {
 interface Found {
   post: Post;
   comment: Comment;
-  /** Where it stands. */
+  /** The list that holds the comment: the post's comments or another comment's replies. */
   among: Comment[];
 }
 
@@ -144,7 +144,7 @@ function comments(world: World, call: GraphCall, id: string): object {
   return { data: data.map((comment) => pick(commentView(world.state, comment))), paging };
 }
 
-/** One comment, on whichever page it stands. */
+/** Returns one comment by its id, also if it is a reply. */
 function comment(world: World, call: GraphCall, id: string): object {
   only(call, 'fields');
   return picker(call.query['fields'] ?? 'id')(commentView(world.state, findComment(call.account, id).comment));

@@ -10,7 +10,7 @@ import { ATTACHMENT_HOST, MEDIA_HOST, mediaUrl } from './views';
 import type { World } from './world';
 
 export const GRAPH_HOST = 'graph.instagram.com';
-/** Every name that the app must be led here by. */
+/** The host names whose requests the app must send to this server. */
 export const INSTAGRAM_HOSTS = [GRAPH_HOST, UPLOAD_HOST, ATTACHMENT_HOST, MEDIA_HOST];
 const VERSION = '/v23.0';
 
@@ -30,7 +30,7 @@ const json = (status: number, body: unknown, headers: Record<string, string> = {
 });
 
 function graph(world: World, { method, path, query, headers, body }: Request): Promise<object> {
-  // The token is the last parameter, so that a log can cut it off.
+  // The token must be the last parameter, so that logs can cut it off.
   if ([...query.keys()].at(-1) !== 'access_token') throw malformed('access_token');
   const account = accountOf(world, query.get('access_token'));
   query.delete('access_token');
@@ -45,7 +45,7 @@ function graph(world: World, { method, path, query, headers, body }: Request): P
   return answerGraph(world, { method, path: path.slice(VERSION.length), query: Object.fromEntries(query), body: parsed, account });
 }
 
-/** Each host serves its own part; the site and people's browsers come by the plain address. */
+/** Each host name serves its own part of the API. The site and browsers use 127.0.0.1 instead. */
 export function createInstagramHttp(world: World, switches: Switches, contract: InstagramContract) {
   async function answer(request: Request): Promise<Reply> {
     const { method, host, path, query, headers, body } = request;
@@ -94,7 +94,7 @@ export function createInstagramHttp(world: World, switches: Switches, contract: 
     const { method = '', url = '/', headers } = request;
     const { pathname, searchParams } = new URL(url, 'http://127.0.0.1');
     const asked = { method, host: headers.host ?? '', path: pathname, query: searchParams, headers, body };
-    // Tests match what was asked; a token is nothing to match.
+    // Leave the token out of the path, because tests match requests by it.
     const path = url.replace(/[?&]access_token=[^&]*/, '');
     const reply = await switches.apply({ method, path, user: null }, () => answer(asked).catch(failure), json);
     const isJson = headers['content-type']?.startsWith('application/json');

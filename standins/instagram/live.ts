@@ -7,7 +7,7 @@ const ANSWERS = {
   uk: ['Дякую, це дуже допомогло!', 'Чудово, тоді до зустрічі 👋', 'Зрозуміло. А в неділю?'],
 };
 
-/** Lets customers answer what an account writes to them, and one write by herself soon after an account was connected. */
+/** Makes customers answer the messages of connected accounts. One customer also writes first, soon after an account is connected. */
 export function startCustomers({ state, control }: RunningInstagram, now: () => number): () => void {
   let turn = 0;
   const greeted = new Set<string>();

@@ -2,7 +2,7 @@ import { malformed } from './refusal';
 
 const MOST = 100;
 
-/** One page of entries that stand in order. The cursor names the last one, so it holds when newer ones come meanwhile. */
+/** Returns one page of a sorted list. The cursor names the page's last entry, so it stays valid when newer entries are added. */
 export function pageOf<T>(
   sorted: readonly T[],
   keyOf: (entry: T) => string,

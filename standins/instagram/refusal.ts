@@ -1,4 +1,4 @@
-/** What the Graph API answers with when it refuses. */
+/** An error response of the Graph API. */
 export class GraphRefusal extends Error {
   constructor(
     readonly status: number,

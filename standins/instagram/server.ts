@@ -10,18 +10,18 @@ import type { InstagramState } from './state';
 import type { World } from './world';
 
 export interface RunningInstagram {
-  /** Where it listens, on 127.0.0.1, for all of Instagram's names. */
+  /** The port on 127.0.0.1 that serves all of Instagram's host names. */
   port: number;
-  /** What an app is started with, to find it. */
+  /** The port for each host name. The app needs them at its start to find this server. */
   hosts: Record<string, number>;
   readonly state: InstagramState;
   readonly changes: number;
-  /** What people on Instagram do, and what only tests may do. */
+  /** Simulates what people do on Instagram, and has the switches for tests. */
   control: InstagramControl;
   close(): Promise<void>;
 }
 
-/** Starts Instagram on the given state, and tells the site where it is. */
+/** Starts the simulated Instagram with the given state, and tells the site its address. */
 export async function startInstagram({ state, site }: { state: InstagramState; site: RunningSite }): Promise<RunningInstagram> {
   const server = createServer();
   await new Promise<void>((done, fail) => server.once('error', fail).listen(0, '127.0.0.1', done));
@@ -38,13 +38,13 @@ export async function startInstagram({ state, site }: { state: InstagramState; s
     announce(change) {
       world.changes++;
       const headers = { 'content-type': 'application/json', 'x-instagram-secret': contract.secret };
-      // One after the other, and after the answer's own change is complete.
+      // Notifications are sent one after another, and only after the code that makes the change has finished.
       told = told
         .then(() => fetch(`${siteAt}/instagram/changes`, { method: 'POST', headers, body: JSON.stringify(change) }))
         .catch(() => {});
     },
     async fetch(url) {
-      // The public name leads to the site's own port; no other address is in reach.
+      // Only the site's public URLs can be fetched. They are mapped to the site's local port.
       if (!url.startsWith(`${site.publicOrigin}/`)) throw new GraphRefusal(400, 9004, 'The media could not be fetched from this URI.');
       const answer = await fetch(siteAt + url.slice(site.publicOrigin.length));
       if (answer.status !== 200) throw new GraphRefusal(400, 9004, 'The media could not be fetched from this URI.');

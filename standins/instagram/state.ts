@@ -14,14 +14,14 @@ export interface DirectMessage {
   file: { kind: 'image' | 'video' | 'audio'; blob: string } | null;
   link: { kind: 'share' | 'reply_to' | 'mention'; url: string } | null;
   reply_to: string | null;
-  /** Who likes it. */
+  /** Ids of the people who like the message. */
   likes: string[];
   unsupported: boolean;
 }
 
 export interface Thread {
   id: string;
-  /** Everybody but the account itself. */
+  /** Ids of all members except the account itself. */
   people: string[];
   /** Oldest first. */
   messages: DirectMessage[];
@@ -63,13 +63,13 @@ export interface Container {
   kind: PostKind;
   caption: string;
   blob: string | null;
-  /** A part of a carousel, which is never published by itself. */
+  /** An item of a carousel, which is never published by itself. */
   part: boolean;
   children: string[];
   status: 'IN_PROGRESS' | 'FINISHED' | 'PUBLISHED' | 'ERROR';
-  /** Why it cannot become a post. */
+  /** The error message of a failed container. */
   reason: string;
-  /** Reads of its status until it is finished. */
+  /** How often its status is read as IN_PROGRESS before it is FINISHED. */
   reads: number;
 }
 
@@ -79,12 +79,12 @@ export interface Token {
   revoked: boolean;
 }
 
-/** All that Instagram remembers. Maps, plain records and bytes only, as the site's state. */
+/** Everything that the simulated Instagram stores. Use only maps, plain objects and bytes: the whole value is serialized to a file. */
 export interface InstagramState {
   accounts: Map<string, Account>;
   people: Map<string, Person>;
   tokens: Map<string, Token>;
-  /** What the consent page hands out, for the site to trade in once. */
+  /** OAuth codes from the consent page. The site exchanges each for a token, once. */
   codes: Map<string, { account: string; made_at: Seconds }>;
   containers: Map<string, Container>;
   files: Map<string, { type: string; bytes: Uint8Array }>;
@@ -101,7 +101,7 @@ export const emptyInstagram = (): InstagramState => ({
   last_number: 0,
 });
 
-/** Rises, so that what was made in the same second keeps its order. */
+/** Returns an increasing number, so that ids made in the same second keep their order. */
 export const newNumber = (state: InstagramState): string => `1784140${String(++state.last_number).padStart(10, '0')}`;
 export const newMessageId = (state: InstagramState): string => `aWdfZAG1faXRlbTox${newNumber(state)}`;
 
@@ -137,7 +137,7 @@ export const newMessage = (
   ...given,
 });
 
-/** The conversation of an account with somebody, begun when there is none. */
+/** Returns an account's thread with these people, and creates it if there is none. */
 export function threadWith(state: InstagramState, account: Account, ...people: string[]): Thread {
   const found = account.threads.find((thread) => thread.people.join() === people.join());
   if (found) return found;

@@ -1,4 +1,4 @@
-// The records as the Graph API shows them. A member without a value is there as `undefined`: it may be asked for.
+// Records in the format of the Graph API. A field without a value is present as `undefined`, because requests may ask for it.
 import type { Seconds } from '../site/state';
 import type { Account, Comment, DirectMessage, InstagramState, Post, Thread } from './state';
 

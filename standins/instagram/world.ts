@@ -1,7 +1,7 @@
 import type { Seconds } from '../site/state';
 import type { InstagramState } from './state';
 
-/** What the site hears of every change; the page asks Instagram for the rest. */
+/** The notification that the site gets for each change. It has no content: the page reads that from Instagram. */
 export interface Change {
   account: string;
   kind: 'message' | 'reaction' | 'seen' | 'comment' | 'unlinked';
@@ -9,24 +9,24 @@ export interface Change {
   id: string | null;
 }
 
-/** What every part of the stand-in works with. */
+/** The state and functions that all parts of the simulated Instagram use. */
 export interface World {
   state: InstagramState;
-  /** Rises with every change, so that a copy of the state knows when it is old. */
+  /** Counts changes, so that the state is saved only if it has changed. */
   changes: number;
   readonly settings: Settings;
   now(): Seconds;
-  /** To be called once the change is complete: the page asks at once. */
+  /** Notifies the site. Call it once the change is complete, because the page reads the change at once. */
   announce(change: Change): void;
-  /** Fetches a public address, as Instagram does with the pictures it is to take. */
+  /** Fetches a public URL, as Instagram does with pictures that it is to publish. */
   fetch(url: string): Promise<{ type: string; bytes: Uint8Array }>;
 }
 
 export interface Settings {
-  /** Reads of a container's status before it is finished. */
+  /** How often the status of a new container is read as IN_PROGRESS before it is FINISHED. */
   processing: number;
-  /** Why the next containers can't become posts. */
+  /** The error of the next container; null if it succeeds. */
   refuse: string | null;
-  /** The most requests for one account's conversations that are answered within a second. */
+  /** How many requests for an account's conversations are allowed per second. */
   requestsPerSecond: number;
 }
