@@ -1,9 +1,9 @@
 import { createHmac, timingSafeEqual } from 'node:crypto';
 
-/** What an access token says. */
+/** The contents of an access token. */
 export interface Claims {
   iss: string;
-  /** Who may join. */
+  /** The identity of the member who may join. */
   sub: string;
   name: string;
   nbf: number;
@@ -19,7 +19,7 @@ export function accessToken(claims: Claims, secret: string): string {
   return `${text}.${seal(text, secret).toString('base64url')}`;
 }
 
-/** What a token of this secret's says; null for any other, and outside its time. */
+/** Returns the claims of a token. Null if its signature is wrong or if it isn't valid now. */
 export function claimsOf(token: string, secret: string, now: number): Claims | null {
   const [head, body = '', signature = ''] = token.split('.');
   const given = Buffer.from(signature, 'base64url');
