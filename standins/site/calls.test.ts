@@ -13,7 +13,7 @@ const place = async (who: SiteClient, chat: string = ids.direct) =>
   (await who.post(`/api/conversations/${chat}/calls`, { video: false })).body;
 const end = async (who: SiteClient, id: string, body = {}) => (await who.post(`/api/calls/${id}/end`, body)).body.call?.outcome;
 
-test('two people are brought together, and every end has its name', async () => {
+test('a direct call connects two people, and each way to end it has its own outcome', async () => {
   const { anna, boris } = site;
   const socket = await boris.socket();
   await boris.join(socket, 'private-user.2');
@@ -22,7 +22,7 @@ test('two people are brought together, and every end has its name', async () => 
   expect((await boris.get('/api/calls/current')).body.call).toMatchObject({ id: call.id, outgoing: false, peer: { id: 1, name: 'Anna' } });
   expect((await boris.post(`/api/calls/${call.id}/accept`)).body.call).toMatchObject({ state: 'active', outcome: null });
 
-  // The same batch again is a repeat whose first answer was lost.
+  // The second, identical batch is a retry after a lost response.
   for (const [who, byte] of [
     [anna, 1],
     [anna, 1],
@@ -47,7 +47,7 @@ test('two people are brought together, and every end has its name', async () => 
   expect(await ended((id) => end(boris, id))).toBe('declined');
   expect(await ended((id) => end(boris, id, { failed: true }))).toBe('failed');
   expect(await ended(async () => site.control.moveClock(46))).toBe('missed');
-  // Both calling at once: one call stands, and the other finds the line busy.
+  // Both people call each other at once: the second call ends as busy.
   const { call: first } = await place(anna);
   site.control.moveClock(2);
   expect((await place(boris)).call).toMatchObject({ state: 'ended', outcome: 'busy' });
@@ -73,7 +73,7 @@ test('two people are brought together, and every end has its name', async () => 
   ]);
 });
 
-test('nobody else learns of a call, and what comes too late is refused', async () => {
+test('a call is hidden from other users, and requests that come too late are refused', async () => {
   const { anna, boris, vera } = site;
   const { call } = await place(anna);
   const path = `/api/calls/${call.id}`;
@@ -101,7 +101,7 @@ test('nobody else learns of a call, and what comes too late is refused', async (
   expect(await refused(anna, `/api/conversations/${ids.direct}/calls`, { video: true })).toBe('409 peer_unavailable');
 });
 
-test('a group call lives as long as somebody stays in it', async () => {
+test('a group call ends when its last member leaves or times out', async () => {
   const { anna, boris, vera } = site;
   site.control.changeUser('boris', { disabled: false });
   await boris.signIn('boris', PASSWORD, () => site.control.code('boris'));

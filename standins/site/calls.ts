@@ -6,15 +6,15 @@ import { type CallOutcome, type CallRecord, type Id, newMessage, type User } fro
 import { peerOf } from './views';
 import type { ServerCall } from './wire';
 
-/** A call in which nobody asks for anything any more has lost both its people. */
+/** An active call ends after this time without a request from either side. */
 const SILENCE_S = 60;
-/** How long an ended call can still be asked about. */
+/** How long an ended call can still be read. */
 const KEPT_S = 600;
 
 const isOn = ({ state }: CallRecord) => state !== 'ended';
 const partiesOf = ({ caller, callee }: CallRecord) => [caller, callee];
 
-/** As one of its two people sees it. */
+/** The call as one of its two people sees it. */
 export function callView(site: Site, call: CallRecord, user: number): ServerCall {
   const { id, conversation, epoch, state, outcome, video, caller, callee } = call;
   const peer = site.state.users.get(caller === user ? callee : caller);
@@ -27,12 +27,12 @@ export function callView(site: Site, call: CallRecord, user: number): ServerCall
     outgoing: caller === user,
     video,
     peer: { id: peer?.id ?? null, name: peer?.name ?? null },
-    // Everybody sits at one machine.
+    // No ICE servers are needed, because all clients run on this machine.
     ice_servers: [],
   };
 }
 
-/** For everybody but its two people a call does not exist. */
+/** Finds a call. For anybody but its two people it doesn't exist. */
 export function callOf(site: Site, id: Id, user: User): CallRecord {
   const call = site.state.calls.get(id);
   if (!call || !partiesOf(call).includes(user.id)) throw new Refusal('not_found');
@@ -44,11 +44,11 @@ const callsOn = (site: Site, user: number) => [...site.state.calls.values()].fil
 
 const isInMeeting = (site: Site, user: number) => [...site.state.group_calls.values()].some(({ members }) => members.has(user));
 
-/** In a call or waiting for one to be answered, on whatever device. */
+/** Whether the user is in a call or is calling somebody, on any device. */
 export const isTalking = (site: Site, user: number): boolean =>
   callsOn(site, user).some(({ state, caller }) => state === 'active' || caller === user);
 
-/** The newest call that is on, also one that rings. */
+/** The user's newest call that is active or ringing. */
 export const currentCall = (site: Site, user: number): CallRecord | null => callsOn(site, user).at(-1) ?? null;
 
 const tell = (site: Site, users: readonly number[], what: string, { id }: CallRecord) => {
@@ -60,7 +60,7 @@ export function placeCall(site: Site, { chat, user }: Standing, video: boolean):
   const peer = chat.saved ? null : peerOf(site, chat, user.id);
   if (!peer) throw new Refusal('direct_only');
   if (!site.settings.calls_allowed) throw new Refusal('calls_not_allowed');
-  // Who is only being rung may call somebody all the same.
+  // A user who is being called may still call somebody.
   if (isTalking(site, user.id) || isInMeeting(site, user.id)) throw new Refusal('already_in_call');
   if (!isActive(peer) || !peer.key) throw new Refusal('peer_unavailable');
   const now = site.now();
@@ -88,13 +88,13 @@ export function placeCall(site: Site, { chat, user }: Standing, video: boolean):
 
 export function acceptCall(site: Site, call: CallRecord, user: User): void {
   if (call.callee !== user.id) throw new Refusal('forbidden');
-  // Also when another device of the same person was faster.
+  // Also refused if the user has already answered on another device.
   if (call.state !== 'ringing') throw new Refusal('call_gone');
   Object.assign(call, { state: 'active', accepted_at: site.now() });
   tell(site, partiesOf(call), 'accepted', call);
 }
 
-/** What it means that this person puts the phone down. */
+/** The outcome of a call that this person ends. */
 export const outcomeOf = ({ state, caller }: CallRecord, user: number): CallOutcome =>
   state === 'active' ? 'answered' : caller === user ? 'cancelled' : 'declined';
 
@@ -129,7 +129,7 @@ export function endCall(site: Site, call: CallRecord, outcome: CallOutcome): voi
 
 export function addBatch(site: Site, call: CallRecord, user: User, batch: { ciphertext: string; nonce: string }): void {
   if (!isOn(call)) throw new Refusal('call_gone');
-  // A client that missed the answer sends the very same batch again.
+  // Ignore a repeated batch: a client that missed the response sends it again.
   if (call.batches.some(({ nonce }) => nonce === batch.nonce)) return;
   call.batches.push({ id: call.batches.length + 1, ...batch });
   tell(
@@ -140,7 +140,7 @@ export function addBatch(site: Site, call: CallRecord, user: User, batch: { ciph
   );
 }
 
-/** Clients have no time-outs of their own: the site ends what nobody answers or nobody follows. */
+/** Ends calls that nobody answers, and those that both sides have lost. Clients have no timeouts of their own. */
 export function tidyCalls(site: Site): void {
   const now = site.now();
   for (const call of site.state.calls.values()) {

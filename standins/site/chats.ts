@@ -3,14 +3,14 @@ import { Refusal } from './refusals';
 import type { Site } from './site';
 import type { Conversation, Id, Membership, Message, Place, Seconds, Topic, User } from './state';
 
-/** A chat as one of its members stands in it. */
+/** A chat together with one of its members. */
 export interface Standing {
   chat: Conversation;
   me: Membership;
   user: User;
 }
 
-/** The chat that the path names; for everybody but its members it does not exist. */
+/** Finds the chat named in the path. For anybody but its members it doesn't exist. */
 export function chatOf(site: Site, call: Call<{ id: string }>): Standing {
   return standingIn(site, call.params.id, call.user);
 }
@@ -24,7 +24,7 @@ export function standingIn(site: Site, id: Id, user: User): Standing {
 
 export const manages = ({ chat, me }: Pick<Standing, 'chat' | 'me'>) => chat.type === 'group' && me.role !== 'member';
 
-/** Both people of a direct chat may, in a group only those who run it. */
+/** Throws unless the user may manage the chat. In a direct chat both people may, in a group only owner and admins. */
 export function mustManage(standing: Standing): void {
   if (standing.chat.type === 'group' && !manages(standing)) throw new Refusal('forbidden');
 }
@@ -43,11 +43,11 @@ export function indexFrom(messages: readonly Message[], id: Id): number {
 
 export const isLive = (message: Message, now: Seconds) => message.expires_at === null || message.expires_at > now;
 
-/** Whether the site still serves this row to this member. */
+/** Whether the site still returns this message to this member. */
 export const isServed = (message: Message, { me, user }: Pick<Standing, 'me' | 'user'>, now: Seconds) =>
   isLive(message, now) &&
   (me.cleared_to === null || message.id > me.cleared_to) &&
-  // A secret's line stands before its first copy; until then only its author knows of it.
+  // A secret's message is created before its first copy is sent. Until then only its author sees it.
   (message.copies?.length !== 0 || message.sender_id === user.id);
 
 export function findMessage(site: Site, standing: Standing, id: Id): Message | null {
@@ -56,14 +56,14 @@ export function findMessage(site: Site, standing: Standing, id: Id): Message | n
   return message?.id === id && isServed(message, standing, site.now()) ? message : null;
 }
 
-/** The row of the path, deleted or not. */
+/** Finds a message, deleted or not. */
 export function messageOf(site: Site, standing: Standing, id: Id): Message {
   const message = findMessage(site, standing, id);
   if (!message) throw new Refusal('not_found');
   return message;
 }
 
-/** A row that is still somebody's message: not deleted, and not written by the site. */
+/** Finds a message that isn't deleted. */
 export function livingMessage(site: Site, standing: Standing, id: Id): Message {
   const message = messageOf(site, standing, id);
   if (message.deleted) throw new Refusal('not_found');
@@ -80,7 +80,7 @@ export function topicOf(chat: Conversation, id: Id): Topic {
   return topic;
 }
 
-/** Erases what a row held; the row itself stays, so that every client learns of it. */
+/** Erases a message's contents. The message itself stays in the list, so that every client learns of the deletion. */
 export function emptyMessage(chat: Conversation, message: Message): { wasPinned: boolean } {
   const blank = { ciphertext: null, nonce: null, edited_at: null, reply_to: null, mentions: [], reactions: [] };
   Object.assign(message, blank, { poll: null, stream: null, copies: null, deleted: true });
@@ -93,14 +93,14 @@ export function unpin(chat: Conversation, id: Id): boolean {
   return found;
 }
 
-/** Whether two people, or one alone, already share this chat. */
+/** Finds the direct chat of two people. With the same id twice, finds that user's saved messages. */
 export function directChat(site: Site, one: number, other: number): Conversation | undefined {
   for (const chat of site.state.conversations.values())
     if (chat.type === 'direct' && chat.members.has(one) && chat.members.has(other) && chat.saved === (one === other)) return chat;
   return undefined;
 }
 
-/** By login or e-mail address, letter case ignored. */
+/** Finds a user by login or e-mail address, ignoring case. */
 export function userByLogin(site: Site, given: string): User | undefined {
   const name = given.toLowerCase();
   return [...site.state.users.values()].find(({ login, email }) => login.toLowerCase() === name || email.toLowerCase() === name);
@@ -108,14 +108,14 @@ export function userByLogin(site: Site, given: string): User | undefined {
 
 export const isActive = (user: User) => user.activated && !user.disabled && !user.closed;
 
-/** Somebody to whom a key can be sealed. */
+/** Finds a user to whom a key can be sent: active, and with a public key to encrypt it for. */
 export function mustReceive(site: Site, id: number): User {
   const user = site.state.users.get(id);
   if (!user || !isActive(user) || !user.key) throw new Refusal('invalid_recipient');
   return user;
 }
 
-/** Every chat of a user: their people, keys or picture changed. */
+/** Notifies all chats of a user that the user's data, key or picture has changed. */
 export function announcePerson(site: Site, user: number): void {
   for (const chat of site.state.conversations.values()) if (chat.members.has(user)) site.announce(chat, 'members', null, user);
 }

@@ -1,17 +1,17 @@
 import { WebSocket } from 'ws';
 import { COOKIE } from './sessions';
 
-/** Tells the scripted colleagues' requests from those of a window. */
+/** The user agent of scripted colleagues, which distinguishes their requests from the app's. */
 export const COLLEAGUE_AGENT = 'Scripted colleague';
 
 export interface Answer {
   status: number;
-  // Tests and the colleague look into answers freely.
+  // Untyped, because tests and colleagues read many kinds of responses.
   // oxlint-disable-next-line typescript/no-explicit-any
   body: any;
 }
 
-/** A client of the site as small as can be: keeps a cookie and a token, and checks nothing. */
+/** A minimal client of the site. It keeps a cookie and a CSRF token, and checks nothing. */
 export class SiteClient {
   cookie = '';
   csrf = '';
@@ -48,7 +48,7 @@ export class SiteClient {
   get = (path: string) => this.send('GET', path);
   post = (path: string, body: unknown = {}) => this.send('POST', path, body);
 
-  /** Signs in with password and second factor, and gives the last answer. */
+  /** Signs in with password and second factor, and returns the last response. */
   async signIn(login: string, password: string, code: () => string): Promise<Answer> {
     await this.get('/api/csrf');
     const first = await this.post('/api/auth/login', { login, password });
@@ -66,7 +66,7 @@ export class SiteClient {
     return socket;
   }
 
-  /** Joins a channel, as the site allows it. */
+  /** Joins a channel, after the site has authorized it. */
   async join(socket: SiteSocket, channel: string): Promise<Frame> {
     const { status, body } = await this.post('/broadcasting/auth', { socket_id: socket.id, channel_name: channel });
     if (status !== 200) throw new Error(`The site refused ${channel}: ${status}`);
@@ -128,7 +128,7 @@ export class SiteSocket {
     this.send(JSON.stringify({ event, data, ...(channel ? { channel } : {}) }));
   }
 
-  /** The next frame of this event, past or to come; others stay. */
+  /** Returns the next frame of this event, and waits for it if none has arrived yet. Other frames are kept. */
   async next(event: string): Promise<Frame> {
     for (;;) {
       const at = this.frames.findIndex((frame) => frame.event === event);

@@ -14,11 +14,11 @@ interface ChatEvent {
 
 const BEAT_MS = 30_000;
 
-/** Follows the realtime channel, opens what others write, and shows when its owner types. */
+/** Follows the realtime channel: decrypts new messages, passes on calls, and sends typing events. */
 export class ColleagueEars {
   #socket: SiteSocket | null = null;
   #closed = false;
-  /** Joined once: the site answers no second subscription, and two answers may be on their way at a time. */
+  /** Each channel is joined only once, even if two replies start at the same time: the site doesn't answer a second subscription. */
   readonly #joined = new Map<Id, Promise<unknown>>();
   readonly #unheard: Heard[] = [];
   readonly #waiting = new Set<() => void>();
@@ -29,9 +29,9 @@ export class ColleagueEars {
     private readonly phone: { take(event: CallEvent): Promise<void> },
   ) {}
 
-  /** Resolves once the first connection stands. */
+  /** Resolves when the first connection is open. */
   async open(): Promise<void> {
-    // Signs in again where the session ended: the socket itself asks for none.
+    // This request signs in again if the session has expired. Opening the socket wouldn't, because it needs no session.
     await this.line.get('/api/me');
     const socket = await this.line.socket();
     await this.line.join(socket, `private-user.${this.line.user.id}`);
@@ -43,12 +43,12 @@ export class ColleagueEars {
   }
 
   async #follow(socket: SiteSocket): Promise<void> {
-    // The site closes sockets that fall silent.
+    // The site closes sockets that send nothing.
     const beat = setInterval(() => socket.say('pusher:ping', {}), BEAT_MS).unref();
     try {
       for (;;) await this.#take((await socket.next('chat')).data as ChatEvent).catch((failure: Error) => this.#complain(failure));
     } catch {
-      // The connection is gone: a new one follows below.
+      // The connection is lost. The loop below opens a new one.
     } finally {
       clearInterval(beat);
     }
@@ -56,7 +56,7 @@ export class ColleagueEars {
       try {
         return await this.open();
       } catch (failure) {
-        // The password was changed: more tries would lock its owner out.
+        // The password has changed. More attempts would lock the account.
         if (failure instanceof Refused && failure.code === 'invalid_credentials') return this.#complain(failure);
         await new Promise((done) => setTimeout(done, 500).unref());
       }
@@ -70,13 +70,13 @@ export class ColleagueEars {
         void this.phone.take(event).catch((failure: Error) => this.#complain(failure));
       }
     } catch {
-      // The chats' follower opens the next connection.
+      // The connection is lost. `#follow` opens the next one.
     }
   }
 
   async #take({ what, conversation_id: chat, message_id, actor_id }: ChatEvent): Promise<void> {
     if (what !== 'message' || message_id === null || actor_id === this.line.user.id) return;
-    // A message that was deleted at once, or lies in a thread, is not on the page.
+    // Not found if the message was deleted at once or belongs to a thread.
     const message = (await this.line.read(chat)).find(({ id }) => id === message_id);
     if (!message) return;
     this.#unheard.push(message);

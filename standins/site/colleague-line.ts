@@ -12,7 +12,7 @@ import { type Answer, COLLEAGUE_AGENT, SiteClient, type SiteSocket } from './cli
 import type { Id } from './state';
 import type { ConversationDetail, ConversationRow, MessagePage, MessageRow, SessionUser } from './wire';
 
-/** What the site answered instead of doing it. */
+/** An error response of the site. */
 export class Refused extends Error {
   constructor(
     readonly status: number,
@@ -24,22 +24,22 @@ export class Refused extends Error {
 }
 
 export interface ColleagueOptions {
-  /** Where the site listens, on 127.0.0.1. */
+  /** The site's port on 127.0.0.1. */
   port: number;
   publicOrigin: string;
   login: string;
   password: string;
-  /** A second factor that works now. */
+  /** Returns a valid code of the second factor. */
   code(): string;
 }
 
-/** A message that this person could open; null payloads they could not. */
+/** A message with its decrypted payload, which is null if this person can't decrypt it. */
 export interface OpenedMessage extends MessageRow {
   conversation_id: Id;
   payload: MessagePayload | null;
 }
 
-/** A signed-in person with their own key: everything that a client needs before it can say anything. */
+/** A signed-in user with their keys: sends requests, encrypts and decrypts. */
 export class ColleagueLine implements SecretApi {
   user!: SessionUser;
   readonly #client: SiteClient;
@@ -62,7 +62,7 @@ export class ColleagueLine implements SecretApi {
     return line;
   }
 
-  /** One sign-in for all requests that find the session gone. */
+  /** Signs in once for all requests that find the session expired. */
   #signIn(): Promise<void> {
     this.#signingIn ??= this.#signInOnce().finally(() => (this.#signingIn = null));
     return this.#signingIn;
@@ -78,7 +78,7 @@ export class ColleagueLine implements SecretApi {
   async #ask(send: () => Promise<Answer>): Promise<Answer> {
     let answer = await send();
     if (answer.status === 401 || answer.status === 419) {
-      // Tests move the clock past the end of every session. A POST learns of that by its token.
+      // Tests move the clock until sessions expire. A POST then fails with 419, because its CSRF token is checked first.
       await this.#signIn();
       answer = await send();
     }
@@ -120,14 +120,14 @@ export class ColleagueLine implements SecretApi {
     return detail;
   }
 
-  /** The chat's present key. */
+  /** The chat's current key. */
   chatKey(detail: Pick<ConversationDetail, 'id' | 'epoch'>): Uint8Array {
     const key = this.#keys.get(detail.id, detail.epoch);
     if (!key) throw new Error(`${this.user.login} has no key for epoch ${detail.epoch}.`);
     return key;
   }
 
-  /** Seals for the present epoch, and once more when that has just changed. */
+  /** Encrypts a payload with the chat's current key and sends it. Tries once more if the key has just changed. */
   async sealed<T>(
     chat: Id,
     payload: MessagePayload,
@@ -152,7 +152,7 @@ export class ColleagueLine implements SecretApi {
     return { ...row, conversation_id: chat, payload };
   }
 
-  /** A page of messages, opened, oldest first. `query` as the site takes it, such as "thread=<id>". */
+  /** Returns a page of decrypted messages, oldest first. `query` is a query of the site's API, such as "thread=<id>". */
   async read(chat: Id, query = ''): Promise<OpenedMessage[]> {
     const { messages } = await this.get<MessagePage>(`/api/conversations/${chat}/messages${query && `?${query}`}`);
     return Promise.all(messages.toReversed().map((row) => this.#open(chat, row)));

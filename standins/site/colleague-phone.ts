@@ -17,24 +17,24 @@ interface Talk {
   key: Uint8Array;
   echo: Echo;
   after: number;
-  /** One look at a time: signals are taken in their order. */
+  /** Only one request for signals runs at a time, so that they are handled in order. */
   looking: Promise<void>;
 }
 
-/** Nobody rings any more. */
+/** The call has ended or was answered on another device. */
 const gone = (failure: unknown): null => {
   if (failure instanceof Refused && failure.code === 'call_gone') return null;
   throw failure;
 };
 
-/** A colleague's phone: takes or refuses calls, and in a call sends back what it hears and sees. */
+/** A colleague's phone: accepts or declines calls, and sends back the audio and video that it receives. */
 export class ColleaguePhone {
-  /** What happens to whoever rings. */
+  /** Decides what happens to an incoming call. */
   reception: () => Reception | Promise<Reception> = () => 'ignore';
-  /** Stands between the two ends, as whoever runs the site could. */
+  /** Changes all session descriptions, as an attacker who controls the site could. */
   alter: (sdp: string) => string = (sdp) => sdp;
   #talk: Promise<Talk> | null = null;
-  /** The person may have other devices, whose calls are not this one's. */
+  /** The call made here. Calls from the person's other devices are ignored. */
   #placed: ServerCall | null = null;
 
   constructor(private readonly line: ColleagueLine) {}
@@ -52,7 +52,7 @@ export class ColleaguePhone {
     else if (what === 'signal') await this.#look(call_id);
   }
 
-  /** Rings the other person of a direct chat. */
+  /** Calls the other person of a direct chat. */
   async call(chat: Id, video = false): Promise<ServerCall> {
     const { call } = await this.line.post<{ call: ServerCall }>(`/api/conversations/${chat}/calls`, { video });
     return (this.#placed = call);
@@ -76,7 +76,7 @@ export class ColleaguePhone {
     const send = (signal: CallSignal) => {
       const said = 'sdp' in signal ? { sdp: { ...signal.sdp, sdp: this.alter(signal.sdp.sdp) } } : signal;
       sent = sent.then(async () => void (await this.line.post(`/api/calls/${call.id}/signal`, await sealSignal(key, call.id, id, [said]))));
-      // The call may be over by now.
+      // The call may have ended.
       sent = sent.catch(() => {});
     };
     const echo = await startEcho(send);

@@ -13,7 +13,7 @@ beforeAll(async () => {
   for (const login of logins) addUser(state, { login, name: login, password: 'a long password' });
   site = await startSite({ state });
   const options = { port: site.port, publicOrigin: site.publicOrigin, password: 'a long password' };
-  // Everybody signs in for the first time, and makes a key of their own.
+  // All three sign in for the first time and create their keys.
   [anna, boris, vera] = await Promise.all(
     logins.map((login) => Colleague.signIn({ ...options, login, code: () => site.control.code(login) })),
   );
@@ -45,7 +45,7 @@ test('two people talk, and each reads what the other wrote', async () => {
   });
 });
 
-test('who leaves a group reads no further, and who joins reads nothing older', async () => {
+test('a removed member cannot read new messages, and a new member cannot read older ones', async () => {
   const chat = await anna!.newGroup('Plans', ['boris']);
   await anna!.say(chat, 'For Boris');
   await anna!.removeMembers(chat, ['boris']);
@@ -64,7 +64,7 @@ test('who leaves a group reads no further, and who joins reads nothing older', a
   expect((await boris!.hear(({ id }) => id === copy)).payload).toEqual({ t: 'text', text: 'For Vera, @vera', fwd: 'anna' });
 });
 
-test('a secret opens with its password alone', async () => {
+test('a secret can only be opened with its password', async () => {
   const chat = await anna!.newDirect('vera');
   const bytes = new TextEncoder().encode('a key');
   const lines = [
@@ -83,7 +83,7 @@ test('a secret opens with its password alone', async () => {
   await expect(file.download()).rejects.toThrow();
 });
 
-test('colleagues take calls, and refuse them', async () => {
+test('colleagues accept and decline calls', async () => {
   const chat = await anna!.chat('boris');
   const outcome = async (id: string) => (await anna!.line.get<{ call: { outcome: string | null } }>(`/api/calls/${id}`)).call.outcome;
   boris!.phone.reception = () => 'decline';
@@ -91,20 +91,20 @@ test('colleagues take calls, and refuse them', async () => {
   await expect.poll(() => outcome(refused.id)).toBe('declined');
   boris!.phone.reception = () => 'accept';
   const taken = await anna!.phone.call(chat);
-  // An offer and its answer; two echoes have nothing more to say to each other.
+  // One batch has the offer and one the answer. Two echoes send each other no more signals.
   await expect.poll(() => site.state.calls.get(taken.id)?.batches.length).toBe(2);
   await anna!.phone.hangUp(taken);
   expect(await outcome(taken.id)).toBe('answered');
 });
 
-test('a colleague comes back after a lost connection and a lost session', async () => {
+test('a colleague reconnects after a lost connection and signs in again after an expired session', async () => {
   const chat = await anna!.newDirect('boris');
   site.control.realtime({ drop: true, user: 'boris' });
   site.control.moveClock(13 * 3600);
   await anna!.pin(chat, null);
   await anna!.say(chat, 'Still there?');
   const heard = boris!.hear(({ payload }) => payload?.t === 'text' && payload.text === 'Hello again');
-  // A message during the gap is not repeated, as for every client: the next one is heard.
+  // Events during the gap are lost, as for every client. So repeat the message until one is heard.
   const repeated = setInterval(() => void anna!.say(chat, 'Hello again').catch(() => {}), 300);
   expect((await heard).sender_id).toBe(anna!.id);
   clearInterval(repeated);

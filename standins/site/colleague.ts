@@ -37,7 +37,7 @@ export type { ColleagueOptions };
 
 export interface SayOptions extends MessageExtras {
   topic?: Id;
-  /** The root of the thread that this belongs to; `also` shows it in the chat too. */
+  /** The first message of the thread to which this one replies. `also` shows the reply in the chat, too. */
   thread?: Id;
   also?: boolean;
   quote?: string;
@@ -55,7 +55,7 @@ interface Person {
   public_key: string | null;
 }
 
-/** A second person in code: signs in like everybody, holds a key of their own, and reads, writes and answers sealed messages. */
+/** A scripted user, who signs in, has their own key, and reads, writes and answers encrypted messages. */
 export class Colleague {
   readonly #ears: ColleagueEars;
   readonly phone: ColleaguePhone;
@@ -75,7 +75,7 @@ export class Colleague {
     return this.line.user.id;
   }
 
-  /** A chat by its title, or by the login of the other person. */
+  /** Finds a chat by its title, or by the login of the other person. */
   async chat(name: string): Promise<Id> {
     const found = (await this.line.chats()).find(({ title, peer }) => title === name || peer?.login === name);
     if (!found) throw new Error(`${this.line.user.login} has no chat "${name}".`);
@@ -84,7 +84,7 @@ export class Colleague {
 
   read = (chat: Id, query?: string): Promise<OpenedMessage[]> => this.line.read(chat, query);
 
-  /** The next message of somebody else, past ones since signing in included. */
+  /** Returns the oldest message from somebody else that it hasn't returned before, and waits for one if there is none. */
   hear = (matches?: (message: Heard) => boolean): Promise<Heard> => this.#ears.hear(matches);
 
   async #post(chat: Id, payload: MessagePayload, options: SayOptions = {}): Promise<Id> {
@@ -105,7 +105,7 @@ export class Colleague {
   poll = (chat: Id, question: string, options: string[], multiple = false): Promise<Id> =>
     this.#post(chat, { t: 'poll', question, options, multiple });
 
-  /** Any file, as it is. */
+  /** Sends a file unchanged. */
   async file(chat: Id, bytes: Uint8Array, file: Omit<Attachment, 'size' | 'key'>, options: SayOptions = {}): Promise<Id> {
     const { key, stream } = await encryptFile(bytes);
     const payload = attachmentPayload({ ...file, size: bytes.length, key });
@@ -188,10 +188,10 @@ export class Colleague {
     await this.line.post(`/api/conversations/${chat}/pin`, { message_id: message });
   }
 
-  /** Shows the others of the chat that this person is writing. */
+  /** Shows the chat's other members that this person is typing. */
   typing = (chat: Id): Promise<void> => this.#ears.typing(chat);
 
-  /** Reads every new message, unless `away`, and answers it; without a function of its own with the same text. */
+  /** Marks new messages as read and answers them, by default with the same text. Does nothing while `away` returns true. */
   answer(
     reply: (message: Heard) => string | null = ({ payload }) => (payload?.t === 'text' ? payload.text : null),
     pause = 0,
@@ -243,14 +243,14 @@ export class Colleague {
     return (await this.line.post<{ id: Id }>('/api/conversations/group', { title, member_ids, keys })).id;
   }
 
-  /** Adds people to a group: they get the present key, and none of the older ones. */
+  /** Adds people to a group. They get the current key, but no older ones. */
   async addMembers(chat: Id, logins: readonly string[]): Promise<void> {
     const [detail, people] = await Promise.all([this.line.detail(chat), this.#people(logins)]);
     const keys = await sealForAll(this.line.chatKey(detail), detail.epoch, people);
     await this.line.post(`/api/conversations/${chat}/members`, { add: people.map(({ id }) => id), remove: [], epoch: detail.epoch, keys });
   }
 
-  /** Takes people out of a group, which gives the others a new key. */
+  /** Removes people from a group. The remaining members get a new key. */
   async removeMembers(chat: Id, logins: readonly string[]): Promise<void> {
     const detail: ConversationDetail = await this.line.detail(chat);
     const [leaving, staying] = [true, false].map((leaves) => detail.members.filter(({ login }) => logins.includes(login) === leaves));
@@ -259,14 +259,14 @@ export class Colleague {
     await this.line.post(`/api/conversations/${chat}/members`, { add: [], remove: leaving!.map(({ id }) => id), epoch, keys });
   }
 
-  /** Posts what no client would: damaged or misplaced payloads. */
+  /** Posts a message that no client would send, such as one that can't be decrypted. */
   async raw(chat: Id, body: object): Promise<Id> {
     const { epoch } = await this.line.detail(chat);
     const sealed = { epoch, ciphertext: b64Encode(new Uint8Array(40)), nonce: b64Encode(new Uint8Array(24)) };
     return (await this.line.post<{ id: Id }>(`/api/conversations/${chat}/messages`, { ...sealed, ...body })).id;
   }
 
-  /** Sends everybody in the chat a one-time secret, and gives its line. */
+  /** Sends everybody in the chat a one-time secret, and returns the id of its message. */
   async secret(chat: Id, password: string, content: string | { name: string; type: string; bytes: Uint8Array }): Promise<Id> {
     const detail = await this.line.detail(chat);
     const { id: line } = await this.line.post<{ id: Id }>(`/api/conversations/${chat}/secret-line`);

@@ -4,7 +4,7 @@ import { text } from 'node:stream/consumers';
 import type { Control } from './control';
 import { hashOf } from './sessions';
 
-/** The switches for tests that run in another process. A page in a browser must not reach them: see `origin`. */
+/** Opens the test switches to other processes. Requests with an `Origin` header are refused, because web pages must not reach them. */
 export async function openControlPort(control: Control, key: string, port = 0): Promise<{ port: number; server: Server }> {
   const server = createServer(async (request, response) => {
     const answer = (status: number, body: unknown) => {

@@ -15,7 +15,7 @@ export interface UserChange {
   reset_key?: boolean;
 }
 
-/** Everything that tests may do to the site and clients never can. */
+/** The test switches: everything that tests may do to the site and clients never can. */
 export function createControl(site: Site, switches: Switches) {
   const userOf = (login: string): User => {
     const user = userByLogin(site, login);
@@ -29,12 +29,12 @@ export function createControl(site: Site, switches: Switches) {
   };
 
   return {
-    /** Changes how the next matching requests are answered; gives the rule's number. */
+    /** Changes the response to the next matching requests. Returns the rule's number. */
     rule: (rule: Rule) => switches.rule(rule),
     clearRules: () => switches.clearRules(),
     held: (name: string) => switches.held(name),
     release: (name: string) => switches.release(name),
-    /** What clients sent since the given entry. */
+    /** The requests that clients have sent since the given log entry. */
     log: (since?: number) => switches.log(since),
 
     moveClock: (seconds: number) => site.moveClock(seconds),
@@ -70,10 +70,10 @@ export function createControl(site: Site, switches: Switches) {
       }
       if (drop) site.realtime.drop(id, drop === true ? undefined : drop);
     },
-    /** Whether events reach the user: a socket stands and has joined her channel. */
+    /** Whether events reach the user: a socket is open and has joined the user's channel. */
     listens: (login: string) => site.realtime.online(userOf(login).id),
     sockets: () => site.realtime.sockets(),
-    /** Sends a made-up event, such as one that comes twice or has a wrong member. */
+    /** Sends any event, such as a duplicate or one with a wrong field. */
     event: (user: string, event: string, data: unknown) => site.realtime.tell(userOf(user).id, event, data),
 
     addUser: (user: Parameters<typeof addUser>[1]) => addUser(site.state, user).id,
@@ -91,7 +91,7 @@ export function createControl(site: Site, switches: Switches) {
       if (disabled || closed) loseCopies(site, user.id, 'account_disabled');
       if (change.reset_key || disabled !== undefined || closed !== undefined) announcePerson(site, user.id);
     },
-    /** A second factor that works now, even when the present code was used; empty before its secret was shown. */
+    /** Returns a valid code of the second factor, even if the current one was used. Empty until the second factor is set up. */
     code(login: string): string {
       const { second_factor: factor } = userOf(login);
       if (!factor) return '';
@@ -101,7 +101,7 @@ export function createControl(site: Site, switches: Switches) {
     },
     alert: (login: string, alert: Pick<AlertRecord, 'type'> & Partial<AlertRecord>) => site.alert(userOf(login).id, alert),
 
-    /** Makes chats that nobody can write in: they have no key. */
+    /** Creates chats without a key, in which nobody can write. */
     addKeylessChats(logins: string[], count = 1): string[] {
       const now = site.now();
       const chats = Array.from({ length: count }, (_, at) =>
@@ -119,7 +119,7 @@ export function createControl(site: Site, switches: Switches) {
       for (const chat of chats) site.announce(chat, 'members', null, null);
       return chats.map(({ id }) => id);
     },
-    /** Fills a chat with rows of its own: a sealed text opens in the chat it was sealed for, and nowhere else. */
+    /** Fills a chat with copies of its own messages. An encrypted text can't be decrypted in another chat. */
     lengthen(conversation: string, count: number) {
       const chat = chatOf(conversation);
       const sources = chat.messages.filter(({ kind, deleted, thread_root_id }) => kind === 'text' && !deleted && !thread_root_id);
@@ -130,7 +130,7 @@ export function createControl(site: Site, switches: Switches) {
       }
       site.announce(chat, 'message', null, null);
     },
-    /** Goes on with another state; clients must sign in again unless it holds their sessions. */
+    /** Replaces the site's state. Clients must sign in again unless it contains their sessions. */
     reset(state: State) {
       site.state = state;
       switches.clearRules();

@@ -31,7 +31,7 @@ interface Opened {
   payload: MessagePayload | null;
 }
 
-/** Everything that one person can read, with nothing but their password. */
+/** Decrypts everything that a user can read, with only their password. */
 async function openAll(login: string): Promise<Opened[]> {
   const user = [...state.users.values()].find((one) => one.login === login)!;
   const key = await unwrapUserKey(user.id, user.key!, demoLogins.find((one) => one.login === login)!.password);
@@ -50,7 +50,7 @@ async function openAll(login: string): Promise<Opened[]> {
   return opened;
 }
 
-test('the demo opens for its people, and says nothing to the site', async () => {
+test('the demo can be decrypted by its people, but not by the site', async () => {
   const opened = [...(await openAll('marcus')), ...(await openAll('olena'))];
   expect(opened.filter(({ payload }) => payload === null)).toEqual([]);
   expect(opened.length).toBeGreaterThan(14_000);
@@ -58,7 +58,7 @@ test('the demo opens for its people, and says nothing to the site', async () => 
   const edited = opened.filter(({ message }) => message.edited_at !== null);
   expect(edited.length).toBeGreaterThan(0);
   for (const { message, payload } of edited) expect(payload).toMatchObject({ history: [{ at: message.created_at }] });
-  // Or a topic could not be renamed.
+  // The site accepts only these icons, also when a topic is renamed.
   expect(ICONS).toEqual(expect.arrayContaining(GROUPS.flatMap(({ topics = [] }) => topics.map(({ icon }) => icon))));
 
   const seen = serialize(state);
@@ -78,7 +78,7 @@ test('the demo opens for its people, and says nothing to the site', async () => 
   }
 });
 
-test('the demo keeps its order at any hour and in any zone, and has lived until now', async () => {
+test('the demo reaches up to now, and keeps its order at any hour and in any time zone', async () => {
   onTestFinished(() => void vi.unstubAllEnvs());
   vi.stubEnv('TZ', 'UTC');
   const { conversations } = await demoState(SEALED_AT);
@@ -101,7 +101,7 @@ test('the demo keeps its order at any hour and in any zone, and has lived until 
   }
 });
 
-test('a script gives the same times in any zone', () => {
+test('a script gives the same times in any time zone', () => {
   onTestFinished(() => void vi.unstubAllEnvs());
   const timesIn = (zone: string) => {
     vi.stubEnv('TZ', zone);
@@ -111,7 +111,7 @@ test('a script gives the same times in any zone', () => {
   expect(timesIn('Pacific/Kiritimati')).toEqual(timesIn('Pacific/Pago_Pago'));
 });
 
-test('a sealed demo is known by all the code that made it', async () => {
+test('the cached demo is made anew when any code that it depends on changes', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'stamp-'));
   onTestFinished(() => rm(folder, { recursive: true }));
   await mkdir(join(folder, 'formats'));
@@ -126,7 +126,7 @@ test('a sealed demo is known by all the code that made it', async () => {
   expect(await stampAfter('formats/labels.ts', "import '../demo'; export const LABEL = 2;")).not.toBe(first);
 });
 
-test('people of the demo answer what is meant for them', async () => {
+test('people of the demo answer messages and calls meant for them', async () => {
   const site = await startSite({ state });
   const stop = await startColleagues(site, (login) => site.control.code(login), 0);
   const { login, password } = demoLogins[0]!;
@@ -147,7 +147,7 @@ test('people of the demo answer what is meant for them', async () => {
     text: expect.stringContaining('31, 7, 22'),
   });
 
-  // With Daniel at a window his script neither reads nor answers; Sofia's, asked after him, does.
+  // Once somebody has signed in as Daniel, his script neither reads nor answers. Sofia's answer shows that his would have come by then.
   await new SiteClient(site.port, site.publicOrigin).signIn('daniel', passwordOf('daniel'), () => site.control.code('daniel'));
   const since = site.control.log().at(-1)!.n;
   await marcus.say(await marcus.chat('daniel'), 'Hello again');

@@ -24,7 +24,7 @@ export interface DemoLogin {
   about: string;
 }
 
-/** Colleagues at other stages of signing in. */
+/** Colleagues who can't sign in as usual: new, invited, disabled, or with an expired password. */
 const OTHERS = [
   { login: 'noah', name: 'Noah Berg', role: 'Trainee', about: 'signs in for the first time: second factor and key are still to come' },
   { login: 'vira', name: 'Віра Пилипенко', role: 'Archive', locale: 'uk', about: 'must choose a new password' },
@@ -88,7 +88,7 @@ function addAlerts(user: User, chats: ReadonlyMap<string, string>, now: Seconds)
   );
 }
 
-/** The lists of calls say what stands in the chats. */
+/** Fills the users' call histories from the calls in the chats. */
 function addPastCalls(state: State): void {
   const rows = [...state.conversations.values()].flatMap(({ id, type, members, messages }) =>
     type === 'direct' ? messages.flatMap((row) => (row.system ? { row, system: row.system, chat_id: id, members } : [])) : [],
@@ -121,25 +121,25 @@ async function sealDemo(now: Seconds): Promise<State> {
 const CACHE = path.join('.cache', 'demo');
 const stamp = sourceStamp('standins/site/demo.ts', [ROUND_FILE, 'package-lock.json']);
 
-/** Sealed once and kept, until a line of the code that made it changes. */
+/** The encrypted demo. It is cached until the code that makes it changes. */
 async function sealedDemo(): Promise<State> {
   const file = path.join(CACHE, stamp);
   try {
     return deserialize(await readFile(file)) as State;
   } catch {
-    // Missing or damaged: it is made anew.
+    // The cached file is missing or damaged: make a new one.
   }
   const state = await sealDemo(SEALED_AT);
   await mkdir(CACHE, { recursive: true });
   for (const name of await readdir(CACHE)) if (!name.startsWith(stamp)) await rm(path.join(CACHE, name), { force: true });
-  // Several tests may be sealing at once.
+  // Several tests may write the file at once, so each writes its own and renames it.
   const part = `${file}.${randomUUID()}`;
   await writeFile(part, serialize(state));
   await rename(part, file);
   return state;
 }
 
-/** The demo organisation: always the same one, and it has lived until `now`. */
+/** Returns the demo organisation. It is always the same, but its times are shifted to end at `now`. */
 export async function demoState(now: Seconds = Math.floor(Date.now() / 1000)): Promise<State> {
   const state = shiftTimes(await sealedDemo(), untilNow(now));
   await redateEdits(state);

@@ -2,7 +2,7 @@ import { SiteClient } from './client';
 import { type RunningSite, startSite } from './server';
 import { addConversation, addUser, emptyState, type Membership, newMembership, newTopic, type State, type UserKeyRecord } from './state';
 
-/** Base64 of so many bytes. The site cannot read what clients seal, so any bytes of the right length do. */
+/** Returns this many bytes in Base64. The site can't decrypt what clients send, so any bytes of the right length will do. */
 export const bytes = (length: number) => Buffer.alloc(length, 7).toString('base64');
 
 export const keyRecord: UserKeyRecord = {
@@ -31,8 +31,8 @@ const ids = { direct: `01${'d'.repeat(24)}`, group: `01${'g'.repeat(24)}`, open:
 export { ids };
 
 /**
- * A small organisation without a readable word in it: Anna runs the group, Boris is a plain member, Vera is in
- * neither chat. The group is a forum with an open and a closed topic.
+ * A small organisation without real encryption. Anna owns the group, Boris is a plain member, and Vera is in neither chat. The group is a
+ * forum with an open and a closed topic.
  */
 export function smallState(): State {
   const state = emptyState();
@@ -69,7 +69,7 @@ export interface SmallSite extends RunningSite {
   vera: SiteClient;
 }
 
-/** The small organisation, served, with everybody signed in. */
+/** Starts a site with the small organisation, and signs everybody in. */
 export async function startSmallSite(): Promise<SmallSite> {
   const site = await startSite({ state: smallState() });
   const clients = ['anna', 'boris', 'vera'].map(async (login) => {

@@ -6,7 +6,7 @@ import type { Site } from './site';
 import type { GroupCallRecord, Id, User } from './state';
 import type { ServerGroupCall } from './wire';
 
-/** An access token outlives every meeting. */
+/** Access tokens are valid for longer than any call lasts. */
 const TOKEN_S = 6 * 3600;
 
 export const groupCallView = ({ id, conversation, epoch, members, created_at }: GroupCallRecord): ServerGroupCall => ({
@@ -25,7 +25,7 @@ function announce(site: Site, call: GroupCallRecord, actor: number | null): void
   if (chat) site.announce(chat, 'call', null, actor);
 }
 
-/** Starts the group's call, or brings one more person into it. */
+/** Starts the group's call, or adds the user to the running one. */
 export function joinCall(site: Site, { chat, user }: Standing): GroupCallRecord {
   if (chat.type !== 'group') throw new Refusal('group_only');
   if (!site.settings.group_calls) throw new Refusal('group_calls_off');
@@ -40,7 +40,7 @@ export function joinCall(site: Site, { chat, user }: Standing): GroupCallRecord 
     members: new Map(),
     took_part: [],
   };
-  // A second device of the same person takes the first one's place.
+  // A second device of the same user replaces the first one.
   const known = call.members.get(user.id);
   if (!known && call.members.size >= site.settings.max_in_call) throw new Refusal('call_full');
   site.state.group_calls.set(call.id, call);
@@ -56,7 +56,7 @@ export function tokenFor(site: Site, call: GroupCallRecord, { id, name }: User):
   return accessToken({ iss: 'tessarine', sub: `u${id}`, name, nbf: now - 10, exp: now + TOKEN_S, video }, site.mediaSecret);
 }
 
-/** A sign of life. False for who is no member any more. */
+/** Records that the user is still in the call. Returns false if they are no longer a member of it. */
 export function stayIn(site: Site, id: Id, user: number): boolean {
   tidyGroupCalls(site);
   const member = site.state.group_calls.get(id)?.members.get(user);
@@ -87,7 +87,7 @@ export function leaveCall(site: Site, id: Id, user: number): void {
   announce(site, call, user);
 }
 
-/** Who fell silent, or was taken out of the group, is in its call no more. */
+/** Removes members who have sent no `stay` request for too long, or who have left the group. */
 export function tidyGroupCalls(site: Site): void {
   const oldest = site.now() - site.settings.stay_seconds;
   for (const call of site.state.group_calls.values())

@@ -13,27 +13,27 @@ type Params<Path extends string> = Path extends `${string}:${infer Name}/${infer
     ? { [K in Name]: string }
     : unknown;
 
-/** One request, as handlers see it. */
+/** A request, as handlers see it. */
 export interface Call<P = unknown> {
   readonly params: P;
   readonly agent: string;
   /** The body of an upload, and its content type. */
   readonly bytes: Buffer;
   readonly type: string | undefined;
-  /** The session of the cookie and its hash, whatever its step. */
+  /** The session of the request's cookie, and its hash. The user may not be signed in completely. */
   readonly session: SessionRecord | null;
   readonly sessionHash: string | null;
-  /** Who is signed in; refuses the request when nobody is. */
+  /** The signed-in user. Reading it refuses the request if nobody is signed in. */
   readonly user: User;
-  /** Checks the JSON body. Rights come first: call it after them. */
+  /** Checks and returns the JSON body. Check the user's rights before you call it. */
   read<F extends Record<string, Check<unknown>>>(fields: F): Shaped<F>;
-  /** Checks the query in the same way; its values are texts. */
+  /** Checks the query in the same way. Its values are strings. */
   query<F extends Record<string, Check<unknown>>>(fields: F): Shaped<F>;
-  /** Puts a new session in the place of the present one, under a new cookie. */
+  /** Replaces the current session by a new one with a new cookie. */
   replaceSession(given: Partial<SessionRecord>): SessionRecord;
 }
 
-/** An answer that is not JSON. */
+/** A response that isn't JSON. */
 export class Bytes {
   constructor(
     readonly bytes: Uint8Array,
@@ -43,14 +43,14 @@ export class Bytes {
 }
 
 export interface Access {
-  /** `anyone`: also signed out. `expired`: also while a new password is demanded. */
+  /** `anyone`: also signed out. `expired`: also while the user must choose a new password. */
   for?: 'anyone' | 'expired';
   /** Largest body in bytes. */
   limit?: number;
 }
 
 type Answer = object | undefined | void;
-/** Never waits: no other request, and no copy of the state, can come between its checks and its change. */
+/** Handlers are synchronous: no other request, and no saving of the state, can come between a handler's checks and its changes. */
 type Handler<P> = (call: Call<P>) => Answer;
 type Add = <Path extends string>(path: Path, handler: Handler<Params<Path>>, access?: Access) => void;
 
@@ -59,7 +59,7 @@ export interface Routes {
   post: Add;
 }
 
-/** One area of the API: adds its routes. */
+/** Adds the routes of one area of the API. */
 export type Group = (site: Site, routes: Routes) => void;
 
 interface Route {
@@ -71,7 +71,7 @@ interface Route {
 
 const JSON_LIMIT = 1024 * 1024;
 
-/** Reads all of a body, also one that is too large: an answer before its end would look like a lost connection. */
+/** Reads a request's whole body, even if it is too large: a response before its end would look like a lost connection. */
 async function bodyOf(request: IncomingMessage, limit: number): Promise<{ bytes: Buffer; size: number }> {
   const chunks: Buffer[] = [];
   let size = 0;
@@ -135,7 +135,7 @@ export function createHttp(site: Site, groups: readonly Group[], switches: Switc
     throw new Refusal(known ? 'method_not_allowed' : 'not_found');
   }
 
-  /** The session of a request that comes from the site's own clients; null when there is none any more. */
+  /** Returns the request's session, or null if it has ended. Refuses requests from other origins or with a wrong CSRF token. */
   function sessionOf({ method, headers }: IncomingMessage): { hash: string | null; session: SessionRecord | null } {
     const { origin } = headers;
     if (origin !== undefined && origin !== 'null' && origin !== site.publicOrigin) throw new Refusal('forbidden');

@@ -17,8 +17,8 @@ function valueOf(text: string): bigint {
 export const isId = (value: unknown): value is string => typeof value === 'string' && /^[0-7][0-9a-hjkmnp-tv-z]{25}$/.test(value);
 
 /**
- * A maker of ids that only rise: clients order messages by comparing ids as text, so neither two ids of one
- * millisecond nor a clock that went back may change the order.
+ * Creates a generator of ids that always increase, because clients sort messages by their ids as text. The order also holds within one
+ * millisecond and after the clock was set back.
  */
 export function createIds(last = ''): (milliseconds: number) => string {
   let time = last ? Number(valueOf(last.slice(0, 10))) : -1;

@@ -1,4 +1,4 @@
-// What Instagram, and the browser that comes back from it, ask of the site. Neither has a session here.
+// Requests from Instagram, and from the browser that returns from it. Neither has a session on the site.
 import { timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { json } from 'node:stream/consumers';
@@ -32,7 +32,7 @@ async function answerOf<T>(answer: Response): Promise<T> {
 }
 
 export function instagramPages(site: Site) {
-  /** The token is sealed to the device that asked, and forgotten. */
+  /** Gets the account's token and encrypts it for the device that asked. The site doesn't keep it. */
   async function connect(attempt: InstagramAttempt, code: string, { port, client_id, secret }: InstagramContract): Promise<void> {
     const at = `http://127.0.0.1:${port}`;
     const body = new URLSearchParams({ client_id, client_secret: secret, grant_type: 'authorization_code', code });
@@ -63,7 +63,7 @@ export function instagramPages(site: Site) {
     attempt.sealed = Buffer.from(sealed).toString('base64');
   }
 
-  /** The browser's last step. Only an attempt that began here, and has no outcome yet, can end. */
+  /** Completes the connection when the browser returns. It must have been started here and have no result yet. */
   async function callback(query: URLSearchParams): Promise<string | null> {
     const attempt = site.state.instagram_attempts.get(query.get('state') ?? '');
     if (!site.instagram || !attempt || attempt.sealed !== null || attempt.failure) return null;
@@ -77,7 +77,7 @@ export function instagramPages(site: Site) {
     return attempt.failure ? OUTCOMES[attempt.failure] : 'The account is connected. You can go back to Tessarine.';
   }
 
-  /** Something happened on a connected account: whoever connected it hears of it, without a word of what it was. */
+  /** Tells a user that something has changed on their connected account. The event has no message contents. */
   function pass(change: { account: string; kind: string }): void {
     const { instagram_links: links } = site.state;
     const link = links.get(change.account);

@@ -1,4 +1,4 @@
-/** Width and height as the file itself says; null when it is no JPEG. */
+/** Reads width and height from a file's header. Null if it isn't a JPEG. */
 export function jpegSize(bytes: Buffer): { width: number; height: number } | null {
   if (bytes.length < 4 || bytes.readUInt16BE(0) !== 0xffd8) return null;
   for (let at = 2; at + 9 <= bytes.length && bytes[at] === 0xff;) {

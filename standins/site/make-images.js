@@ -1,4 +1,4 @@
-// Draws the pictures of the site's pages from the product's logo mark. Run by hand when the mark changes; what it writes is committed.
+// Draws the images of the site's pages from the product's logo. Run it by hand when the logo changes, and commit the images.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import sharp from 'sharp';
 import { mark, resized, windowsMaster } from '../../desktop/scripts/make-icons.js';
@@ -7,7 +7,7 @@ const WIDTH = 183;
 const HEIGHT = 36;
 const FOLDER = new URL('images/', import.meta.url);
 
-/** The mark beside the product's name, in one colour. */
+/** The logo beside the product's name, in one colour. */
 async function logo(colour) {
   const name = `<text x="46" y="26.5" font-family="Noto Sans" font-weight="600" font-size="25" textLength="136" fill="#ffffff">Tessarine</text>`;
   const words = Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="${WIDTH}" height="${HEIGHT}">${name}</svg>`);

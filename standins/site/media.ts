@@ -3,7 +3,7 @@ import type { Site } from './site';
 
 export type { MediaServer };
 
-/** The media server of group calls, loaded with the first one: it takes a while, and most runs have none. */
+/** The media server of group calls. It is loaded with the first call, because loading is slow and most runs have no group call. */
 export function createMedia({ mediaSecret, now }: Pick<Site, 'mediaSecret' | 'now'>) {
   let opened: MediaServer | null = null;
   let opening: Promise<MediaServer> | null = null;

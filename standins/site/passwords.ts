@@ -2,12 +2,12 @@ import { scryptSync, timingSafeEqual } from 'node:crypto';
 import { Refusal } from './refusals';
 import { hashPassword, type User } from './state';
 
-/** Stands in for the list of leaked passwords that a real site asks. */
+/** Replaces the list of leaked passwords that a real site queries. */
 const LEAKED = new Set(['password1234', '123456789012', 'qwertyuiop12', 'correcthorsebatterystaple']);
 
 const NOBODY = hashPassword('');
 
-/** An unknown login costs the same work as a wrong password. */
+/** Checks a password. An unknown login takes as long as a wrong password, so that the time doesn't reveal which logins exist. */
 export function passwordFits(user: User | undefined, password: string): boolean {
   const [salt = '', hash = ''] = (user?.password ?? NOBODY).split(':');
   const expected = Buffer.from(hash, 'base64');
@@ -22,7 +22,7 @@ export function checkNewPassword(current: string, next: string): void {
   if (LEAKED.has(next.toLowerCase())) throw new Refusal('password_pwned');
 }
 
-/** Ten wrong tries in 15 minutes close a login for the rest of them. */
+/** Limits sign-in attempts: a login is blocked while it has ten failures within the last 15 minutes. */
 export function createTries(now: () => number) {
   const failures = new Map<string, number[]>();
   const recent = (name: string) => (failures.get(name) ?? []).filter((at) => at > now() - 900);

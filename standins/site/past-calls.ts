@@ -9,7 +9,7 @@ const STATUS: Readonly<Record<CallOutcome, PastCall['status']>> = {
   cancelled: 'missed',
 };
 
-/** Nobody talked, and the person called should learn of it. */
+/** Whether a call counts as missed, so that the callee is notified. */
 export const isMissed = (outcome: CallOutcome): boolean => STATUS[outcome] === 'missed';
 
 interface EndedCall extends Pick<CallRecord, 'id' | 'caller' | 'callee' | 'video' | 'started_at'> {
@@ -19,7 +19,7 @@ interface EndedCall extends Pick<CallRecord, 'id' | 'caller' | 'callee' | 'video
   seconds: number | null;
 }
 
-/** Puts a call into the lists of both its people. */
+/** Adds a call to the call histories of both people. */
 export function addPastCall(state: State, { caller, callee, video, outcome, seconds, ...call }: EndedCall): void {
   const past = { ...call, kind: video ? 'video' : 'voice', status: STATUS[outcome], duration_s: seconds } as const;
   state.past_calls.push({ ...past, user: caller, direction: 'out' }, { ...past, user: callee, direction: 'in' });

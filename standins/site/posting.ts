@@ -5,7 +5,7 @@ import { id, optional } from './shape';
 import type { Site } from './site';
 import { type Conversation, type Id, type Message, newMessage } from './state';
 
-/** Where a new message goes. */
+/** The request fields for a new message's topic, thread and quoted message. */
 export const placeFields = { topic_id: optional(id), thread_root_id: optional(id), reply_to: optional(id) };
 
 export interface Draft extends Pick<Message, 'kind' | 'epoch' | 'ciphertext' | 'nonce'> {
@@ -18,7 +18,7 @@ export interface Draft extends Pick<Message, 'kind' | 'epoch' | 'ciphertext' | '
   stream?: Uint8Array | null;
 }
 
-/** Checks everything that may refuse a message, and gives it with its place filled in. */
+/** Checks whether a message may be posted. Returns it with the right topic, reply and mentions. */
 export function checkDraft(site: Site, standing: Standing, draft: Draft): Draft {
   const { chat, user } = standing;
   let { topic_id: topic = null } = draft;
@@ -35,7 +35,7 @@ export function checkDraft(site: Site, standing: Standing, draft: Draft): Draft 
   return { ...draft, topic_id: topic, reply_to, mentions };
 }
 
-/** Stores a checked message and tells everybody. */
+/** Stores a checked message and notifies everybody. */
 export function post(site: Site, { chat, user }: Standing, draft: Draft): Id {
   const now = site.now();
   const { kind, epoch, ciphertext, nonce, topic_id = null, mentions = [], silent = false, stream = null } = draft;
@@ -56,7 +56,7 @@ export function post(site: Site, { chat, user }: Standing, draft: Draft): Id {
     reply_to: draft.reply_to ?? null,
   });
   chat.messages.push(message);
-  // Clients leave thread replies out of the chat, so one that belongs to both is kept twice.
+  // Clients don't show thread replies in the chat, so a reply that belongs to both is stored twice.
   const copy = draft.also_to_chat ? { ...message, id: site.newId(), thread_root_id: null, reply_to: null, reactions: [] } : null;
   if (copy) chat.messages.push(copy);
   for (const member of chat.members.values()) member.hidden = false;
@@ -67,14 +67,14 @@ export function post(site: Site, { chat, user }: Standing, draft: Draft): Id {
   return message.id;
 }
 
-/** A root shows how many replies it has, and no other event would refresh that. */
+/** Notifies clients of the thread's first message, which shows the number of replies. No other event would update it. */
 function announceRoot(site: Site, chat: Conversation, reply: Message, actor: number): void {
   if (reply.thread_root_id !== null) site.announce(chat, 'edit', reply.thread_root_id, actor);
 }
 
 export function deleteForAll(site: Site, { chat, user }: Standing, message: Message): void {
   if (message.copies?.length === 0) {
-    // A secret of which no copy went out: nobody else ever saw its line.
+    // No copy of this secret was sent, so nobody else has seen its message.
     removeRows(site, chat, (row) => row === message);
     site.announce(chat, 'delete', message.id, user.id, [user.id]);
     return;
@@ -86,7 +86,7 @@ export function deleteForAll(site: Site, { chat, user }: Standing, message: Mess
   if (wasPinned) site.announce(chat, 'settings', null, user.id);
 }
 
-/** Takes rows away altogether, as expiry and the end of a topic do. */
+/** Removes messages completely, as when they expire or their topic is deleted. */
 export function removeRows(site: Site, chat: Conversation, gone: (message: Message) => boolean): { removed: boolean; wasPinned: boolean } {
   const lost = chat.messages.filter(gone);
   for (const line of lost) for (const copy of copiesOf(site, line)) closeCopy(site, copy, 'ended', 'deleted', null);
@@ -95,7 +95,7 @@ export function removeRows(site: Site, chat: Conversation, gone: (message: Messa
   return { removed: lost.length > 0, wasPinned: pins.includes(true) };
 }
 
-/** A row of the site's own, such as "Chat update". */
+/** Posts a message of the site itself, such as "Chat update". */
 export function postSystemRow(site: Site, chat: Conversation, actor: number): void {
   const now = site.now();
   const expires_at = chat.timer === null ? null : now + chat.timer;

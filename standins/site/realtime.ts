@@ -11,11 +11,11 @@ interface Member {
 interface Connection {
   id: string;
   socket: WebSocket;
-  /** Joined channels; a member on presence channels. */
+  /** Joined channels. For presence channels the value is this connection's member. */
   channels: Map<string, Member | null>;
-  /** What the site signed for this socket and has not taken back: a signature alone would outlive a membership. */
+  /** Channels that this socket may join. A signature alone would stay valid after the user has left the chat. */
   allowed: Map<string, Member | null>;
-  /** The sessions that authorized something here: when one ends, the socket goes. */
+  /** Sessions that have authorized a channel here. If one of them ends, the socket is closed. */
   sessions: Set<string>;
   heard: number;
   whispers: number[];
@@ -23,32 +23,32 @@ interface Connection {
 
 /** Switches for tests. */
 export interface RealtimeSwitches {
-  /** False: clients are told of no realtime and live on polling. */
+  /** False: clients aren't told of the realtime server, so they poll. */
   announce: boolean;
-  /** Takes no new sockets. */
+  /** Refuses new sockets. */
   refuse: boolean;
-  /** Takes new sockets, and says nothing to them. */
+  /** Accepts new sockets, but doesn't confirm the connection. */
   silent: boolean;
-  /** Users whose events are kept back, although the changes are stored. */
+  /** Users who get no events, although the changes are stored. */
   muted: Set<number> | 'all';
 }
 
 export interface Realtime {
   readonly key: string;
   readonly switches: RealtimeSwitches;
-  /** Takes a socket's handshake; its origin is checked before. */
+  /** Accepts a WebSocket handshake whose origin has been checked. */
   accept(request: IncomingMessage, raw: Duplex, head: Buffer, key: string): void;
-  /** Signs a channel for a socket; null when there is no such socket. */
+  /** Signs a channel for a socket. Null if there is no such socket. */
   authorize(socket: string, channel: string, session: string, member?: Member): { auth: string; channel_data?: string } | null;
-  /** Sends an event to all devices of a user, once the change that it tells of is complete. */
+  /** Sends an event to all devices of a user, once the current change is complete. */
   tell(user: number, event: string, data: unknown): void;
   online(user: number): boolean;
-  /** How many sockets stand, whoever they belong to. */
+  /** The number of open sockets of all users. */
   sockets(): number;
-  /** Takes a user out of a chat's presence channel. */
+  /** Removes a user from a chat's presence channel. */
   leave(conversation: string, user: number): void;
   endSession(session: string): void;
-  /** Cuts the line, or closes it with a code of the protocol. */
+  /** Disconnects a user, or everybody. With a `code` the sockets are closed properly, otherwise they are cut. */
   drop(user?: number, code?: number): void;
   close(): void;
 }
@@ -56,10 +56,10 @@ export interface Realtime {
 const SILENCE_MS = 120_000;
 const WHISPERS_PER_SECOND = 10;
 const userChannel = (user: number) => `private-user.${user}`;
-/** The one frame of the server whose `data` is no text. */
+/** An error frame. Its `data` is an object, while the server's other frames have JSON text there. */
 const errorFrame = (code: number, message: string) => JSON.stringify({ event: 'pusher:error', data: { code, message } });
 
-/** The Pusher channels protocol, version 7, as far as clients of the site speak it. `left` hears of users whose last socket closed. */
+/** The Pusher channels protocol, version 7, as far as the site's clients use it. `left` is called when a user's last socket has closed. */
 export function createRealtime(left: (user: number) => void): Realtime {
   const key = 'tessarine';
   const secret = randomBytes(32);
@@ -106,7 +106,7 @@ export function createRealtime(left: (user: number) => void): Realtime {
     if (isNew) for (const other of others) if (other !== connection) say(other, 'pusher_internal:member_added', member, channel);
   }
 
-  /** The sender named in the payload is only a claim; the member of the frame is what was authorized. */
+  /** Forwards a client event. The frame names the authorized member, because the sender in the payload is only a claim. */
   function whisper(connection: Connection, event: string, channel: unknown, data: unknown): void {
     const member = typeof channel === 'string' ? connection.channels.get(channel) : null;
     if (event !== 'client-typing' || typeof channel !== 'string' || !member) return error(connection, 4301, 'Not allowed here');
@@ -142,13 +142,13 @@ export function createRealtime(left: (user: number) => void): Realtime {
     };
     connections.set(id, connection);
     socket.on('message', (data) => {
-      // A socket that was told to close may go on sending.
+      // A socket that is closing may still send.
       if (socket.readyState !== socket.OPEN) return;
       connection.heard = Date.now();
       try {
         hear(connection, String(data));
       } catch {
-        // No JSON, or nested too deeply to be passed on.
+        // The text isn't JSON, or is nested too deeply to be forwarded.
         error(connection, 4200, 'Not understood');
       }
     });
@@ -201,7 +201,7 @@ export function createRealtime(left: (user: number) => void): Realtime {
       return { auth: sign(socket, channel, channel_data), channel_data };
     },
     tell(user, event, data) {
-      // Clients ask at once, so nothing goes out before the handler that made the change is done.
+      // Send the event only after the handler has finished its change, because clients request the data at once.
       if (outbox.length === 0) queueMicrotask(deliver);
       outbox.push({ user, event, data });
     },

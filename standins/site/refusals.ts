@@ -53,7 +53,7 @@ const STATUS = {
 
 export type RefusalCode = keyof typeof STATUS;
 
-/** What a handler throws to answer with an error. A status of 401 signs clients out: it means "no session" and nothing else. */
+/** Handlers throw this to send an error response. Use status 401 only if there is no session, because clients then sign out. */
 export class Refusal extends Error {
   readonly status: number;
 

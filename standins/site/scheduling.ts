@@ -7,7 +7,9 @@ import type { Conversation, Id, ScheduledMessage, Seconds } from './state';
 const FURTHEST = 30 * 24 * 3600;
 const MOST = 50;
 
-/** The near end has no minute to spare: the client checked before it sent. */
+/**
+ * Throws unless the time is in the future and not too far ahead. There is no minimum delay, because the client has checked that already.
+ */
 export function mustBeAhead(site: Site, at: Seconds): void {
   if (at <= site.now() || at > site.now() + FURTHEST) throw new Refusal('schedule_range');
 }
@@ -55,7 +57,7 @@ function sendDue(site: Site, chat: Conversation, due: ScheduledMessage): void {
   site.announce(chat, 'scheduled', null, user.id, [user.id]);
 }
 
-/** Posts what is due, in its author's name and by the rules of any message. */
+/** Posts the scheduled messages that are due, with the same checks as for any message. */
 export function sendAllDue(site: Site): void {
   const now = site.now();
   for (const chat of site.state.conversations.values()) {

@@ -16,7 +16,7 @@ const card = async (who: SiteClient, line: string) => {
   return body.messages.find(({ id }: { id: string }) => id === line);
 };
 
-test('a line shows to others with its first copy, and each side sees its own card', async () => {
+test('others see a secret once its first copy is sent, and each side gets its own view', async () => {
   const { anna, boris, vera } = site;
   const line = await newLine();
   expect([(await card(anna, line)).secret, await card(boris, line)]).toEqual([null, undefined]);
@@ -36,7 +36,7 @@ test('a line shows to others with its first copy, and each side sees its own car
   expect((await open(boris)).status).toBe(404);
 });
 
-test('five wrong passwords erase a copy, and so does its time', async () => {
+test('a copy is erased after five wrong passwords, and when it expires', async () => {
   const { anna, boris, control } = site;
   const [guessed, late] = [await newLine(), await newLine()];
   const copy = await send(guessed);
@@ -51,7 +51,7 @@ test('five wrong passwords erase a copy, and so does its time', async () => {
   expect([...site.state.secrets.values()].filter(({ envelope }) => envelope)).toEqual([]);
 });
 
-test('a line without a copy goes without a trace; strangers and second copies are refused', async () => {
+test('a secret without copies is deleted completely; strangers and second copies are refused', async () => {
   const { anna, boris } = site;
   const line = await newLine();
   const outcomes = [];

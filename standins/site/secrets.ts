@@ -4,7 +4,7 @@ import type { SecretCard } from './wire';
 
 export const copiesOf = (site: Site, { copies }: Message): SecretCopy[] => (copies ?? []).flatMap((id) => site.state.secrets.get(id) ?? []);
 
-/** Null for everybody whom the secret is not addressed to. */
+/** Returns a secret as the viewer sees it. Null if they are neither its sender nor a recipient. */
 export function cardOf(site: Site, message: Message, viewer: number): SecretCard | null {
   const copies = copiesOf(site, message);
   const isSender = message.sender_id === viewer;
@@ -14,7 +14,7 @@ export function cardOf(site: Site, message: Message, viewer: number): SecretCard
   if (!own) return null;
   const openings = (isSender ? copies : [own]).flatMap(({ first_opened_at }) => first_opened_at ?? []);
   return {
-    // The sender's id stays the same while copies end one by one.
+    // The sender sees the first copy's id, so that it stays the same while copies end one by one.
     id: isSender ? (copies[0] ?? own).id : own.id,
     state: own.state,
     direction: isSender ? 'out' : 'in',
@@ -26,20 +26,20 @@ export function cardOf(site: Site, message: Message, viewer: number): SecretCard
   };
 }
 
-/** No other event refreshes a card. */
+/** Notifies clients of the secret's message. No other event would update what it shows. */
 export function announceCopy(site: Site, { chat, line }: SecretCopy, actor: number | null): void {
   const conversation = site.state.conversations.get(chat ?? '');
   if (conversation) site.announce(conversation, 'edit', line, actor);
 }
 
-/** Erases what an active copy held. */
+/** Ends an active copy and erases its contents. */
 export function closeCopy(site: Site, copy: SecretCopy, state: SecretCopy['state'], reason: SecretEnd | null, by: number | null): void {
   if (copy.state !== 'active') return;
   Object.assign(copy, { state, end_reason: reason, ended_by: by, envelope: null, stream: null });
   announceCopy(site, copy, by);
 }
 
-/** Ends copies by the hand of one side, and lets the other know. */
+/** Deletes copies for one side, and notifies the other. */
 export function endCopies(site: Site, copies: readonly SecretCopy[], by: number): void {
   for (const copy of copies) {
     if (copy.state !== 'active') continue;
@@ -49,7 +49,7 @@ export function endCopies(site: Site, copies: readonly SecretCopy[], by: number)
   }
 }
 
-/** Nobody can open what was sealed to a lost key or a closed account. */
+/** Ends the copies of a recipient whose key was reset or whose account was closed. Nobody can decrypt them any more. */
 export function loseCopies(site: Site, recipient: number, reason: Exclude<SecretEnd, 'deleted'>): void {
   for (const copy of site.state.secrets.values()) {
     if (copy.recipient !== recipient || copy.state !== 'active') continue;

@@ -14,28 +14,28 @@ import { createSwitches } from './switches';
 
 export interface SiteOptions {
   state: State;
-  /** Missing or 0: a free one. */
+  /** A free port if missing or 0. */
   port?: number;
-  /** What clients use as the site's address, TLS ending in front of this server. Origin checks and addresses handed out follow it. */
+  /** The site's address for clients. TLS ends at a proxy in front of this server. Origin checks and generated URLs use this address. */
   publicOrigin?: string;
-  /** Opens the switches for tests to other processes that know this key. */
+  /** Opens the test switches to other processes that know this key. */
   controlKey?: string;
-  /** Answers what is not the API's; false leaves a request to it. */
+  /** Handles requests that aren't for the API. If it returns false, the API handles the request. */
   serve?: (request: IncomingMessage, response: ServerResponse) => boolean;
 }
 
 export interface RunningSite {
-  /** Where the server listens, on 127.0.0.1. */
+  /** The server's port on 127.0.0.1. */
   port: number;
   publicOrigin: string;
   controlPort: number | null;
-  /** The present state: read it, and change it only through `control`. */
+  /** The current state. Read it, but change it only through `control`. */
   readonly state: State;
-  /** Rises with every change of the state. */
+  /** Counts the changes of the state. */
   readonly changes: number;
   /** The site's clock, which tests can move. */
   now(): number;
-  /** What only tests may do. */
+  /** The test switches. */
   control: Control;
   /** The rooms of group calls, by the call's id; null before the first one. */
   readonly rooms: MediaServer['rooms'] | null;
@@ -44,10 +44,10 @@ export interface RunningSite {
 
 const PUBLIC_ORIGIN = 'https://chat.tessarine.example';
 const TICK_MS = 500;
-/** From the repository's root. `publish` writes there when it is told no other folder. */
+/** Relative to the repository's root. `publish` writes to `releases` by default. */
 export const FOLDERS = { images: 'standins/site/images', releases: 'desktop-releases' };
 
-/** Starts the organisation's server on the given state, which it then owns. */
+/** Starts the organisation's server with a state, which only the server may change from then on. */
 export async function startSite({
   state,
   port = 0,
@@ -66,7 +66,7 @@ export async function startSite({
   const site = createSite(state, publicOrigin, realtime);
   const switches = createSwitches(site.now);
   const http = createHttp(site, groups, switches);
-  // Clients keep connections open: one that closes just as a request comes looks like a lost network.
+  // Longer than Node's default. A connection that closes just as a client uses it again looks like a lost network.
   server.keepAliveTimeout = 120_000;
   const pages = instagramPages(site);
   const media = createMedia(site);

@@ -7,7 +7,7 @@ const COOKIE_SECONDS = 30 * 24 * 3600;
 export const hashOf = (secret: string) => createHash('sha256').update(secret).digest('hex');
 export const newSecret = () => randomBytes(32).toString('base64url');
 
-/** The hash under which the session of a `Cookie` header is kept. */
+/** Returns the hash by which the session of a `Cookie` header is stored. */
 export function sessionHash(header: string | undefined): string | null {
   for (const part of (header ?? '').split(';')) {
     const [name, value] = part.trim().split('=', 2);
@@ -16,7 +16,7 @@ export function sessionHash(header: string | undefined): string | null {
   return null;
 }
 
-/** Stores a new session and gives its cookie. Without `Max-Age` the cookie would end with the client's process. */
+/** Stores a new session and returns its cookie. Without `Max-Age` the cookie would be lost when the client's process ends. */
 export function openSession(state: State, publicOrigin: string, given: Partial<SessionRecord> & Pick<SessionRecord, 'used_at' | 'agent'>) {
   const secret = newSecret();
   const hash = hashOf(secret);

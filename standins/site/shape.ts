@@ -2,7 +2,7 @@ import { isId } from './ids';
 import { Refusal } from './refusals';
 import type { B64, Id } from './state';
 
-/** Takes what a client sent and gives a checked value, or refuses it. */
+/** Checks a value from a client and returns it, or throws a `Refusal`. */
 export type Check<T> = (value: unknown) => T;
 type Fields = Record<string, Check<unknown>>;
 export type Shaped<F extends Fields> = { [K in keyof F]: ReturnType<F[K]> };
@@ -15,13 +15,13 @@ export const text =
   (least = 0, most = Number.POSITIVE_INFINITY): Check<string> =>
   (value) => {
     must(typeof value === 'string');
-    // Only short texts are counted by character: a sealed picture is long.
+    // Count characters only if the string can be short enough at all: clients may send megabytes.
     const length = value.length > 4 * most ? value.length : [...value].length;
     must(length >= least && length <= most);
     return value;
   };
 
-/** A name that people read: cut at both ends, never empty. */
+/** A title: trimmed, and never empty. */
 export const title =
   (most: number): Check<string> =>
   (value) =>
@@ -57,10 +57,10 @@ export const token: Check<string> = (value) => {
   return value;
 };
 
-/** A number as paths and queries spell it, and 0, which names nothing, for any other spelling. */
+/** Parses a positive number in a path or query. Returns 0, which is never an id, for any other text. */
 export const numberIn = (digits: string): number => (/^[1-9]\d{0,14}$/.test(digits) ? Number(digits) : 0);
 
-/** A number of a query. */
+/** A positive number in a query. */
 export const counted =
   (most?: number): Check<number> =>
   (value) =>
@@ -93,7 +93,9 @@ export const nullable =
   (value) =>
     value === null ? null : check(value);
 
-/** An unknown member is refused unless `strict` is off: a drift between client and site shows at once. */
+/**
+ * An object with these fields. Unknown fields are refused unless `strict` is off, so that differences between client and site are noticed.
+ */
 export const record =
   <F extends Fields>(fields: F, strict = true): Check<Shaped<F>> =>
   (value) => {
@@ -114,5 +116,5 @@ export const wrapFields = {
 
 export const memberKeys = listOf(record({ user_id: whole(1), epoch: whole(1), sealed_key: base64(80) }));
 
-/** A payload as clients seal it. Long enough for a text with a preview picture. */
+/** An encrypted payload. The limit leaves room for a text with a preview picture. */
 export const sealed = { epoch: whole(0), ciphertext: base64(16, 196_608), nonce: base64(24) };

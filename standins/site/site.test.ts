@@ -13,7 +13,7 @@ const visitor = () => new SiteClient(site.port, site.publicOrigin);
 const say = async (who: SiteClient, more: object = {}): Promise<string> =>
   (await who.post(group('/messages'), { ...sealedText(), ...more })).body.id;
 
-test('a first sign-in sets up the second factor, and each code opens once', async () => {
+test('the first sign-in sets up the second factor, and each code works only once', async () => {
   site.control.addUser({ login: 'new', name: 'Newcomer', password: PASSWORD });
   const client = visitor();
   await client.get('/api/csrf');
@@ -41,7 +41,7 @@ test('a first sign-in sets up the second factor, and each code opens once', asyn
   }
 });
 
-test('a demanded new password closes everything but the way to it, and ends other sessions only', async () => {
+test('an expired password blocks everything but changing it, and the change ends only other sessions', async () => {
   const other = visitor();
   await other.signIn('anna', PASSWORD, () => site.control.code('anna'));
   const socket = await other.socket();
@@ -59,7 +59,7 @@ test('a demanded new password closes everything but the way to it, and ends othe
   expect(await socket.closed).toBe(4200);
 });
 
-test('pages run from new to old, and counts follow the read marks', async () => {
+test('message pages run from new to old, and unread counts follow the read marks', async () => {
   const { anna, boris } = site;
   site.control.change({ page_size: 2 });
   const sent = [
@@ -98,7 +98,7 @@ test('pages run from new to old, and counts follow the read marks', async () => 
   expect((await anna.get(group(`/messages?after=${sent[4]}`))).body.read_by).toEqual({ 1: null, 2: sent[2] });
 });
 
-test('a thread reply that also goes to the chat is kept twice, and its root says so', async () => {
+test('a thread reply that is also sent to the chat is stored twice and counted once', async () => {
   const { anna, boris } = site;
   const root = await say(anna);
   const socket = await anna.socket();
@@ -120,7 +120,7 @@ test('a thread reply that also goes to the chat is kept twice, and its root says
   socket.close();
 });
 
-test('an event tells of nothing that cannot be read yet, and typing carries who was let in', async () => {
+test('events are sent once their change can be read, and typing events name the authorized member', async () => {
   const { anna, boris } = site;
   const [hers, his] = [await anna.socket(), await boris.socket()];
   await boris.join(his, 'private-user.2');
@@ -140,7 +140,7 @@ test('an event tells of nothing that cannot be read yet, and typing carries who 
   his.say('client-typing', { id: 1 }, room);
   expect(await hers.next('client-typing')).toMatchObject({ user_id: '2', data: { id: 1 } });
 
-  // Who is removed hears nothing more, and what was sealed before is out of date.
+  // A removed member gets no more events, and messages encrypted with the old key are refused.
   const keys = [{ user_id: 1, epoch: 2, sealed_key: bytes(80) }];
   const { body: signed } = await boris.post('/broadcasting/auth', { socket_id: his.id, channel_name: room });
   await boris.post('/api/folders', { name: 'Work', conversation_ids: [ids.group, ids.direct] });
@@ -155,7 +155,7 @@ test('an event tells of nothing that cannot be read yet, and typing carries who 
   his.close();
 });
 
-test('the clock sends what is due, removes what is over and ends idle sessions', async () => {
+test('the clock sends scheduled messages, removes expired ones and ends idle sessions', async () => {
   const { anna, boris } = site;
   const now = Math.floor(Date.now() / 1000);
   const times = async () =>
@@ -177,7 +177,7 @@ test('the clock sends what is due, removes what is over and ends idle sessions',
   site.control.moveClock(3601);
   expect(await rows()).toBe(0);
 
-  // The app asks by itself; only the user's own requests keep the session.
+  // Requests that the app makes in the background don't keep a session alive. Only the user's own requests do.
   site.control.moveClock(8 * 3600);
   expect((await anna.send('GET', '/api/me', undefined, { 'x-poll': '1' })).status).toBe(200);
   await boris.get('/api/me');
@@ -185,7 +185,7 @@ test('the clock sends what is due, removes what is over and ends idle sessions',
   expect([(await anna.get('/api/me')).status, (await boris.get('/api/me')).status]).toEqual([401, 200]);
 });
 
-test('messages that fall due together go out in the order of their times', async () => {
+test('scheduled messages that are due together are sent in the order of their times', async () => {
   const now = Math.floor(Date.now() / 1000);
   await say(site.anna, { send_at: now + 900 });
   await say(site.boris, { send_at: now + 600 });
@@ -193,7 +193,7 @@ test('messages that fall due together go out in the order of their times', async
   expect((await site.anna.get(group('/messages'))).body.messages).toMatchObject([{ sender_id: 1 }, { sender_id: 2 }]);
 });
 
-test('files come back byte for byte until their row is deleted, also as a copy elsewhere', async () => {
+test('files are returned unchanged until their message is deleted, and a copy in another chat stays', async () => {
   const { anna, boris } = site;
   const stream = Buffer.concat([Buffer.from('TNF1'), Buffer.alloc(65_577, 3)]);
   const head = Buffer.from(JSON.stringify({ kind: 'image', ...sealedText(), topic_id: ids.open }));
@@ -209,7 +209,7 @@ test('files come back byte for byte until their row is deleted, also as a copy e
   expect(Buffer.from((await boris.get(`${direct}/${copy.body.id}`)).body).equals(stream)).toBe(true);
 });
 
-test('the switches lose, delay and replace answers as asked', async () => {
+test('the test switches lose, delay and replace responses', async () => {
   const { anna, control } = site;
   const status = async () => (await anna.post(group('/messages'), sealedText())).status;
   control.rule({ path: '/messages$', method: 'POST', status: 500, skip: 1, times: 2 });
@@ -227,7 +227,7 @@ test('the switches lose, delay and replace answers as asked', async () => {
   await held;
   expect(order).toEqual(['later', 'held']);
 
-  // Uploads are not kept, so they push nothing out of the log.
+  // The log doesn't keep uploads, so they don't push out other entries.
   await anna.send('POST', '/api/nothing', Buffer.alloc(33 * 1024 * 1024));
   expect(control.log()[0]?.n).toBe(1);
 

@@ -8,18 +8,18 @@ export interface Settings {
   page_size: number;
   idle_seconds: number;
   instagram: boolean;
-  /** Owner ids as text: a client must then wipe nothing. */
+  /** Sends owner ids as strings. The type is wrong, so a client must delete nothing. */
   wipe_as_text: boolean;
   /** How long a call rings. */
   ring_seconds: number;
   calls_allowed: boolean;
   group_calls: boolean;
-  /** How long a member of a group call may be silent. */
+  /** Seconds until a member of a group call who sends no `stay` request is removed. */
   stay_seconds: number;
   max_in_call: number;
-  /** False: every member is told that the call went on without them. */
+  /** False: all members of group calls are told that they are no longer in the call. */
   in_call: boolean;
-  /** Refuse unknown members of request bodies. */
+  /** Refuse unknown fields in request bodies. */
   strict: boolean;
 }
 
@@ -37,38 +37,38 @@ export type ChatChange =
   | 'settings'
   | 'topic';
 
-/** What the site and Instagram know of each other. */
+/** The settings that the site and the simulated Instagram share. */
 export interface InstagramContract {
   port: number;
   client_id: string;
   secret: string;
-  /** Where browsers come back to, by a plain address: only the app is led to the site's public name. */
+  /** The URL to which Instagram sends browsers back. It is on 127.0.0.1, because only the app can reach the site by its public name. */
   return_to: string;
 }
 
-/** What every group of routes works with. */
+/** The state and functions that all routes use. */
 export interface Site {
   state: State;
   readonly settings: Settings;
   readonly publicOrigin: string;
-  /** Under which the media server takes access tokens. */
+  /** The key that signs access tokens for the media server. */
   readonly mediaSecret: string;
   readonly realtime: Realtime;
-  /** Null when the site is not registered there. */
+  /** Null if the site isn't registered with Instagram. */
   instagram: InstagramContract | null;
-  /** Rises with every change, so that a copy of the state knows when it is old. */
+  /** Counts changes, so that the state is saved only if it has changed. */
   changes: number;
-  /** The one clock: expiry, schedules and idle ends all follow it, so that tests can move it. */
+  /** The current time. Expiry, schedules and idle sessions all use this clock, so that tests can move it. */
   now(): Seconds;
   moveClock(seconds: number): void;
   newId(): Id;
   newNumber(): number;
-  /** Tells members of a chat (all, unless `to` names some) what changed; they ask for the rest. */
+  /** Notifies the members of a chat, or only those in `to`, of a change. Clients then request the data. */
   announce(conversation: Conversation, what: ChatChange, message: Id | null, actor: number | null, to?: Iterable<number>): void;
   alert(user: number, alert: Pick<AlertRecord, 'type'> & Partial<AlertRecord>): void;
-  /** Ends sessions and cuts the sockets that lived on them. */
+  /** Ends sessions and closes the sockets that they have authorized. */
   endSessions(which: (session: SessionRecord, hash: string) => boolean): void;
-  /** Runs a task about twice a second, and at once when the clock was moved. */
+  /** Runs a task about twice a second, and also when a test moves the clock. */
   regularly(task: () => void): void;
   tick(): void;
 }

@@ -12,7 +12,7 @@ beforeAll(async () => {
 });
 afterAll(() => rm(folder, { recursive: true }));
 
-test('a stored organisation comes back whole, and a damaged file is no empty one', async () => {
+test('a stored state is loaded completely, and a damaged file is an error', async () => {
   const file = join(folder, 'state');
   expect(await loadState(file)).toBeNull();
   const state = smallState();
@@ -24,7 +24,7 @@ test('a stored organisation comes back whole, and a damaged file is no empty one
   await expect(loadState(file)).rejects.toThrow('Delete it to start anew');
 });
 
-test('times move together, and ids and key limits stay', () => {
+test('shifting times changes no ids and key limits', () => {
   const state = smallState();
   const before = structuredClone(state);
   const chat = state.conversations.get(ids.group);

@@ -24,16 +24,16 @@ export async function loadStored<T extends object>(file: string, empty: T): Prom
   }
 }
 
-/** Replaces the file in one step, so that a run that is ended leaves a whole one. */
+/** Replaces the file in one step, so that it stays complete if the process is killed. */
 export async function saveState(file: string, state: object): Promise<void> {
-  // One name for all runs: what a killed one left half written is replaced, and does not pile up.
+  // Always use the same temporary file, so that half-written ones of killed processes don't pile up.
   const part = `${file}.part`;
   await writeFile(part, serialize({ format: FORMAT, state }), { mode: 0o600, flush: true });
   await rename(part, file);
 }
 
 /**
- * Moves every time in the state, so that an organisation sealed long ago lived until today. Ids stay: payloads name
+ * Shifts all times in the state, so that the demo made long ago reaches up to today. Ids stay the same, because encrypted payloads contain
  * them.
  */
 export function shiftTimes(state: State, move: (time: Seconds) => Seconds): State {

@@ -1,6 +1,6 @@
 import { randomBytes, scryptSync } from 'node:crypto';
 
-/** 26 characters in lower case that rise with time: see `createIds`. */
+/** 26 characters in lower case that increase with time: see `createIds`. */
 export type Id = string;
 /** Whole seconds since 1970. */
 export type Seconds = number;
@@ -10,7 +10,7 @@ export type B64 = string;
 export type Role = 'owner' | 'admin' | 'member';
 export type MessageKind = 'text' | 'file' | 'image' | 'poll' | 'secret' | 'system' | 'call';
 
-/** What the site keeps of a user's key: the secret half only wrapped under the password. */
+/** A user's key pair as the site stores it. The secret key is encrypted with the password. */
 export interface UserKeyRecord {
   public_key: B64;
   wrapped_secret_key: B64;
@@ -38,7 +38,7 @@ export interface AlertRecord {
   read: boolean;
   body: string | null;
   created_at: Seconds;
-  /** The user who did it. */
+  /** The user who caused it. */
   actor: number | null;
   conversation_id: Id | null;
 }
@@ -57,7 +57,7 @@ export interface User {
   password_expired: boolean;
   activated: boolean;
   disabled: boolean;
-  /** A closed account stays as a tombstone: devices ask whose data must go. */
+  /** A closed account stays stored, because devices ask the site whose data to delete. */
   closed: boolean;
   /** `secret` in base32; `last_step` is the newest 30-second step whose code was used. */
   second_factor: { secret: string; confirmed: boolean; last_step: number } | null;
@@ -72,16 +72,16 @@ export interface User {
 }
 
 export interface SessionRecord {
-  /** What lists show; never the cookie. */
+  /** The public id in lists of sessions, never the cookie. */
   id: string;
   csrf: string;
   user: number | null;
   step: 'none' | 'password' | 'signed_in';
-  /** When the present step began. */
+  /** When the current step began. */
   step_at: Seconds;
   /** Time of a sign-in by password; null for one by device token. */
   password_at: Seconds | null;
-  /** The last request that the user made, not the app in the background. */
+  /** Time of the last request by the user. The app's background requests don't count. */
   used_at: Seconds;
   agent: string;
   device: number | null;
@@ -96,21 +96,21 @@ export interface TrustedDeviceRecord {
   used_at: Seconds;
 }
 
-/** Where read marks and pins stand: the chat itself (in a forum its general topic), or a topic's id. */
+/** Where a read mark or a pin belongs: a topic's id, or `general` for a chat without topics and for a forum's general topic. */
 export type Place = 'general' | Id;
 
 export interface Membership {
   role: Role;
   joined_at: Seconds;
-  /** Every copy of a chat key that was sealed to this member. */
+  /** The chat's keys, each encrypted for this member. */
   keys: SealedKey[];
   read: Map<Place, Id>;
   muted_until: Seconds | null;
   pinned: boolean;
   archived: boolean;
-  /** Out of the list until the next message. */
+  /** Hidden from the member's chat list until the next message. */
   hidden: boolean;
-  /** Rows up to this one are no longer served to this member. */
+  /** Messages up to this one are no longer returned to this member. */
   cleared_to: Id | null;
 }
 
@@ -127,7 +127,7 @@ export interface Topic {
 
 export interface Message {
   id: Id;
-  /** Null for rows that the site wrote. */
+  /** Null for messages of the site itself. */
   sender_id: number | null;
   kind: MessageKind;
   deleted: boolean;
@@ -146,11 +146,11 @@ export interface Message {
   reactions: { emoji: string; users: number[] }[];
   /** Only on polls. */
   poll: { votes: Map<number, number[]>; closed: boolean } | null;
-  /** Only on call rows. */
+  /** Only on messages about calls. */
   system: { outcome: string; seconds: number; video: boolean } | null;
   /** The encrypted file of kinds `file` and `image`. */
   stream: Uint8Array | null;
-  /** On the line of a one-time secret: the copies, one for each recipient. */
+  /** Only on one-time secrets: the ids of the copies, one for each recipient. */
   copies: Id[] | null;
 }
 
@@ -159,10 +159,10 @@ export interface SecretCopy {
   id: Id;
   sender: number;
   recipient: number;
-  /** The chat and the line in it, when the secret was sent in one. */
+  /** The chat, and the secret's message in it. Null if the secret wasn't sent in a chat. */
   chat: Id | null;
   line: Id | null;
-  /** What opens with the password; null once it is erased. */
+  /** The contents, encrypted with the password. Null once they are erased. */
   envelope: SecretEnvelope | null;
   stream: Uint8Array | null;
   claim_hash: string;
@@ -221,17 +221,17 @@ export interface Conversation {
   members: Map<number, Membership>;
   topics: Map<Id, Topic>;
   pins: Map<Place, Id>;
-  /** By id, oldest first. */
+  /** Sorted by id, oldest first. */
   messages: Message[];
   scheduled: ScheduledMessage[];
 }
 
-/** One try at connecting an Instagram account. */
+/** An attempt to connect an Instagram account. */
 export interface InstagramAttempt {
   user: number;
   public_key: B64;
   created_at: Seconds;
-  /** The sign-in, sealed to the key; null while the person is in the browser. */
+  /** The account's token, encrypted with `public_key`. Null until the user has finished in the browser. */
   sealed: B64 | null;
   failure: InstagramFailure | null;
 }
@@ -260,15 +260,15 @@ export interface CallRecord {
   started_at: Seconds;
   accepted_at: Seconds | null;
   ended_at: Seconds | null;
-  /** When either side last asked for anything. */
+  /** Time of the last request for this call from either side. */
   used_at: Seconds;
-  /** What both sides sealed for each other; ids rise from 1. */
+  /** Encrypted signals between the two sides. Ids count up from 1. */
   batches: { id: number; ciphertext: B64; nonce: B64 }[];
 }
 
 export type CallOutcome = 'answered' | 'busy' | 'declined' | 'missed' | 'cancelled' | 'failed';
 
-/** The call that is on in a group. Ends when the last member leaves. */
+/** A group's running call. It ends when the last member leaves. */
 export interface GroupCallRecord {
   id: Id;
   conversation: Id;
@@ -276,12 +276,12 @@ export interface GroupCallRecord {
   epoch: number;
   created_at: Seconds;
   started_by: number;
-  /** People, not devices; `stayed_at` is their last sign of life. */
+  /** By user, not by device. `stayed_at` is the time of the last `stay` request. */
   members: Map<number, { hand: boolean; stayed_at: Seconds }>;
   took_part: number[];
 }
 
-/** One line of a user's list of calls. */
+/** An entry in a user's call history. */
 export interface PastCall {
   id: Id;
   user: number;
@@ -293,10 +293,10 @@ export interface PastCall {
   duration_s: number | null;
 }
 
-/** All that the site remembers. Maps, plain records and bytes only: a snapshot is this value, serialized. */
+/** Everything that the site stores. Use only maps, plain objects and bytes: the whole value is serialized to a file. */
 export interface State {
   users: Map<number, User>;
-  /** JPEG bytes by avatar id. Ids are never used again: clients keep pictures for ever. */
+  /** JPEG bytes by avatar id. Ids are never used again, because clients cache pictures without a time limit. */
   avatars: Map<number, Uint8Array>;
   /** By the SHA-256 of the cookie, in hexadecimal. */
   sessions: Map<string, SessionRecord>;
@@ -304,16 +304,16 @@ export interface State {
   device_marks: { mark: string; user: number; revoked: boolean }[];
   conversations: Map<Id, Conversation>;
   secrets: Map<Id, SecretCopy>;
-  /** By the attempt's public name. */
+  /** By the OAuth parameter `state`. */
   instagram_attempts: Map<string, InstagramAttempt>;
-  /** Who connected which Instagram account; never its token. */
+  /** Who has connected which Instagram account. Tokens are never stored. */
   instagram_links: Map<string, { user: number }>;
   instagram_media: Map<string, WaitingMedia>;
   calls: Map<Id, CallRecord>;
   group_calls: Map<Id, GroupCallRecord>;
   /** Oldest first. */
   past_calls: PastCall[];
-  /** The last number given out, for whatever is counted (users, avatars, devices, folders). */
+  /** The last number used as an id. Users, avatars, devices and folders share this counter. */
   last_number: number;
 }
 
@@ -338,7 +338,7 @@ export function hashPassword(password: string, salt = randomBytes(16)): string {
   return `${salt.toString('base64')}:${scryptSync(password, salt, 32).toString('base64')}`;
 }
 
-/** Adds an activated user. `id` may be given (a key record is bound to its owner's id). */
+/** Adds an activated user. Give the `id` if there is a key record, which is bound to its owner's id. */
 export function addUser(
   state: State,
   { password, ...given }: Partial<Omit<User, 'password'>> & Pick<User, 'login' | 'name'> & { password: string },
@@ -403,7 +403,7 @@ export function addConversation(
   return conversation;
 }
 
-/** A row for `conversation.messages`, which stays sorted by id. */
+/** Creates a message for `conversation.messages`, which must stay sorted by id. */
 export const newMessage = (given: Partial<Message> & Pick<Message, 'id' | 'sender_id' | 'created_at'>): Message => ({
   kind: 'text',
   deleted: false,

@@ -22,7 +22,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-/** Node's `fetch` would tidy the path first. */
+/** Node's `fetch` would normalize the path first. */
 const get = (at: string, headers: Record<string, string> = {}, method = 'GET') =>
   new Promise<{ status: number; type: string; cache: string; body: string }>((done, fail) => {
     const sent = request({ host: '127.0.0.1', port: site.port, path: at, headers, method }, async (answer) => {
@@ -33,14 +33,14 @@ const get = (at: string, headers: Record<string, string> = {}, method = 'GET') =
     sent.on('error', fail).end();
   });
 
-test('the release folder is served as it is, and nothing beside it', async () => {
+test('only files of the release folder are served, and unchanged', async () => {
   expect(await get('/desktop/latest.yml?noCache=1')).toMatchObject({ status: 200, body: 'version: 2.0.0\n', cache: 'no-store' });
   for (const at of ['/desktop/', '/desktop/inner', '/desktop/none.zip', '/desktop/../secret.txt', '/desktop/..%2fsecret.txt', '/images/'])
     expect((await get(at)).status, at).toBe(404);
   expect((await get('/desktop/latest.yml', {}, 'PUT')).status).toBe(405);
 });
 
-test('parts of a file come alone or together', async () => {
+test('byte ranges of a file are served one by one or together', async () => {
   const part = async (range: string) => get('/desktop/T-2.0.0.zip', { range: `bytes=${range}` });
   expect(await part('2-4')).toMatchObject({ status: 206, body: '234' });
   expect(await part('-2')).toMatchObject({ status: 206, body: '89' });

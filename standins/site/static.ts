@@ -1,4 +1,4 @@
-// What the site serves to anybody's browser: its small pages, its pictures and the release folder.
+// The site's public files: small pages, images and the release folder.
 import { randomUUID } from 'node:crypto';
 import { createReadStream, type Stats, statSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
@@ -18,7 +18,7 @@ const SECURITY = {
   'content-security-policy': "default-src 'self'; base-uri 'none'; form-action 'self'",
   'x-content-type-options': 'nosniff',
 };
-/** Installed apps must never act on an old one. */
+/** Files that must not be cached, because an old one would hide an update. */
 const FRESH = /^(latest.*\.yml|update\.json(\.sig)?|index\.html)$/;
 
 const PAGES: Readonly<Record<string, string>> = {
@@ -33,7 +33,7 @@ interface Range {
   end: number;
 }
 
-/** The parts that are asked for, or none: then the file goes out whole. */
+/** Parses a `Range` header. If the list is empty, the whole file is sent. */
 function rangesOf(header: string | undefined, size: number): Range[] {
   const asked = /^bytes=([\d, -]+)$/.exec(header ?? '')?.[1]?.split(',') ?? [];
   const ranges = asked.map((part) => {
@@ -44,7 +44,7 @@ function rangesOf(header: string | undefined, size: number): Range[] {
   return ranges.every(({ start, end }) => start >= 0 && start <= end) ? ranges : [];
 }
 
-/** What an update client asks for that has most of the file already. */
+/** Streams several ranges of a file. Update clients request them if they already have most of the file. */
 async function* parts(file: string, ranges: Range[], size: number, boundary: string): AsyncGenerator<Uint8Array | string> {
   for (const [at, { start, end }] of ranges.entries()) {
     yield `${at ? '\r\n' : ''}--${boundary}\r\nContent-Range: bytes ${start}-${end}/${size}\r\n\r\n`;
@@ -56,11 +56,11 @@ async function* parts(file: string, ranges: Range[], size: number, boundary: str
 export interface StaticFolders {
   /** Served at /images/. */
   images: string;
-  /** Served at /desktop/, as the release tool writes it. */
+  /** Served at /desktop/, as `publish` writes it. */
   releases: string;
 }
 
-/** Answers what belongs to it; false leaves the request to the API. */
+/** Returns a handler for the static files. It returns false for requests that belong to the API. */
 export function serveStatic({ images, releases }: StaticFolders) {
   const fileOf = (pathname: string): string | null => {
     const [, folder, name] = /^\/(images|desktop)\/([A-Za-z0-9][\w.-]*)?$/.exec(pathname) ?? [];

@@ -4,7 +4,7 @@ export interface Reply {
   body: Uint8Array | string;
 }
 
-/** Changes how the API answers, for tests: the first matching rule applies and counts down. */
+/** Changes the API's responses, for tests. The first matching rule applies and counts down. */
 export interface Rule {
   method?: 'GET' | 'POST';
   /** Regular expression over path and query. */
@@ -14,21 +14,21 @@ export interface Rule {
   skip?: number;
   /** How often it applies: once unless given, 0 = until removed. */
   times?: number;
-  /** Milliseconds before the answer. */
+  /** Milliseconds before the response. */
   delay?: number;
-  /** Answers with this status in place of the real work. */
+  /** Responds with this status and doesn't handle the request. */
   status?: number;
   body?: unknown;
   headers?: Record<string, string>;
-  /** Does the real work all the same: the answer alone is lost or replaced. */
+  /** Still handles the request: only the response is lost or replaced. */
   after?: boolean;
-  /** Closes the connection without an answer. */
+  /** Closes the connection without a response. */
   cut?: boolean;
-  /** Keeps the answer until it is released by this name. */
+  /** Holds the response back until `release` is called with this name. */
   hold?: string;
 }
 
-/** What a client really sent. */
+/** A request as the client has sent it. */
 export interface LogEntry {
   n: number;
   at: number;
@@ -44,7 +44,7 @@ export interface LogEntry {
 
 const LOG_ENTRIES = 5000;
 const LOG_BYTES = 32 * 1024 * 1024;
-/** Of an upload only the size is noted. */
+/** Uploads take no space, because the log has only their size. */
 const keptBytes = (entry?: Pick<LogEntry, 'body' | 'bytes'>) => (entry?.body ? entry.bytes : 0);
 
 export function createSwitches(now: () => number) {
@@ -97,7 +97,7 @@ export function createSwitches(now: () => number) {
       logBytes += keptBytes(entry);
       while (log.length > LOG_ENTRIES || logBytes > LOG_BYTES) logBytes -= keptBytes(log.shift());
     },
-    /** Adds a rule and gives its number. */
+    /** Adds a rule and returns its number. */
     rule(rule: Rule): number {
       rules.push({ ...rule, id: ++lastRule, left: rule.times ?? 1, wait: rule.skip ?? 0 });
       return lastRule;
@@ -105,16 +105,16 @@ export function createSwitches(now: () => number) {
     clearRules(): void {
       rules = [];
     },
-    /** Waits until an answer is kept under a name. */
+    /** Waits until a response is held under this name. */
     async held(name: string): Promise<void> {
       while (!held.has(name)) await new Promise<void>((done) => arrivals.push(done));
     },
-    /** Sends the answers kept under a name. */
+    /** Sends the responses held under this name. */
     release(name: string): void {
       for (const done of held.get(name) ?? []) done();
       held.delete(name);
     },
-    /** Requests after the given number. */
+    /** Returns the log entries after the given number. */
     log: (since = 0): LogEntry[] => log.filter((entry) => entry.n > since),
   };
 }

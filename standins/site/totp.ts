@@ -32,7 +32,7 @@ export function totpCode(secret: string, step: number): string {
   return String(value % 1_000_000).padStart(6, '0');
 }
 
-/** The step that a code belongs to, when it may still be used: one step off is fine, a second use is not. */
+/** Returns the time step of a valid code, or null. The neighbouring steps are valid, too, but each code works only once. */
 export function totpMatch(secret: string, code: string, now: number, lastStep: number): number | null {
   const current = totpStep(now);
   for (const step of [current, current - 1, current + 1]) if (step > lastStep && totpCode(secret, step) === code) return step;

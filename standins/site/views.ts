@@ -15,10 +15,10 @@ export const sessionUser = ({ id, name, login, email, locale, show_online }: Use
   show_online,
 });
 
-/** Avatar ids of everybody, which clients look up by user. */
+/** The avatar ids of all users, by user id. */
 export const avatarsOf = (site: Site) => Object.fromEntries([...site.state.users.values()].map(({ id, avatar }) => [id, avatar]));
 
-/** The chat key copies of one member, and of nobody else. */
+/** The chat's keys, each encrypted for this member. */
 const keysOf = (me: Membership) => me.keys.map(({ epoch, sealed_key }) => ({ epoch, sealed_key }));
 
 const isMissedCall = ({ system }: Message) => system !== null && ['missed', 'cancelled', 'busy'].includes(system.outcome);
@@ -36,7 +36,7 @@ export interface Unread {
   mentions: number;
 }
 
-/** What a member has not read, by place. */
+/** Counts a member's unread messages in each topic. */
 export function unreadByPlace(site: Site, standing: Standing): Map<Place, Unread> {
   const { chat, me, user } = standing;
   const places = new Map<Place, Unread>();
@@ -57,7 +57,7 @@ export function unreadByPlace(site: Site, standing: Standing): Map<Place, Unread
   return places;
 }
 
-/** The newest row of a chat, or of one of its places, that is no thread reply. */
+/** The newest message of a chat, or of one of its topics, that isn't a thread reply. */
 export function lastMessage(site: Site, standing: Standing, place?: Place): Message | null {
   const { chat } = standing;
   const now = site.now();
@@ -127,7 +127,7 @@ export function conversationRow(site: Site, standing: Standing): ConversationRow
 function memberView(site: Site, id: number, membership: Membership, viewer: User): Member | null {
   const user = site.state.users.get(id);
   if (!user) return null;
-  // Who hides this from others does not see it of them either.
+  // A user who hides their online status doesn't see that of others either.
   const hidden = id !== viewer.id && !(user.show_online && viewer.show_online);
   return {
     id,
@@ -143,7 +143,7 @@ function memberView(site: Site, id: number, membership: Membership, viewer: User
   };
 }
 
-/** The pinned row of a place. */
+/** The pinned message of a chat or topic. */
 export function pinnedIn(site: Site, standing: Standing, place: Place): MessageRow | null {
   const id = standing.chat.pins.get(place);
   const message = id === undefined ? null : findMessage(site, standing, id);
@@ -172,7 +172,7 @@ export function conversationDetail(site: Site, standing: Standing): Conversation
   };
 }
 
-/** Living replies of the asked rows. Replies are newer than their root, so older rows need no look. */
+/** Counts the replies to these messages. Replies are always newer, so the search starts at the oldest of the messages. */
 function threadsOf(site: Site, chat: Conversation, roots: readonly Message[]) {
   const threads = new Map<Id, { count: number; last_at: number }>();
   const wanted = new Set(roots.map(({ id }) => id));

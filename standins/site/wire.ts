@@ -1,6 +1,6 @@
 import type { B64, CallOutcome, Id, MessageKind, Role, Seconds, SealedKey, SecretEnd } from './state';
 
-/** The records of the site's answers, as clients read them. */
+/** The types in this file are the site's responses, as clients read them. */
 export interface SessionUser {
   id: number;
   name: string;
@@ -65,7 +65,7 @@ export interface MessageRow {
   recipients: { opened: boolean }[];
 }
 
-/** A one-time secret as one viewer stands to it. */
+/** A one-time secret as one user sees it. */
 export interface SecretCard {
   id: Id;
   state: 'active' | 'expired' | 'locked' | 'ended';

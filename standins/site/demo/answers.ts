@@ -1,4 +1,4 @@
-/** What people say to what was said to them. */
+/** Replies of the demo's colleagues, by language and kind of message. */
 export const ANSWERS = {
   en: {
     greeting: ['Hello! 👋', 'Good to hear from you!', 'Hi! Just back with a coffee.'],

@@ -2,7 +2,7 @@ import type { ChatPlan } from './chats';
 
 const friendly = (messages: number, days: number): ChatPlan['past'] => ({ talk: ['friendly'], messages, days });
 
-/** Chats of two, and notes to oneself. */
+/** Direct chats, and one person's saved messages. */
 export const DIRECT: readonly ChatPlan[] = [
   {
     key: 'notes',

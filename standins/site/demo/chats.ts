@@ -7,31 +7,31 @@ export interface TopicPlan {
   by: string;
   pinned?: boolean;
   closed?: boolean;
-  /** Messages of the months before. */
+  /** The number of older messages, which are generated. */
   past: number;
 }
 
-/** A chat as the demo's authors write it. */
+/** The description of a demo chat, from which its messages are made. */
 export interface ChatPlan {
   key: string;
   /** Groups only. */
   title?: string;
   photo?: SceneName;
-  /** Logins; the first one made the group. One alone keeps notes. */
+  /** Logins. The first one is the owner of a group. A chat of one person is their saved messages. */
   people: readonly string[];
   admins?: readonly string[];
-  /** What fills the months before the script: small conversations of these kinds. */
+  /** Older messages, generated from small conversations of these kinds. */
   past?: { talk: readonly string[]; messages: number; days: number; only?: 'uk' } | undefined;
   topics?: readonly TopicPlan[];
   timer?: number;
   pinned?: readonly string[];
   muted?: readonly string[];
   archived?: readonly string[];
-  /** What was said last: see `readScript`. */
+  /** The newest messages, in the format of `readScript`. */
   script: string;
 }
 
-/** What stands below a text with a link. */
+/** The link preview below a message. */
 export interface PreviewPlan {
   title: string;
   description: string;
@@ -51,7 +51,7 @@ export type Content =
   | { kind: 'update' }
   | { kind: 'deleted' };
 
-/** One message before it is sealed. */
+/** A message before it is encrypted. */
 export interface Row {
   /** In seconds since 1970. */
   at: number;

@@ -3,18 +3,21 @@ import type { Seconds } from '../state';
 const HOUR = 3600;
 const DAY = 24 * HOUR;
 
-/** The demo is written for this one evening, so neither the hour nor the zone in which it is sealed leaves a trace. */
+/** The demo is always made as if it were this evening, so that the result doesn't depend on the hour or the time zone. */
 export const SEALED_AT: Seconds = Date.UTC(2025, 5, 13, 18) / 1000;
 
-/** The working day that ends then. */
+/** The length of the demo's last working day, which ends at `SEALED_AT`. */
 const TODAY = 8 * HOUR;
-/** Nobody writes in the night before it, so the night may shrink by this much and everything keeps its order. */
+/** The night before that day has no messages. It can be shortened by this much without changing the order of messages. */
 const NIGHT = 11 * HOUR;
 
-/** Whether the time lies in that night, where nothing keeps its order. */
+/** Whether a time is in that night. Messages there could end up in another order. */
 export const isInNight = (time: Seconds): boolean => time < SEALED_AT - TODAY && time > SEALED_AT - TODAY - NIGHT;
 
-/** Moves the demo's times: its last hours up to `now`, the days before by whole days, into the office hours of this zone. */
+/**
+ * Returns a function that shifts the demo's times. The last day moves up to `now`. Older days move by whole days, into the office hours of
+ * the local time zone.
+ */
 export function untilNow(now: Seconds): (time: Seconds) => Seconds {
   const passed = now - SEALED_AT;
   const zone = new Date(now * 1000).getTimezoneOffset() * 60;

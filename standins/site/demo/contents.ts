@@ -5,7 +5,7 @@ import type { Content, PreviewPlan } from './chats';
 import { document, recording } from './documents';
 import { photograph } from './scenes';
 
-/** Four seconds of hills with a voice over them. The site runs from the repository's root. */
+/** A round video message of four seconds. The path starts at the repository's root, where the site is started. */
 export const ROUND_FILE = 'standins/site/demo/round.mp4';
 
 const photos = new Map<string, { bytes: Uint8Array; thumb: string; w: number; h: number }>();
@@ -21,12 +21,12 @@ function photo(scene: (Content & { kind: 'photo' })['scene'], seed: number) {
   return taken;
 }
 
-/** The site made it, and the sender's client sealed it into the message. */
+/** A link preview. In the app, the site makes it and the sender's client encrypts it with the message. */
 function linkPreview(text: string, { scene, ...about }: PreviewPlan): LinkPreview {
   return { url: /https:\S+/.exec(text)![0], ...about, image: photo(scene, 5).thumb };
 }
 
-/** What is sealed into the message, and the encrypted file beside it. */
+/** A payload to be encrypted into a message, and the encrypted file that belongs to it. */
 export type Sealable = { payload: MessagePayload; stream: Uint8Array | null };
 
 async function attach(bytes: Uint8Array, file: Omit<Attachment, 'size' | 'key'>): Promise<Sealable> {

@@ -3,10 +3,10 @@ import { ChatKeys, decryptPayload, encryptPayload, unwrapUserKey } from '../../.
 import type { State } from '../state';
 import { byLogin, passwordOf } from './people';
 
-/** He is in every chat that has an edited text. */
+/** Marcus is a member of every chat that has an edited message. */
 const READER = 'marcus';
 
-/** An edited text carries the time of its first version inside the seal, where only a member can move it. */
+/** Corrects the times of earlier versions in edited messages. They are encrypted, so shifting the demo's times can't reach them. */
 export async function redateEdits(state: State): Promise<void> {
   const { id, key: record } = state.users.get(byLogin(READER).id)!;
   const keys = new ChatKeys(await unwrapUserKey(id, record!, passwordOf(READER)));

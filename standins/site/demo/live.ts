@@ -5,10 +5,10 @@ import type { RunningSite } from '../server';
 import { ANSWERS, moodOf } from './answers';
 import { byLogin, passwordOf } from './people';
 
-/** Who is at their desk while the demo runs. */
+/** The people who answer while the demo runs. */
 const PRESENT = ['olena', 'daniel', 'sofia', 'taras'];
 
-/** Answers what is meant for one person: everything in a chat of two, elsewhere what names them. */
+/** Answers messages meant for one person: all in direct chats, and only mentions in groups. */
 function answers(login: string, directChats: ReadonlySet<string>): (message: Heard) => string | null {
   const { speaks } = byLogin(login);
   let turn = 0;
@@ -22,15 +22,15 @@ function answers(login: string, directChats: ReadonlySet<string>): (message: Hea
   };
 }
 
-/** Lets some people of the demo be there: they read, type and answer like anybody else. */
+/** Signs in some people of the demo, who then read, type and answer like other users. */
 export async function startColleagues(site: RunningSite, code: (login: string) => string, pause = 2200): Promise<() => void> {
   const present: Colleague[] = [];
-  // Whoever signs in at a window reads and speaks for themselves.
+  // Whether a real user is signed in to this account. The script then neither reads nor answers.
   const atWindow = (id: number) =>
     [...site.state.sessions.values()].some(({ user, step, agent }) => user === id && step === 'signed_in' && agent !== COLLEAGUE_AGENT);
-  // Two scripts would answer each other for ever.
+  // Scripts don't answer each other, because that would never end.
   const isScript = (sender: number | null) => present.some(({ id }) => id === sender && !atWindow(id));
-  // One after another: each derives a key, and the window that opens meanwhile needs the processor more.
+  // Sign in one after another. Each sign-in derives a key, and the app that is starting needs the CPU more.
   for (const login of PRESENT) {
     const colleague = await Colleague.signIn({ ...site, login, password: passwordOf(login), code: () => code(login) });
     const chats = await colleague.line.chats();

@@ -18,7 +18,7 @@ function talksOf(language: Talk['language'], banks: Readonly<Record<string, stri
   });
 }
 
-/** Fills in names, words and the forms that men and women use. */
+/** Fills in names, random words, and the forms that depend on the speaker's gender. */
 function tell(talk: Talk, cast: ReadonlyMap<string, Person>, random: Random): { from: string; text: string }[] {
   const slots = talk.language === 'uk' ? UKRAINIAN_SLOTS : ENGLISH_SLOTS;
   const drawn = new Map<string, string>();
@@ -40,7 +40,7 @@ function tell(talk: Talk, cast: ReadonlyMap<string, Person>, random: Random): { 
 const REACTIONS = ['👍', '❤️', '😂', '🙏', '🔥'];
 const DAY = 86_400;
 
-/** Office hours of the weekdays before `end`, oldest first. */
+/** Returns random times in the office hours of the weekdays before `end`, oldest first. */
 function momentsBefore(end: number, days: number, count: number, random: Random): number[] {
   const moments: number[] = [];
   while (moments.length < count) {
@@ -52,7 +52,7 @@ function momentsBefore(end: number, days: number, count: number, random: Random)
   return moments.sort((one, other) => one - other);
 }
 
-/** The months before the script, up to `end`: exactly so many messages. */
+/** Generates `count` older messages, which all come before `end`. */
 export function pastOf(plan: ChatPlan, count: number, end: number, topic: string | undefined, random: Random): Row[] {
   if (!plan.past || count === 0) return [];
   const people = plan.people.map(byLogin);

@@ -5,7 +5,7 @@ export interface Person {
   id: number;
   login: string;
   name: string;
-  /** What colleagues call them: in English, and in Ukrainian when speaking to them. */
+  /** First names: in English, and in Ukrainian as a form of address. */
   short: string;
   called: string;
   woman: boolean;
@@ -25,7 +25,7 @@ const person = (
   look: Look,
 ): Person => ({ id, login, name, short, called, woman: kind === 'woman', speaks, role, look });
 
-/** A studio that brings old buildings back to use, half of it in Kyiv and half in Leeds. */
+/** The people of the demo organisation: a studio in Kyiv and Leeds that restores old buildings. */
 export const PEOPLE: readonly Person[] = [
   person(1, 'marcus', ['Marcus Reed', 'Marcus', 'Маркусе'], 'man', 'en', 'Engineering', {
     background: '#e8c07d',

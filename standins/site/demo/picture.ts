@@ -12,7 +12,7 @@ export const mix = (from: Colour, to: Colour, share: number): Colour => [
   from[2] + (to[2] - from[2]) * share,
 ];
 
-/** A shape: the distance from its edge (negative inside), and the box that holds it. */
+/** A shape, given by the distance from its edge (negative inside) and its bounding box. */
 export interface Shape {
   distance(x: number, y: number): number;
   box: readonly [left: number, top: number, right: number, bottom: number];
@@ -69,7 +69,7 @@ export const stroke = (width: number, ...points: Point[]): Shape => ({
   box: around(points, width / 2),
 });
 
-/** The part of the first shape that the second one leaves. */
+/** The first shape with the second one cut out. */
 export const without = (shape: Shape, hole: Shape): Shape => ({
   distance: (x, y) => Math.max(shape.distance(x, y), -hole.distance(x, y)),
   box: shape.box,
@@ -81,11 +81,11 @@ export const within = (shape: Shape, frame: Shape): Shape => ({
 
 export interface Brush {
   alpha?: number;
-  /** How far the edge fades. */
+  /** The width of a blurred edge. */
   soft?: number;
 }
 
-/** What a picture shows: from its left upper corner on, so much in height. */
+/** The visible part of a scene: its upper left corner and its height. */
 export interface View {
   left: number;
   top: number;
@@ -143,7 +143,7 @@ export class Picture {
     return this;
   }
 
-  /** Light that falls off towards the corners, and the grain of a camera. */
+  /** Adds darker corners and noise, as in a photo. */
   develop(random: Random, grain = 6): this {
     for (let row = 0, at = 0; row < this.height; row++)
       for (let column = 0; column < this.width; column++, at += 3) {
@@ -154,7 +154,7 @@ export class Picture {
     return this;
   }
 
-  /** The picture at most so many pixels wide or high. */
+  /** Returns a smaller copy, whose longer side has this many pixels. */
   shrink(longest: number): Picture {
     const factor = Math.max(this.width, this.height) / longest;
     const small = new Picture(Math.round(this.width / factor), Math.round(this.height / factor));

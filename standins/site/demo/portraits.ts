@@ -34,7 +34,7 @@ function hairBehind(style: Look['style']): Shape[] {
   }
 }
 
-/** The hair that falls over the forehead: what a face-shaped hole leaves of a cap. */
+/** The hair over the forehead: a cap with a hole for the face. */
 function hairInFront(style: Look['style']): Shape[] {
   const cap = ellipse(0.5, 0.39, 0.183, 0.212);
   const above = (height: number) => within(cap, rectangle(0, 0, 1, height));

@@ -1,10 +1,10 @@
-/** Chance that falls the same way on every run: the demo organisation is always the same one, and a round that fails can be looked at again. */
+/** Random numbers that are the same on every run. So the demo organisation is always the same, and a failed random test can be repeated. */
 export interface Random {
   /** From 0 to just below 1. */
   next(): number;
   /** A whole number from 0 to just below `count`. */
   below(count: number): number;
-  /** True once in so many times. */
+  /** True with a chance of one in `inTimes`. */
   once(inTimes: number): boolean;
   /** A whole number from `from` to `to`, both included. */
   between(from: number, to: number): number;

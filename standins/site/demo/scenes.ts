@@ -39,7 +39,7 @@ function hall(
 
 type Scene = (picture: Picture, random: Random) => void;
 
-/** What people in the demo take pictures of. */
+/** The scenes of the demo's photos. */
 const SCENES = {
   harbour(picture, random) {
     const evening = random
@@ -326,7 +326,7 @@ const SCENES = {
 
 export type SceneName = keyof typeof SCENES;
 
-/** A picture as a phone takes it; another seed is another moment. */
+/** Draws a photo of a scene. Each seed gives another variant. */
 export function photograph(scene: SceneName, seed: number, width = 720): Picture {
   const random = createRandom(seed + 17);
   const picture = new Picture(width, Math.round(width / WIDE));

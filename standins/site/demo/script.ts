@@ -5,7 +5,7 @@ import type { SceneName } from './scenes';
 export interface Script {
   rows: Row[];
   pinned: Row[];
-  /** The first row that each of these people has not read. */
+  /** By login: the first unread message of each topic that has one. */
   unread: Map<string, Row[]>;
 }
 
@@ -21,7 +21,7 @@ function timeOf(text: string, now: number): number {
 
 const albumId = (random: Random) => Array.from({ length: 16 }, () => random.between(0, 15).toString(16)).join('');
 
-/** What a line says; an album is several messages. */
+/** Parses the content of a message. An album becomes several messages. */
 function contentsOf(text: string, random: Random): Content[] {
   const [, kind, given = '', rest = ''] =
     /^\[(photo|album|file|voice|round|poll|call|was:|quote|from|link|secret|deleted)\s*([^\]]*)\]\s*([^]*)$/.exec(text) ?? [];
@@ -78,13 +78,16 @@ const searchable = ({ content }: Row): string =>
   ('text' in content ? content.text : 'caption' in content ? content.caption : '').toLowerCase();
 
 /**
- * Reads what was said last in a chat:
+ * Parses the script of a chat's newest messages. A text may have several lines.
  *
- *     @ 1d 10:02                 the time of what follows; `@ 20m` counts back from now
- *     # topic KEY, # pin, # unread LOGIN …
- *     anna: Hello [photo harbour 3], [file plan.pdf], [voice 8] …, and more lines
- *     ben ^hello: an answer to the last message with this word; `>hello` is a reply in its thread
- *     eve: Yes! {👍 anna ben; ❤️ anna}
+ *     @ 1d 10:02                         the time of the next message; `@ 20m` counts back from now
+ *     # topic KEY                        the topic of the next messages
+ *     # unread LOGIN …                   these people have not read the next message and later ones
+ *     anna: Hello
+ *     anna: [photo harbour 3] A caption  also [file plan.pdf], [voice 8] …: see `contentsOf`
+ *     # pin                              pins the message above
+ *     ben ^hello: Good morning           a reply to the last message with this word; `>hello` replies in its thread
+ *     eve: Yes! {👍 anna ben; ❤️ anna}    with reactions
  */
 export function readScript(script: string, now: number, random: Random): Script {
   const rows: Row[] = [];

@@ -38,7 +38,7 @@ import { readScript } from './script';
 
 const INTERACTIVE = { opslimit: 2, memlimit: 64 * 1024 * 1024 };
 
-/** A new key pair and the record that the site keeps of it. The low limits make unlocking in the demo quick. */
+/** Creates a key pair, and the record of it that the site stores. The low limits make unlocking fast. */
 export async function newKeyRecord(userId: number, password: string) {
   const sodium = await sodiumReady();
   const { publicKey, privateKey: secretKey } = sodium.crypto_box_keypair();
@@ -54,7 +54,7 @@ const idOf = (login: string) => byLogin(login).id;
 
 const SECRET_SECONDS = 604_800;
 
-/** The other person's copy of a one-time secret, active for a week. */
+/** Stores the recipient's copy of a one-time secret, valid for a week. */
 async function sealSecret(
   state: State,
   chat: Conversation,
@@ -89,7 +89,7 @@ async function sealSecret(
   line.copies = [id];
 }
 
-/** Everybody's own places in a chat: what they muted, pinned and put away. */
+/** The chat's members, with their roles and their own settings for the chat. */
 function membersOf(plan: ChatPlan, since: number): Map<number, Membership> {
   return new Map(
     plan.people.map((login, at) => [
@@ -105,7 +105,7 @@ function membersOf(plan: ChatPlan, since: number): Map<number, Membership> {
   );
 }
 
-/** Draws a chat key and seals a copy to every member. */
+/** Creates a chat key and encrypts a copy for every member. */
 async function newEpoch(state: State, chat: Conversation): Promise<Uint8Array> {
   const key = await newChatKey();
   const people = [...chat.members.keys()].map((id) => ({ id, public_key: state.users.get(id)?.key?.public_key ?? null }));
@@ -114,7 +114,7 @@ async function newEpoch(state: State, chat: Conversation): Promise<Uint8Array> {
   return key;
 }
 
-/** Marks what each member has read: everything, but for what the script leaves unread. */
+/** Marks all messages as read for each member, except those that the script leaves unread. */
 function markRead(
   chat: Conversation,
   rows: readonly Row[],
@@ -142,7 +142,7 @@ function planRows(plan: ChatPlan, now: number, random: Random) {
     pastOf(plan, general, start, undefined, random),
   ];
   const rows = [...past.flat(), ...script.rows].sort((one, other) => one.at - other.at);
-  // Long chats have changed their key once, as when somebody leaves.
+  // Long chats have changed their key once, as if somebody had left.
   const change = rows.length > 200 ? newRow({ at: rows[Math.floor(rows.length / 3)]!.at, from: null, content: { kind: 'update' } }) : null;
   if (change) rows.splice(Math.floor(rows.length / 3), 0, change);
   return { ...script, rows, change };
@@ -181,7 +181,7 @@ async function sealRow({ at, from, content, ...row }: Row, { plan, chat, key, id
   });
 }
 
-/** Puts a chat into the state, sealed as its members' own clients would. */
+/** Adds a chat to the state, encrypted as by its members' clients. */
 export async function sealChat(state: State, plan: ChatPlan, now: number, seed: number): Promise<Conversation> {
   const random = createRandom(seed);
   const { rows, pinned, unread, change } = planRows(plan, now, random);

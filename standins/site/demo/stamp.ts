@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 
-/** Relative imports and re-exports; those of types too, since the state's shape is one. */
+/** Relative imports and re-exports. Imports of types count, too, because the demo contains the site's state. */
 const IMPORTS = /(?:from |import ?\(?)'(\.[^']*)'/g;
 
-/** A name for all that a module is made of, and some files more: it changes with any of them. */
+/** Returns a hash of a module, of all modules that it imports, and of the files in `more`. */
 export function sourceStamp(entry: string, more: readonly string[] = []): string {
   const hash = createHash('sha256');
   const sources = new Set([path.normalize(entry)]);

@@ -1,6 +1,6 @@
 /**
- * Small conversations that fill the months before the present ones. Letters are speakers, `{B}` is what B is called,
- * other words in braces are drawn from `SLOTS`. One blank line between conversations.
+ * Small conversations from which older messages are generated, separated by blank lines. Letters are speakers, and `{B}` is the name of
+ * speaker B. Other words in braces are replaced at random from `ENGLISH_SLOTS`.
  */
 export const ENGLISH = {
   work: `

@@ -1,4 +1,7 @@
-/** As in English; `[написав|написала]` is what a man or a woman says, and names stand as people are spoken to. */
+/**
+ * The same format as in English. In `[написав|написала]` the first form is for men and the second for women. Names are in the form of
+ * address.
+ */
 export const UKRAINIAN = {
   work: `
 A: Доброго ранку! Кава вже готова.

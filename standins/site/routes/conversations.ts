@@ -7,7 +7,7 @@ import { avatarsOf, conversationDetail, conversationRow } from '../views';
 
 type MemberKeys = ReturnType<typeof memberKeys>;
 
-/** New keys must reach exactly these people, once each, all under one epoch. */
+/** Throws unless there is exactly one new key for each of these people, all of this epoch. */
 export function mustSealFor(keys: MemberKeys, people: readonly number[], epoch: number): void {
   const sealedTo = new Set(keys.map(({ user_id }) => user_id));
   const exact = keys.length === people.length && people.every((id) => sealedTo.has(id)) && keys.every((key) => key.epoch === epoch);
@@ -58,7 +58,7 @@ export const conversations: Group = (site, { get, post }) => {
     const people = [...new Set([user.id, peer])];
     let chat = directChat(site, user.id, peer);
     if (chat && chat.epoch > 0) {
-      // Two people may press at once: the second finds the chat of the first.
+      // The other person may have created the chat at the same time: return it.
       const { me } = standingIn(site, chat.id, user);
       if (me.hidden) {
         me.hidden = false;

@@ -24,7 +24,7 @@ export const folders: Group = (site, { get, post }) => {
     const { user } = call;
     const { name, conversation_ids } = call.read(fields);
     if (user.folders.length >= MOST) throw new Refusal('too_many');
-    // Last in the list: there the client finds the one it made.
+    // Add it at the end: the client takes the last folder as the one that it has created.
     user.folders.push({ id: site.newNumber(), name, conversation_ids: joined(user, conversation_ids) });
     return all(user);
   });

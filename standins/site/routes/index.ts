@@ -22,7 +22,7 @@ import { settings } from './settings';
 import { signIn } from './sign-in';
 import { topics } from './topics';
 
-/** Every area of the API: a new one is a file and a name here. The first route that fits a path answers. */
+/** All areas of the API: add new ones here. The first route that matches a path answers. */
 export const groups: readonly Group[] = [
   signIn,
   keys,

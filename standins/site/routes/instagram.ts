@@ -10,7 +10,7 @@ const MEDIA_SECONDS = 3600;
 const MEDIA_BYTES = 25 * 1024 * 1024;
 const WAITING_PER_USER = 20;
 
-/** Business accounts are connected through the site, which keeps who connected what and passes the token on sealed. */
+/** Connects Instagram business accounts. The site stores who has connected which account, and passes on the token encrypted. */
 export const instagram: Group = (site, { get, post }) => {
   site.regularly(() => {
     const { instagram_attempts: attempts, instagram_links: links, instagram_media: media, users } = site.state;
@@ -46,7 +46,7 @@ export const instagram: Group = (site, { get, post }) => {
     call.read({});
     if (site.state.instagram_links.get(params.id)?.user !== user.id) return;
     site.state.instagram_links.delete(params.id);
-    // Another computer of theirs would wait for messages in silence.
+    // Notifies the user's other computers, which would otherwise keep waiting for messages.
     site.realtime.tell(user.id, 'instagram', { account: params.id, kind: 'unlinked', peer: null, id: null });
   });
 

@@ -5,7 +5,7 @@ import { id, nullable, optional } from '../shape';
 import type { Id, Place } from '../state';
 
 export const marks: Group = (site, { post }) => {
-  /** Marks only move forward. */
+  /** Moves read marks forward, but never back. */
   function read({ chat, me, user }: Standing, places: readonly Place[], message: Id): void {
     const behind = places.filter((place) => (me.read.get(place) ?? '') < message);
     if (behind.length === 0) return;
@@ -17,7 +17,7 @@ export const marks: Group = (site, { post }) => {
     const standing = chatOf(site, call);
     const message = messageOf(site, standing, call.read({ message_id: id }).message_id);
     const { chat } = standing;
-    // Without topics on show, the chat is one place and its mark stands for all.
+    // If the chat shows no topics, one read mark counts for all of them.
     read(standing, chat.forum ? ['general'] : ['general', ...chat.topics.keys()], message.id);
   });
 
@@ -37,7 +37,7 @@ export const marks: Group = (site, { post }) => {
     if (message_id === null) chat.pins.delete(topic_id === undefined ? 'general' : topicOf(chat, topic_id).id);
     else {
       const message = livingMessage(site, standing, message_id);
-      // The row itself says where it is pinned.
+      // The message is pinned in its own topic, so the request must not name one.
       if (message.thread_root_id !== null || topic_id !== undefined) throw new Refusal('invalid_request');
       chat.pins.set(placeOf(message), message.id);
     }

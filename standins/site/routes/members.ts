@@ -6,7 +6,10 @@ import { listOf, memberKeys, whole } from '../shape';
 import { newMembership, type Place } from '../state';
 import { giveKeys, mustSealFor } from './conversations';
 
-/** People change on the site's own pages; only a member can draw and seal the new key. */
+/**
+ * Changes a group's members. Users do this on the site's own pages, not in this app. The client sends the keys, because only a member can
+ * create and encrypt them.
+ */
 export const members: Group = (site, { post }) => {
   post('/api/conversations/:id/members', (call) => {
     const standing = chatOf(site, call);
@@ -19,7 +22,7 @@ export const members: Group = (site, { post }) => {
     if (!known || !fresh || changed === 0 || changed < add.length + remove.length) throw new Refusal('invalid_request');
     for (const id of add) mustReceive(site, id);
     const staying = [...chat.members.keys()].filter((id) => !remove.includes(id));
-    // Who left must not read on, so a removal needs a key that they never had.
+    // A removal needs a new key, so that removed members can't read later messages.
     const next = remove.length > 0 ? chat.epoch + 1 : chat.epoch;
     if (epoch !== next) throw new Refusal('stale_key');
     mustSealFor(keys, remove.length > 0 ? [...staying, ...add] : add, next);

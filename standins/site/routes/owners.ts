@@ -2,7 +2,7 @@ import type { Group } from '../http';
 import { Refusal } from '../refusals';
 import { listOf, record, text, whole } from '../shape';
 
-/** Several people may use one computer in turn; the site says whose local data must go. */
+/** Several users may share a computer. The site says whose local data it must delete. */
 export const owners: Group = (site, { post }) => {
   post(
     '/api/devices/telegram-owners',
@@ -12,7 +12,7 @@ export const owners: Group = (site, { post }) => {
       const wipe = asked.filter(({ id, mark }) => {
         const user = site.state.users.get(id);
         const revoked = site.state.device_marks.some((known) => known.user === id && known.mark === mark && known.revoked);
-        // An unknown id or mark wipes nothing: a reset server must not cost anybody's data.
+        // Unknown ids and marks delete nothing: a server that was reset must not cost anybody their data.
         return user !== undefined && (user.closed || user.disabled || revoked);
       });
       return { wipe: wipe.map(({ id }) => (site.settings.wipe_as_text ? String(id) : id)) };

@@ -8,7 +8,7 @@ const byName = new Intl.Collator('uk');
 
 export const pageFields = { page: optional(counted()), per_page: optional(counted(MOST_PER_PAGE)) };
 
-/** One page of a list, as the query asks for it. */
+/** Returns the page of a list that the query asks for. */
 export function pageOf<T>(rows: readonly T[], { page = 1, per_page: size = 25 }: Shaped<typeof pageFields>) {
   return { data: rows.slice((page - 1) * size, page * size), meta: { page, last_page: Math.max(Math.ceil(rows.length / size), 1) } };
 }
@@ -18,7 +18,7 @@ export const people: Group = (site, { get }) => {
     const { user } = call;
     const { q = '', ...query } = call.query({ q: optional(text()), ...pageFields });
     const asked = q.trim().toLowerCase();
-    // Clients would offer the asking user as a member.
+    // Leave out the user who asks, because clients would offer them as a member.
     const found = [...site.state.users.values()].filter(
       (one) => one !== user && !one.closed && [one.name, one.login].some((text) => text.toLowerCase().includes(asked)),
     );

@@ -2,7 +2,7 @@ import type { Group } from '../http';
 import { Refusal } from '../refusals';
 import { text } from '../shape';
 
-/** Nothing is ever fetched: a server that opens addresses for its callers is a way into the network. */
+/** The only link previews. The site never fetches a URL for a client, because attackers could reach its network that way. */
 const KNOWN: Record<string, { title: string; description?: string; site?: string }> = {
   'https://example.com/': { title: 'Example Domain', description: 'For use in examples in documents.', site: 'example.com' },
   'https://docs.tessarine.example/welcome': {

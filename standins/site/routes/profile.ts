@@ -11,7 +11,7 @@ const PHOTO_SIDE = 512;
 const PHOTO_BYTES = 153_600;
 const TRUST_SECONDS = 600;
 
-/** A label that people know their computer by. */
+/** Returns a name by which users recognise their computer. */
 function deviceName(agent: string): string {
   const system = /Mac OS X|Macintosh/.test(agent)
     ? 'macOS'

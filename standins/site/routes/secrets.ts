@@ -53,7 +53,7 @@ export const secrets: Group = (site, { get, post }) => {
     return { id: line.id };
   });
 
-  /** The sender's own line, wherever it stands. */
+  /** Finds the message of a secret that the user has sent, in any chat. */
   function lineOf(user: User, wanted: string): { chat: Conversation; line: Message } {
     for (const chat of site.state.conversations.values()) {
       const me = chat.members.get(user.id);
@@ -117,14 +117,14 @@ export const secrets: Group = (site, { get, post }) => {
     { limit: FRAME_LIMIT },
   );
 
-  /** The copy of the path, for its two sides. */
+  /** Finds the copy named in the path, for its sender or recipient. */
   function copyOf({ user, params }: Call<{ sid: string }>): SecretCopy {
     const copy = site.state.secrets.get(params.sid);
     if (!copy || ![copy.sender, copy.recipient].includes(user.id)) throw new Refusal('not_found');
     return copy;
   }
 
-  /** The same, with what is in it. */
+  /** Finds a copy that can still be opened, with its contents. */
   function fullCopy(call: Call<{ sid: string }>) {
     const copy = copyOf(call);
     if (copy.state === 'locked') throw new Refusal('locked');
@@ -155,7 +155,7 @@ export const secrets: Group = (site, { get, post }) => {
         site.alert(to, { type: 'secret.locked', actor, conversation_id: chat });
       throw new Refusal('locked');
     }
-    // The sender may look at what they sent; only the recipient opens it.
+    // The sender may view the secret, too, but only the recipient's view counts as opening it.
     if (user.id === recipient && copy.first_opened_at === null) {
       copy.first_opened_at = site.now();
       site.alert(sender, { type: 'secret.opened', actor: recipient, conversation_id: chat });

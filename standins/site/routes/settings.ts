@@ -6,7 +6,7 @@ import { flag, nullable, oneOf, optional } from '../shape';
 import type { Seconds } from '../state';
 import { TIMERS } from '../views';
 
-/** "For ever" must lie further ahead than any choice with an end. */
+/** Muting without an end is stored as a time in 100 years. Clients recognise it because no other choice is that long. */
 const FOR_EVER = 100 * 366 * 24 * 3600;
 
 const muteFields = { muted: optional(flag), mute_seconds: optional(oneOf(3600, 28_800, 86_400, 604_800)) };
@@ -18,7 +18,7 @@ const only = (body: Record<string, unknown>) => {
 const mutedUntil = (now: Seconds, muted: boolean | undefined, seconds: number | undefined): Seconds | null =>
   seconds !== undefined ? now + seconds : muted ? now + FOR_EVER : null;
 
-/** Until when the body of a request mutes something. */
+/** Returns the time until which the request mutes a chat or topic. Null if it unmutes. */
 export function readMute(call: Call, now: Seconds): Seconds | null {
   const body = call.read(muteFields);
   only(body);

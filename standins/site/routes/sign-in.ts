@@ -53,7 +53,7 @@ export const signIn: Group = (site, { get, post }) => {
     (call) => {
       const { login, password } = call.read({ login: text(1, 200), password: text(1, 1000) });
       const user = userByLogin(site, login);
-      // Login and address name one account, and share its tries.
+      // Sign-ins by login and by e-mail address count as attempts on the same account.
       const name = (user?.login ?? login).toLowerCase();
       tries.check(name);
       const fits = passwordFits(user, password);
@@ -66,13 +66,13 @@ export const signIn: Group = (site, { get, post }) => {
       if (!session) throw new Refusal('csrf');
       Object.assign(session, { user: user.id, step: 'password', step_at: site.now(), wrong_codes: 0 });
       const next = user.second_factor?.confirmed ? 'two_factor' : 'two_factor_setup';
-      // A signed-in session was replaced, and its token with it.
+      // The token has changed if a signed-in session was replaced.
       return { next, csrf_token: session.csrf };
     },
     { for: 'anyone' },
   );
 
-  /** Who passed the password a moment ago and still owes the second factor. */
+  /** Returns the user who has given the right password and still has to give the second factor. */
   function halfWay(call: Call, confirmed: boolean): { user: User; session: SessionRecord } {
     const { session } = call;
     const user = session?.step === 'password' ? site.state.users.get(session.user ?? 0) : undefined;
@@ -111,7 +111,7 @@ export const signIn: Group = (site, { get, post }) => {
     '/api/auth/2fa/setup',
     (call) => {
       const { user } = halfWay(call, false);
-      // The same secret until it is confirmed: a screen may ask twice.
+      // Keep the secret until it is confirmed, because a screen may request it twice.
       user.second_factor ??= { secret: newTotpSecret(), confirmed: false, last_step: 0 };
       site.changes++;
       const { secret } = user.second_factor;
@@ -174,12 +174,12 @@ export const signIn: Group = (site, { get, post }) => {
         throw new Refusal('invalid_credentials');
       }
       checkNewPassword(body.current_password, body.password);
-      // Without newly wrapped fields the key would stay closed for ever.
+      // The user's key must come encrypted with the new password. Otherwise it could never be opened again.
       if ((body.key === undefined) !== (user.key === null)) throw new Refusal('invalid_request');
       if (user.key && body.key) Object.assign(user.key, body.key);
       user.password = hashPassword(body.password);
       user.password_expired = false;
-      // The own session keeps its cookie: requests under way would otherwise sign the user out.
+      // The current session keeps its cookie. With a new one, requests that are still running would sign the user out.
       site.endSessions((session, hash) => session.user === user.id && hash !== sessionHash);
       return { user: sessionUser(user) };
     },

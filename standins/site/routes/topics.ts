@@ -42,7 +42,7 @@ export const topics: Group = (site, { get, post }) => {
     return { id: topic.id };
   });
 
-  /** The topic of the path, for those who may change it. */
+  /** Finds the topic named in the path. Throws unless the user may change it. */
   function changing(call: Call<{ id: string; topic: string }>): Standing & { topic: Topic } {
     const standing = chatOf(site, call);
     const topic = topicOf(standing.chat, call.params.topic);
