@@ -108,7 +108,7 @@ export function userByLogin(site: Site, given: string): User | undefined {
 
 export const isActive = (user: User) => user.activated && !user.disabled && !user.closed;
 
-/** Finds a user to whom a key can be sent: active, and with a public key to encrypt it for. */
+/** Finds an active user who has a public key, so that a chat key can be encrypted for them. */
 export function mustReceive(site: Site, id: number): User {
   const user = site.state.users.get(id);
   if (!user || !isActive(user) || !user.key) throw new Refusal('invalid_recipient');

@@ -84,7 +84,7 @@ export class Colleague {
 
   read = (chat: Id, query?: string): Promise<OpenedMessage[]> => this.line.read(chat, query);
 
-  /** Returns the oldest message from somebody else that it hasn't returned before, and waits for one if there is none. */
+  /** Resolves to the next message from somebody else. Messages that have arrived since the sign-in wait here until they are returned. */
   hear = (matches?: (message: Heard) => boolean): Promise<Heard> => this.#ears.hear(matches);
 
   async #post(chat: Id, payload: MessagePayload, options: SayOptions = {}): Promise<Id> {

@@ -20,7 +20,7 @@ export interface Call<P = unknown> {
   /** The body of an upload, and its content type. */
   readonly bytes: Buffer;
   readonly type: string | undefined;
-  /** The session of the request's cookie, and its hash. The user may not be signed in completely. */
+  /** The session of the request's cookie, and its hash. The sign-in may still be incomplete. */
   readonly session: SessionRecord | null;
   readonly sessionHash: string | null;
   /** The signed-in user. Reading it refuses the request if nobody is signed in. */

@@ -17,8 +17,8 @@ function valueOf(text: string): bigint {
 export const isId = (value: unknown): value is string => typeof value === 'string' && /^[0-7][0-9a-hjkmnp-tv-z]{25}$/.test(value);
 
 /**
- * Creates a generator of ids that always increase, because clients sort messages by their ids as text. The order also holds within one
- * millisecond and after the clock was set back.
+ * Creates a generator of ids that always increase, even within a millisecond or after the clock was set back. Clients sort messages by
+ * their ids.
  */
 export function createIds(last = ''): (milliseconds: number) => string {
   let time = last ? Number(valueOf(last.slice(0, 10))) : -1;

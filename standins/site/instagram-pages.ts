@@ -63,7 +63,7 @@ export function instagramPages(site: Site) {
     attempt.sealed = Buffer.from(sealed).toString('base64');
   }
 
-  /** Completes the connection when the browser returns. It must have been started here and have no result yet. */
+  /** Completes a connection when the browser returns. It must have been started by the site and have no result yet. */
   async function callback(query: URLSearchParams): Promise<string | null> {
     const attempt = site.state.instagram_attempts.get(query.get('state') ?? '');
     if (!site.instagram || !attempt || attempt.sealed !== null || attempt.failure) return null;

@@ -12,9 +12,7 @@ const SAVE_MS = 2000;
 const COLLEAGUES_MS = 5000;
 const { TESSARINE_SITE_FILE = '.cache/site.state', TESSARINE_SITE_PORT = '0', TESSARINE_SITE_ORIGIN, TESSARINE_CONTROL_KEY } = process.env;
 
-/**
- * Saves the state regularly if it has changed. The returned function always saves, because new times of sessions don't count as changes.
- */
+/** Saves the state regularly if it has changed. The returned function always saves: the last use of sessions isn't counted as a change. */
 function keepStored(server: { readonly changes: number; readonly state: object }, file: string): () => Promise<void> {
   let stored = -1;
   let writing = Promise.resolve();

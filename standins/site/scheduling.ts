@@ -7,9 +7,7 @@ import type { Conversation, Id, ScheduledMessage, Seconds } from './state';
 const FURTHEST = 30 * 24 * 3600;
 const MOST = 50;
 
-/**
- * Throws unless the time is in the future and not too far ahead. There is no minimum delay, because the client has checked that already.
- */
+/** Throws unless the time is in the future, but not too far ahead. The client has already checked the minimum delay. */
 export function mustBeAhead(site: Site, at: Seconds): void {
   if (at <= site.now() || at > site.now() + FURTHEST) throw new Refusal('schedule_range');
 }

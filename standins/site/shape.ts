@@ -93,9 +93,7 @@ export const nullable =
   (value) =>
     value === null ? null : check(value);
 
-/**
- * An object with these fields. Unknown fields are refused unless `strict` is off, so that differences between client and site are noticed.
- */
+/** An object with these fields. Unknown fields are refused unless `strict` is off, to reveal differences between client and site. */
 export const record =
   <F extends Fields>(fields: F, strict = true): Check<Shaped<F>> =>
   (value) => {

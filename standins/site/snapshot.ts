@@ -32,10 +32,7 @@ export async function saveState(file: string, state: object): Promise<void> {
   await rename(part, file);
 }
 
-/**
- * Shifts all times in the state, so that the demo made long ago reaches up to today. Ids stay the same, because encrypted payloads contain
- * them.
- */
+/** Shifts all times in the state, so that the demo always reaches up to now. Ids stay the same, because encrypted payloads contain them. */
 export function shiftTimes(state: State, move: (time: Seconds) => Seconds): State {
   const shift = (value: unknown): void => {
     if (value instanceof Map || Array.isArray(value)) for (const item of value.values()) shift(item);

@@ -22,7 +22,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-/** Node's `fetch` would normalize the path first. */
+/** Sends a plain request, because Node's `fetch` would normalize the path first. */
 const get = (at: string, headers: Record<string, string> = {}, method = 'GET') =>
   new Promise<{ status: number; type: string; cache: string; body: string }>((done, fail) => {
     const sent = request({ host: '127.0.0.1', port: site.port, path: at, headers, method }, async (answer) => {

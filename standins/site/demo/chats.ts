@@ -7,7 +7,7 @@ export interface TopicPlan {
   by: string;
   pinned?: boolean;
   closed?: boolean;
-  /** The number of older messages, which are generated. */
+  /** The number of generated older messages. */
   past: number;
 }
 

@@ -15,8 +15,8 @@ const NIGHT = 11 * HOUR;
 export const isInNight = (time: Seconds): boolean => time < SEALED_AT - TODAY && time > SEALED_AT - TODAY - NIGHT;
 
 /**
- * Returns a function that shifts the demo's times. The last day moves up to `now`. Older days move by whole days, into the office hours of
- * the local time zone.
+ * Returns a function that shifts the demo's times. The last day moves up to `now`, older days move by whole days and keep local office
+ * hours.
  */
 export function untilNow(now: Seconds): (time: Seconds) => Seconds {
   const passed = now - SEALED_AT;

@@ -78,7 +78,7 @@ const searchable = ({ content }: Row): string =>
   ('text' in content ? content.text : 'caption' in content ? content.caption : '').toLowerCase();
 
 /**
- * Parses the script of a chat's newest messages. A text may have several lines.
+ * Parses the script of a chat's newest messages. A text may have several lines:
  *
  *     @ 1d 10:02                         the time of the next message; `@ 20m` counts back from now
  *     # topic KEY                        the topic of the next messages

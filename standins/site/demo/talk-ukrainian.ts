@@ -1,7 +1,4 @@
-/**
- * The same format as in English. In `[написав|написала]` the first form is for men and the second for women. Names are in the form of
- * address.
- */
+/** The same format as in English. In `[написав|написала]` the first form is for men, the second for women. Names are in the vocative. */
 export const UKRAINIAN = {
   work: `
 A: Доброго ранку! Кава вже готова.
