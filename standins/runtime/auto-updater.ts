@@ -1,4 +1,4 @@
-// The system's own updater. macOS fetches the archive from the app, checks it, and exchanges the bundles once the app has ended.
+// Electron's `autoUpdater` on macOS: downloads the new version, checks its signature, and replaces the app once it has quit.
 import { execFile, spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
@@ -30,7 +30,7 @@ class AutoUpdater extends EventEmitter {
     const { url, headers = {} } = this.feed;
     const { url: archive } = (await (await fetch(url, { headers })).json()) as { url: string };
     const folder = path.join(app.getPath('userData'), 'system-updater');
-    // The system does this in a process of its own, where archives are files.
+    // Not with `fs`: in this process, `.asar` files count as folders (see archive.ts).
     await run('/bin/rm', ['-rf', '--', folder]);
     mkdirSync(folder);
     writeFileSync(`${folder}/new.zip`, Buffer.from(await (await fetch(archive)).arrayBuffer()));

@@ -1,4 +1,4 @@
-// The one browser behind all windows, started when it is first needed.
+// The single Chromium process behind all windows, started when it is first needed.
 import fs from 'node:fs';
 import path from 'node:path';
 import { app } from './app';
@@ -20,7 +20,7 @@ export const setHost = (serving: EdgeHost): void => {
   host = serving;
 };
 
-/** Of the screen that shows the windows, where it isn't this machine's own. */
+/** The pixel ratio of the screen on which the live view is shown. Not set without a live view. */
 let pixelRatio: Promise<number> | undefined;
 export const setPixelRatio = (ratio: Promise<number>): void => {
   pixelRatio = ratio;
@@ -28,7 +28,7 @@ export const setPixelRatio = (ratio: Promise<number>): void => {
 
 const released = settings.hold ? new Promise<void>((go) => onOrder('go', () => go())) : Promise.resolve();
 let announced = false;
-/** A test attaches its own client before the first page loads, so that it misses nothing. */
+/** Delays the first page until the test has attached its own DevTools client, which must not miss any events. */
 export async function mayLoad(): Promise<void> {
   if (watched() && !announced) {
     announced = true;
@@ -39,7 +39,7 @@ export async function mayLoad(): Promise<void> {
 
 const folder = (): string => path.join(app.getPath('userData'), 'chromium');
 const portFile = (): string => path.join(folder(), 'DevToolsActivePort');
-/** Chromium writes its port a moment after it answers. */
+/** Waits for the port file, which Chromium writes a moment after its first answer. */
 async function devtoolsPort(): Promise<number> {
   for (;;) {
     const [port] = fs.existsSync(portFile()) ? fs.readFileSync(portFile(), 'utf8').split('\n') : [];
@@ -53,7 +53,7 @@ const making = new Set<Promise<unknown>>();
 
 async function start(): Promise<Browser> {
   const edge = await startEdge(host);
-  // Of an earlier run.
+  // Left over from an earlier run.
   fs.rmSync(portFile(), { force: true });
   const headless = !settings.person;
   const ratio = await pixelRatio;
@@ -65,14 +65,14 @@ async function start(): Promise<Browser> {
   };
   chromium.on('exit', () => {
     if (app.ending) return;
-    // A person closes the last window, and with it the browser. Else it died; the real runtime would die with it.
+    // In a visible window, the user has closed the app. In headless mode Chromium has crashed, and Electron would have ended too.
     if (settings.person) return app.quit();
     console.error('Chromium ended');
     process.exit(1);
   });
   report({ type: 'process', pid: chromium.pid });
   await chromium.send('Browser.getVersion');
-  // A page that opens another one past all our questions loses it again at once.
+  // Closes pages that Chromium has opened without asking the shell.
   chromium.on('Target.targetCreated', ({ targetInfo }: Params) => void stray(chromium, targetInfo as Target));
   while (!headless && !first) {
     const { targetInfos } = await chromium.send<{ targetInfos: Target[] }>('Target.getTargets');
@@ -97,7 +97,7 @@ async function stray(chromium: Chromium, { targetId, type }: Target): Promise<vo
 
 export const browser = (): Promise<Browser> => (started ??= start());
 
-/** A person's first page is there with the browser; all others are made. */
+/** With a visible window, Chromium starts with one page. All other pages are created on demand. */
 let first: string | undefined;
 export async function newTarget(): Promise<string> {
   const { chromium } = await browser();

@@ -6,10 +6,10 @@ import path from 'node:path';
 import type { Writable, Readable } from 'node:stream';
 import { settings } from './settings';
 
-/** Made for work without a window: it starts at half the cost. */
+/** Chromium's headless-only build, which takes half as much to start. */
 const LIGHT = ['/usr/lib/chromium/chromium-headless-shell'];
 const PLACES = [
-  // The browser itself: the wrapper on the path adds flags and an environment of its own.
+  // The browser's own binary: the wrapper script on the PATH adds flags and environment variables.
   '/usr/lib/chromium/chromium',
   '/usr/lib/chromium-browser/chromium-browser',
   '/opt/google/chrome/chrome',
@@ -28,15 +28,15 @@ export function findChromium(headless = true): string {
       else continue;
       return file;
     } catch {
-      // Not one that we may run.
+      // Not executable: try the next one.
     }
   throw new Error('Chromium is missing: install it, or name one in TESSARINE_CHROMIUM.');
 }
 
-/** Of the app's own origin: a window of Chromium shows an address for any other. */
+/** On the app's own origin: for any other origin, Chromium's window shows an address bar. */
 export const EMPTY_PAGE = 'http://tessarine.localhost/.empty';
 
-/** A browser's own furniture. Its address bar alone is a page in a process of its own, as costly to start as the app's. */
+/** Browser features that the app doesn't need. The address bar alone is a page in its own process, as slow to start as the app's page. */
 const UNUSED_FEATURES = [
   'Translate',
   'MediaRouter',
@@ -51,7 +51,7 @@ export interface ChromiumOptions {
   folder: string;
   edgePort: number;
   spki: string | undefined;
-  /** Opens a second door for the test's own client. */
+  /** Opens a DevTools port for the test's own client. */
   debugPort: boolean;
   headless: boolean;
   ratio: number | undefined;
@@ -77,7 +77,7 @@ export class Chromium extends EventEmitter {
       ...(headless ? ['--headless=new'] : []),
       ...(ratio ? [`--force-device-scale-factor=${Number(ratio)}`] : []),
       ...(debugPort ? ['--remote-debugging-port=0'] : []),
-      // Everything the page asks of the network goes through the edge, which refuses what it does not know.
+      // All requests of the page go through the proxy in edge.ts, which refuses unknown hosts.
       `--proxy-server=127.0.0.1:${edgePort}`,
       `--proxy-bypass-list=<-loopback>;127.0.0.1:${edgePort}`,
       ...(spki ? [`--ignore-certificate-errors-spki-list=${spki}`] : []),
@@ -85,35 +85,35 @@ export class Chromium extends EventEmitter {
       '--disable-component-update',
       '--disable-sync',
       '--disable-extensions',
-      // Whether a window opens is the shell's affair.
+      // The shell decides whether a popup opens.
       '--disable-popup-blocking',
-      // One DevTools session sees every frame of a page.
+      // Keeps all frames in one process, so that one DevTools session sees every frame of a page.
       '--disable-site-isolation-trials',
       `--disable-features=IsolateOrigins,site-per-process,IsolateSandboxedIframes,${UNUSED_FEATURES.join(',')}`,
-      // The real runtime's ports tell when the other end closes.
+      // Message ports fire `close` when the other end closes, as in Electron.
       '--enable-blink-features=MessagePortCloseEvent',
-      // A page kept for its return loses its bridge socket.
+      // A page restored from this cache would have lost its bridge socket.
       '--disable-back-forward-cache',
       '--autoplay-policy=no-user-gesture-required',
       '--disable-background-timer-throttling',
       '--disable-renderer-backgrounding',
       '--disable-backgrounding-occluded-windows',
-      // Two apps on one machine can call each other, without a network too.
+      // Lets two apps on this machine call each other, even without a network.
       '--allow-loopback-in-peer-connection',
-      // Ten pictures a second move, and cost half of what the standard twenty do: all are encoded in software.
+      // Video is encoded in software here: 10 pictures a second cost half as much as the usual 20.
       '--use-fake-device-for-media-stream=fps=10',
       '--use-fake-ui-for-media-stream',
       ...(settings.microphone ? [`--use-file-for-fake-audio-capture=${settings.microphone}`] : []),
       '--password-store=basic',
       '--use-mock-keychain',
-      // A person gets a window without a browser's bars; with nobody there, every page is made when it is asked for.
+      // A visible window has no tabs and no address bar. In headless mode, pages are created on demand.
       ...(headless ? ['--no-startup-window'] : [`--app=${EMPTY_PAGE}`, '--test-type']),
     ];
-    // Without a PATH no link can start a program of this machine.
+    // Without a PATH, links can't start programs on this machine.
     this.process = spawn(findChromium(headless), flags, {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
       env: { ...process.env, PATH: '' },
-      // Ctrl+C in the terminal is for the shell, which then quits in order. It ends by itself when its pipe closes.
+      // Keeps Ctrl+C in the terminal from reaching Chromium: the shell gets it and quits in order. Chromium ends when its pipe closes.
       detached: true,
     });
     this.pid = this.process.pid ?? 0;
@@ -160,12 +160,12 @@ export class Chromium extends EventEmitter {
     });
   }
 
-  /** Ends when the process has. Calls under way stay unanswered, rather than fail the shell while it ends. */
+  /** Resolves when the process has ended. Pending calls get no answer: a rejection could crash the shell while it quits. */
   close(): Promise<void> {
     this.waiting.clear();
     return new Promise((done) => {
       if (this.process.exitCode !== null || this.process.signalCode !== null || !this.pid) return done();
-      // Only against one that hangs: it writes its cookies on the way out, and a busy disk takes its time.
+      // Only for a Chromium that hangs. It still saves its cookies, which can take long on a busy disk.
       const forced = setTimeout(() => this.process.kill('SIGKILL'), 20_000);
       this.process.on('exit', () => {
         clearTimeout(forced);

@@ -1,4 +1,4 @@
-// What a person would see and be asked by the system. Shared with the tests.
+// The simulated desktop: what the system would show the user or ask them, and the messages by which tests read and control it.
 
 export interface MenuEntry {
   label: string;
@@ -29,11 +29,11 @@ export interface WindowView {
   flashing: boolean;
   protectedFromCapture: boolean;
   bounds: Bounds;
-  /** How many documents it has loaded. */
+  /** The number of pages that the window has loaded. */
   loads: number;
   /** The taskbar overlay's description; empty for none. */
   overlay: string;
-  /** Of the bar on the taskbar or the dock, from 0 to 1; -1 for none. */
+  /** The progress bar on the taskbar or dock icon, from 0 to 1; -1 for none. */
   progress: number;
   titleBarOverlay: unknown;
 }
@@ -46,13 +46,13 @@ export interface Desk {
   badge: string;
   clipboard: string;
   startsAtLogin: boolean;
-  /** The schemes whose links the system hands to the app. */
+  /** The URL schemes that the app has registered for. */
   linkSchemes: string[];
-  /** Under which Windows files the app's notices and its place on the taskbar. */
+  /** The id by which Windows groups the app's notifications and taskbar buttons. */
   appId: string;
 }
 
-/** Things that happen once. Those with an answer wait for the test. */
+/** Things that happen once. Dialogs and the like wait for an answer from the test. */
 export interface Acts {
   notice: { title: string; body: string; silent: boolean };
   messageBox: { message: string; detail: string; buttons: string[]; type: string };
@@ -67,7 +67,7 @@ export interface Acts {
 
 export type ActKind = keyof Acts;
 
-/** From the stand-in to the test. */
+/** Messages from the simulated Electron to the test. */
 export type Report =
   | { type: 'started'; devtools: number }
   | { type: 'process'; pid: number; service?: string | undefined }
@@ -76,7 +76,7 @@ export type Report =
   | { type: 'act'; kind: ActKind; detail: Acts[ActKind]; id: number }
   | { type: 'gone'; id: number };
 
-/** From the test to the stand-in. */
+/** Messages from the test to the simulated Electron. */
 export type Order =
   | { type: 'go' }
   | { type: 'echo'; id: number }

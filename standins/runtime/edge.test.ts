@@ -9,7 +9,7 @@ import { startEdge } from './edge';
 import type { Edge, EdgeHost } from './edge';
 import { settings } from './settings';
 
-// Both sides keep sending, so that every reset falls into the middle of something.
+// Both sides keep sending, so that every reset interrupts a transfer.
 const chatter = (): Response =>
   new Response(new ReadableStream({ pull: (controller) => controller.enqueue(new Uint8Array(50_000)) }), { status: 200 });
 const host: EdgeHost = {
@@ -44,10 +44,10 @@ const talks: [what: string, text: string][] = [
   ['a file of the app', 'GET http://tessarine.localhost/ HTTP/1.1\r\nHost: tessarine.localhost\r\n\r\n'],
   ['the bridge', `GET /bridge HTTP/1.1\r\nHost: x\r\n${handshake}`],
   ["the site's socket", `GET http://chat.example/ HTTP/1.1\r\nHost: chat.example\r\n${handshake}`],
-  ['half a request', 'GET http://tess'],
+  ['an incomplete request', 'GET http://tess'],
 ];
 
-/** Any error that nobody hears ends the shell; here it fails the test. */
+/** Connects and resets many times. An unhandled socket error would end the shell; here it fails the test. */
 async function resets(port: number, talk: (socket: Socket) => void): Promise<void> {
   await Promise.all(
     Array.from({ length: 60 }, async (_, i) => {
@@ -60,13 +60,13 @@ async function resets(port: number, talk: (socket: Socket) => void): Promise<voi
   );
 }
 
-test.for(talks)('lives through resets of %s', async ([, text]) => {
+test.for(talks)('survives connection resets: %s', async ([, text]) => {
   const { port } = await start();
   await resets(port, (socket) => socket.write(text));
   expect((await fetch(`http://127.0.0.1:${port}/x`)).status).toBe(502);
 });
 
-test('lives through resets within TLS', async () => {
+test('survives connection resets inside TLS', async () => {
   const { port } = await start();
   await resets(port, (socket) => {
     socket.write(tunnel);
@@ -80,7 +80,7 @@ test('lives through resets within TLS', async () => {
   expect((await fetch(`http://127.0.0.1:${port}/x`)).status).toBe(502);
 });
 
-test('ends TLS for the known site and refuses every other host', async () => {
+test('terminates TLS for the known site and refuses every other host', async () => {
   const { port, spki } = await start();
   expect(spki).toMatch(/^[\w+/]{43}=$/);
   const through = (target: string): Promise<string> =>

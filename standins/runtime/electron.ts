@@ -1,4 +1,4 @@
-// What `require('electron')` gives on the stand-in. A member that is missing here fails at its first use.
+// The simulated `electron` module. It has only the members that the shell uses: any other fails at its first use.
 export { app, powerMonitor } from './app';
 export { autoUpdater } from './auto-updater';
 export { BrowserWindow } from './browser-window';

@@ -1,7 +1,7 @@
 import { afterAll, expect, test } from 'vitest';
 import { prepare } from './fixtures/run';
 
-// It looks for the bridge, for a local file and for a window of its own.
+// The frame tries to reach the bridge, load a local file and open a window.
 const tries = `<!doctype html><body><script>
   const picture = new Image();
   picture.onerror = () => {
@@ -10,7 +10,7 @@ const tries = `<!doctype html><body><script>
   };
   picture.src = 'tsr-file://local/etc/passwd';
 </script>`;
-// It takes every key for itself, and tells at last which it got.
+// The frame stops every key event, and reports at the end which ones it got.
 const greedy = `<!doctype html><input><script>
   const field = document.querySelector('input');
   const got = [];
@@ -31,7 +31,7 @@ const standin = await prepare('frames', {
 });
 afterAll(() => standin.close());
 
-test('a frame of another site gets no bridge, no file and no window', async () => {
+test('a frame of another site gets no bridge, no local file and no popup', async () => {
   const { end, output } = standin.run('frame');
   expect({ ...(await end), said: output().split('\n') }).toEqual({
     code: 0,
@@ -45,7 +45,7 @@ test('a frame of another site gets no bridge, no file and no window', async () =
   });
 });
 
-test('the shell hears every key before a frame does, and may keep it', async () => {
+test('the shell gets every key event before a frame does, and can prevent it', async () => {
   const { end, output } = standin.run('keys');
   expect({ ...(await end), said: output().split('\n') }).toEqual({
     code: 0,
@@ -53,7 +53,7 @@ test('the shell hears every key before a frame does, and may keep it', async () 
     said: [
       'ready',
       'keydown a, keypress a, keyup a, keydown b, keypress b, keyup b, keydown ., keypress ., keyup .: ab.',
-      // What follows from a key that was kept is gone with it.
+      // A keydown that was prevented has no keyup.
       'keyDown a, keyUp a, keyDown x, keyDown b, keyUp b, keyDown ., keyUp .',
     ],
   });

@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { findChromium } from './chromium';
 import { startFront } from './front';
 
-test('the switches lead each host to its own server, and only its certificate is trusted', async () => {
+test('the switches connect each host to its own server, and only the proxy’s own certificate is trusted', async () => {
   const serve = async (name: string) => {
     const server = createServer((request, answer) => answer.end(`${name}: ${request.headers.host}${request.url}`)).listen(0, '127.0.0.1');
     await once(server, 'listening');

@@ -1,4 +1,4 @@
-// Ends TLS in front of the demo site and its neighbours, so that the real runtime reaches each under its own name.
+// A TLS proxy in front of the demo servers. With it the real Electron reaches each of them under its own host name.
 import { once } from 'node:events';
 import net from 'node:net';
 import type { AddressInfo } from 'node:net';
@@ -7,12 +7,12 @@ import { certificate } from './certificate';
 
 export interface Front {
   port: number;
-  /** The runtime's switches that lead every host here. */
+  /** Command-line switches that make Electron connect to this proxy for all these hosts. */
   switches: string[];
   close(): void;
 }
 
-/** Takes the loopback port that answers for each host. */
+/** `hosts` holds the loopback port of each host's server. */
 export async function startFront(hosts: Readonly<Record<string, number>>): Promise<Front> {
   const { key, cert, spki } = await certificate();
   const server = tls.createServer({ key, cert }, (socket) => {
@@ -27,7 +27,7 @@ export async function startFront(hosts: Readonly<Record<string, number>>): Promi
   const { port } = server.address() as AddressInfo;
   return {
     port,
-    // A second switch of this name would replace the first.
+    // All rules are in one switch: a second one of this name would replace the first.
     switches: [
       `--host-resolver-rules=${Object.keys(hosts)
         .map((host) => `MAP ${host}:443 127.0.0.1:${port}`)

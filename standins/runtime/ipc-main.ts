@@ -1,4 +1,4 @@
-// The main process's end of the bridge.
+// Electron's `ipcMain`: the shell's end of the bridge.
 import { EventEmitter } from 'node:events';
 
 type Handler = (event: object, ...args: unknown[]) => unknown;

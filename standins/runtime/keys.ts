@@ -1,4 +1,4 @@
-// Keys on their way into a page or one of its frames: the shell hears each of them first, and may keep it.
+// Electron's `before-input-event`: the shell gets each key event before the page and its frames do, and can prevent it.
 import type { EventEmitter } from 'node:events';
 import { allowed } from './app';
 import type { PageLink } from './edge';
@@ -8,7 +8,7 @@ interface Input {
   key: string;
 }
 
-/** Runs as text in the page and in every frame, before any of their scripts: a key waits until the shell has answered. */
+/** Injected into all frames as source text, before their own scripts. Blocks each key event until the shell has answered. */
 function world(address: string): void {
   const ask = (event: KeyboardEvent): void => {
     if (!event.isTrusted) return;
@@ -28,16 +28,16 @@ function world(address: string): void {
   addEventListener('keyup', ask, true);
 }
 
-/** Of the app's own origin, which the page's policy lets it reach. */
+/** On the app's own origin, which the page's content security policy allows. */
 export const KEYS = 'http://tessarine.localhost/.keys/';
 
 export const keySource = (secret: string): string => `(${String(world)})(${JSON.stringify(KEYS + secret)})`;
 
-/** Where the keys of a page arrive. Strangers in a frame can find the address, so it is good for nothing else. */
+/** Receives a page's key events. Frames of other sites can find out this address, so it is used for nothing else. */
 export function keyDoor(contents: EventEmitter): PageLink {
   let kept = false;
   const mayPass = (input: Input): boolean => {
-    // What follows from a key that was kept is gone with it.
+    // A keydown that was prevented has no keyup.
     if (input.type === 'keyUp' && kept) return false;
     kept = !allowed(contents, 'before-input-event', {}, input);
     return !kept;

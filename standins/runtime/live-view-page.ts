@@ -1,5 +1,5 @@
-// What a viewer's browser runs: it draws the windows and sends on what is done to them.
-// The script runs as text: it may use nothing from outside itself.
+// The web page of the live view (see live-view.ts): shows pictures of the app's windows, and sends back mouse, keys and files. `view` is
+// embedded as source text, so it can use nothing from outside itself.
 import type { FromViewer, Question, ToViewer } from './live-view-wire';
 import type { MenuEntry } from './desk';
 
@@ -46,11 +46,11 @@ function view(): void {
   const make = <K extends keyof HTMLElementTagNameMap>(name: K, text = '', more: object = {}): HTMLElementTagNameMap[K] =>
     Object.assign(document.createElement(name), { textContent: text }, more);
 
-  // The windows.
+  // Windows
   type Place = { id: number; x: number; y: number; width: number; height: number };
   let places: Place[] = [];
   const canvases = new Map<number, HTMLCanvasElement>();
-  /** A viewer smaller than the window may be shows it smaller. */
+  /** Below 1 if the browser is smaller than the app's minimum size. */
   let scale = 1;
   const layOut = (): void => {
     const [main] = places;
@@ -87,7 +87,7 @@ function view(): void {
     picture.close();
   };
 
-  // What the system would ask.
+  // Dialogs, menus and notifications of the system
   const dialogs = new Map<number, HTMLDialogElement>();
   let pointer = { x: 0, y: 0 };
   const entries = (menu: MenuEntry[], before: string[], answer: (labels: string[]) => void): HTMLElement[] =>
@@ -97,7 +97,7 @@ function view(): void {
       return [make('button', checked ? `✓ ${label}` : label, { disabled: enabled === false, onclick: () => answer([...before, label]) })];
     });
   const ask = ({ id, text, more, buttons, menu, path, upload }: Question): void => {
-    // A menu has no first choice.
+    // The menu itself gets the focus, so that no entry is preselected.
     const dialog = make('dialog', '', menu ? { className: 'menu', autofocus: true, tabIndex: -1 } : {});
     const answer = (given: unknown): void => {
       over(id);
@@ -127,7 +127,7 @@ function view(): void {
       const done = (): void => answer(field.value);
       field.onkeydown = (event) => {
         if (event.key !== 'Enter') return;
-        // It would go on into the window, which has the keys from now on.
+        // Enter must not reach the app's window, which gets the focus now.
         event.preventDefault();
         done();
       };
@@ -203,7 +203,7 @@ function view(): void {
   addEventListener('focus', focus);
   addEventListener('blur', focus);
 
-  // What is done to them. Moves and turns of the wheel wait for the next picture, and become one.
+  // Mouse input. Moves and wheel turns are merged, and sent once per animation frame.
   const modifiers = (event: MouseEvent | KeyboardEvent): number =>
     (event.altKey ? 1 : 0) + (event.ctrlKey || event.metaKey ? 2 : 0) + (event.shiftKey ? 8 : 0);
   let later: Extract<FromViewer, { type: 'mouse' }> | undefined;
@@ -211,7 +211,7 @@ function view(): void {
     if (later) send(later);
     later = undefined;
   };
-  /** While a button is down, its window keeps the pointer. */
+  /** The window that gets all mouse events while a button is pressed. */
   let held: Place | undefined;
   const spot = (event: MouseEvent): { pane: Place; x: number; y: number } | undefined => {
     const under = places.find(({ id }) => canvases.get(id) === event.target);
@@ -256,7 +256,7 @@ function view(): void {
 
   const key = (event: KeyboardEvent): void => {
     const command = (event.ctrlKey || event.metaKey) && !event.getModifierState('AltGraph');
-    // Those two come as text: what is pasted is this browser's, and a composed letter has no key.
+    // Pasted and composed text is sent by the `paste` and `input` handlers below.
     if (event.isComposing || event.key === 'Dead' || event.key === 'Process' || (command && event.key.toLowerCase() === 'v')) return;
     event.preventDefault();
     flush();
@@ -286,7 +286,7 @@ function view(): void {
     send({ type: 'paste', text: event.clipboardData?.getData('text/plain') ?? '' });
   });
 
-  // Files of this machine, dropped on a window.
+  // Files dropped on a window, from the viewer's machine
   const drop = (files: string[], { x, y }: { x: number; y: number }): void => {
     const [main] = places;
     if (main) send({ type: 'drop', pane: main.id, x: x / scale, y: y / scale, files });

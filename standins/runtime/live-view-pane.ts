@@ -1,4 +1,4 @@
-// One window's page as the live view sees it: pictures come out, pointer, keys and files go in.
+// Connects one window's page to the live view: sends pictures of the page, and gets mouse, keys and files.
 import type { Params } from './chromium';
 import type { WebContents } from './web-contents';
 
@@ -9,11 +9,11 @@ interface Host {
   cursor(cursor: string): void;
   copied(text: string): void;
   askForFiles(multiple: boolean): Promise<string[]>;
-  /** Whether anybody looks. */
+  /** Whether any viewer is connected. */
   watched(): boolean;
 }
 
-/** Runs in the page, in a world of its own: tells what a picture does not show. */
+/** Runs in the page, in an isolated world. Reports the mouse cursor and copied text, which the pictures don't show. */
 function watch(tell: string): void {
   const say = (kind: string, value: string): void =>
     (window as unknown as Record<string, (text: string) => void>)[tell]?.(JSON.stringify([kind, value]));
@@ -53,7 +53,7 @@ export class Pane {
   ) {
     contents.hear('Page.screencastFrame', (frame) => this.frame(String(frame.data), Number(frame.sessionId)));
     contents.hear('Page.fileChooserOpened', (chooser) => void this.choose(chooser).catch(() => {}));
-    // The app has no dialogs of the browser's own, and a page stands still behind one.
+    // Closes `alert` and the like at once: they block the page, and the app doesn't use them.
     contents.hear('Page.javascriptDialogOpening', () => void this.input('Page.handleJavaScriptDialog', { accept: true }));
     contents.hear('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== TELL) return;
@@ -63,7 +63,7 @@ export class Pane {
     contents.on('did-finish-load', () => void this.start());
     contents.attached
       .then(() =>
-        // All at once: the first document comes right after.
+        // Sent together, without waiting for each answer: the first document loads right after this.
         Promise.all([
           contents.cdp('Runtime.enable'),
           contents.cdp('Runtime.addBinding', { name: TELL, executionContextName: 'view' }),
@@ -82,12 +82,12 @@ export class Pane {
     this.contents.cdp(method, params).catch(() => {});
   }
 
-  /** Begun anew, it sends a picture at once; later ones come only when something has changed. */
+  /** Restarts the screencast, which sends a picture at once. Later pictures come only when something has changed. */
   async start(): Promise<void> {
     if (!this.host.watched()) return;
     await this.contents.attached;
     await this.contents.cdp('Page.stopScreencast').catch(() => {});
-    // Of this page's flat surfaces a lossless picture is smaller, and made in half the time.
+    // This page consists of flat surfaces: for these PNG is smaller than JPEG, and takes half as long to encode.
     await this.contents.cdp('Page.startScreencast', { format: 'png' }).catch(() => {});
   }
 
@@ -95,7 +95,7 @@ export class Pane {
     this.input('Page.stopScreencast', {});
   }
 
-  /** Somebody has drawn the last picture: Chromium may make the next one. It counts, and stops at two without an answer. */
+  /** Tells Chromium that a viewer has drawn the last picture. After two pictures without an answer it stops sending. */
   taken(): void {
     for (const sessionId of this.unanswered.splice(0)) this.input('Page.screencastFrameAck', { sessionId });
   }
@@ -105,13 +105,13 @@ export class Pane {
     this.host.picture(Buffer.from(data, 'base64'));
   }
 
-  /** The system's own file window shows on no picture. */
+  /** Asks the viewer for files: the pictures don't show the system's own file dialog. */
   private async choose({ backendNodeId, mode }: Params): Promise<void> {
     const files = await this.host.askForFiles(mode === 'selectMultiple');
     if (files.length) await this.contents.cdp('DOM.setFileInputFiles', { files, backendNodeId });
   }
 
-  /** As from the system's clipboard, so that the page's own ways with what is pasted hold. */
+  /** Pastes from Chromium's clipboard, so that the page's own paste handlers run. */
   async paste(text: string): Promise<void> {
     const expression = `navigator.clipboard.writeText(${JSON.stringify(text)})`;
     await this.contents.cdp('Runtime.evaluate', { expression, userGesture: true, awaitPromise: true }).catch(() => {});

@@ -1,15 +1,15 @@
 import type { MenuEntry } from './desk';
 
-/** What the viewer draws over the windows until it is answered. */
+/** A dialog or menu that the viewer shows above the windows until it is answered. */
 export interface Question {
   id: number;
   text: string;
   more?: string;
   buttons?: string[];
   menu?: MenuEntry[];
-  /** A path is asked for; this one stands there already. */
+  /** Asks for a file path. This is its initial value. */
   path?: string;
-  /** Files may come from the viewer's own machine. */
+  /** Whether files can be uploaded from the viewer's machine. */
   upload?: boolean;
 }
 

@@ -1,5 +1,5 @@
-// The desk of a machine without a display: any browser shows it at a secret address on 127.0.0.1, and passes keys,
-// pointer and text on. One pane for each window, the newest picture of each for every viewer.
+// Shows the app in any browser, for machines without a display. The URL is on 127.0.0.1 and contains a secret. Viewers get pictures of the
+// windows, and send back mouse, keys and text.
 import { randomBytes } from 'node:crypto';
 import { createWriteStream, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import http from 'node:http';
@@ -24,7 +24,7 @@ import { WORK_AREA } from './screen';
 
 interface Viewer {
   socket: WebSocket;
-  /** It has drawn what it got: a slow line sees fewer pictures, never old ones. */
+  /** The viewer has drawn the last picture. On a slow connection it skips pictures, but never gets outdated ones. */
   ready: boolean;
   late: Map<number, Buffer>;
 }
@@ -53,7 +53,7 @@ function send(viewer: Viewer): void {
 
 function draw(id: number, picture: Buffer): void {
   for (const viewer of viewers) {
-    // The newest one goes to the end, so that no window starves another.
+    // Moves this window to the end of the queue, so that every window gets its turn.
     viewer.late.delete(id);
     viewer.late.set(id, picture);
     send(viewer);
@@ -62,11 +62,11 @@ function draw(id: number, picture: Buffer): void {
 
 const seenWindows = (): BrowserWindow[] => BrowserWindow.getAllWindows().filter((window) => window.isVisible() && !window.isMinimized());
 function layOut(to?: Iterable<Viewer>): void {
-  // Until then it is starting, not hidden.
+  // Before the first page load the viewer says "starting". An empty list would make it say "hidden".
   if (main()?.view().loads) tell({ type: 'panes', panes: seenWindows().map((window) => ({ id: window.id, ...window.getBounds() })) }, to);
 }
 
-/** The first window fills the viewer; the others float above it, where the shell puts them. */
+/** The first window fills the viewer's browser. The others float above it, where the shell puts them. */
 const main = (): BrowserWindow | undefined => BrowserWindow.getAllWindows()[0];
 
 function ask(question: Omit<Question, 'id'>): Promise<unknown> {
@@ -96,10 +96,10 @@ async function askForFiles(multiple: boolean): Promise<string[]> {
   }
 }
 
-/** What the viewers' machine has on its clipboard by our doing or its own. */
+/** The last text that viewers have copied or pasted. It isn't sent back to them. */
 let clipboard = '';
 
-/** Notices are told from questions by the sign of their number. */
+/** Notifications have negative ids, dialogs positive ones. */
 const person: Person = {
   async ask(kind: ActKind, detail: Acts[ActKind]): Promise<unknown> {
     if (kind === 'messageBox') {
@@ -131,7 +131,7 @@ const person: Person = {
   },
 };
 
-/** Chromium draws for one ratio of pixels all its life: it starts with the first viewer, and for that one's screen. */
+/** Chromium's pixel ratio can't change while it runs. So Chromium starts with the first viewer, and takes the ratio of that screen. */
 let knowRatio: (ratio: number) => void = () => {};
 
 function resize(width: number, height: number): void {
@@ -186,7 +186,7 @@ function connected(socket: WebSocket): void {
   for (const pane of panes.values()) void pane.start();
 }
 
-/** A file of the viewer's own machine, put where the app finds it. */
+/** Stores a file from the viewer's machine where the app can read it, and answers with its path. */
 async function upload(request: IncomingMessage, answer: ServerResponse, name: string): Promise<void> {
   uploads ??= mkdtempSync(path.join(os.tmpdir(), 'tessarine-view-'));
   const file = path.join(mkdtempSync(path.join(uploads, 'file-')), path.basename(name) || 'file');
@@ -194,7 +194,7 @@ async function upload(request: IncomingMessage, answer: ServerResponse, name: st
   answer.end(file);
 }
 
-// The port may be another one on the way here (a tunnel), but the name is always this machine's own.
+// Whether a request comes from the live view's own page. Through a tunnel the port may differ, but the host is always this machine.
 const isOurs = ({ headers: { origin, host = '' } }: IncomingMessage): boolean =>
   origin === `http://${host}` && /^(127\.0\.0\.1|localhost)(:\d+)?$/.test(host);
 
@@ -256,11 +256,11 @@ function showLive(window: BrowserWindow): void {
 
 export function startLiveView(): void {
   setPerson(person);
-  // A test has its own page to look at from the start.
+  // A test doesn't wait for a viewer: it uses the page from the start.
   if (!watched()) setPixelRatio(new Promise((known) => (knowRatio = known)));
   app.once('browser-window-created', serveViewers);
   app.on('browser-window-created', (_event, window: BrowserWindow) => showLive(window));
-  // A second start makes no window.
+  // A second instance opens no window: it prints the address of the first.
   app.on('quit', () => {
     if (!app.hasSingleInstanceLock()) tellAddress();
   });

@@ -1,4 +1,4 @@
-// One instance for each profile: the first listens, later ones hand over their arguments and go.
+// The single-instance lock, one for each profile. The first instance listens on a socket; later ones send it their arguments and quit.
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { rmSync } from 'node:fs';
@@ -11,10 +11,10 @@ s.on('error', () => process.exit(1))`;
 
 export type Handover = (argv: string[], folder: string) => void;
 
-/** The system itself frees the name when its holder dies, however it dies; macOS alone needs a file. */
+/** The socket's name. Linux and Windows free it when its process ends, even after a crash. On macOS it is a file, which can stay behind. */
 function nameFor(profile: string): string {
   const name = `tessarine-standin-${createHash('sha256').update(profile).digest('hex').slice(0, 24)}`;
-  // The machine's own system: `os.platform()` tells the one that is played.
+  // Not `os.platform()`, which returns the simulated system.
   if (os.type() === 'Linux') return `\0${name}`;
   return os.type() === 'Windows_NT' ? `\\\\.\\pipe\\${name}` : path.join(os.tmpdir(), `${name}.sock`);
 }
@@ -32,7 +32,7 @@ export function takeLock(profile: string, taken: Handover): boolean {
       });
     });
     server.on('error', () => {});
-    // The name is bound at once: two starts in the same instant cannot both have it.
+    // `listen` takes the name synchronously, so two instances that start together can't both get it.
     server.listen(name);
     if (server.listening) {
       server.unref();

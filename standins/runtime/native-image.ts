@@ -1,4 +1,4 @@
-// Pictures: nothing is decoded but the size that a file's own header names.
+// Electron's `nativeImage`. Only the size is read, from the file's header.
 import fs from 'node:fs';
 
 type Size = { width: number; height: number };
@@ -12,7 +12,7 @@ function jpegSize(bytes: Buffer): Size | null {
   return null;
 }
 
-/** PNG and JPEG alone, as the real runtime reads them; anything else is an empty picture. */
+/** Reads only PNG and JPEG, as Electron does. Any other file gives an empty image. */
 function sizeOf(bytes: Buffer): Size | null {
   if (bytes.length > 24 && bytes.toString('latin1', 1, 4) === 'PNG')
     return { width: bytes.readUInt32BE(16), height: bytes.readUInt32BE(20) };

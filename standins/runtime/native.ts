@@ -1,14 +1,14 @@
-// The system's side of the shell. Nothing is drawn: the test that started us sees it and answers.
+// The simulated system: notifications, dialogs, clipboard and so on. Nothing is drawn: the test sees it all, and answers.
 import type { ActKind, Acts, Desk, Order, Report } from './desk';
 
 const desk: Desk = { windows: [], menu: [], tray: null, badge: '', clipboard: '', startsAtLogin: false, linkSchemes: [], appId: '' };
 const open = new Map<number, (answer: unknown) => void>();
 let count = 0;
 
-/** Somebody at the window. Without one, and without a test that listens, each question's fallback holds. */
+/** A user at the visible window or the live view. With neither a user nor a test, every dialog gets its fallback answer. */
 export interface Person {
   ask(kind: ActKind, detail: Acts[ActKind]): Promise<unknown>;
-  /** Sees what happens once; `answerTo` answers. */
+  /** Called for things that happen once, such as a notification. `answerTo` answers them. */
   told?(kind: ActKind, detail: Acts[ActKind], id: number): void;
   gone?(id: number): void;
   copied?(text: string): void;
@@ -24,7 +24,7 @@ export function report(message: Report): void {
   if (watched()) process.send?.(message, undefined, {}, () => {});
 }
 
-/** Keeps what can be read at any time, and tells the test of the change. */
+/** Changes the state of the simulated desktop, and reports it to the test. */
 export function show(change: Partial<Desk>): void {
   Object.assign(desk, change);
   report({ type: 'desk', change });
@@ -41,7 +41,7 @@ export function tell<K extends ActKind>(kind: K, detail: Acts[K]): number {
   return id;
 }
 
-/** Asks, and waits as long as the system would. */
+/** Shows a dialog or the like, and waits for its answer as long as it takes. */
 export function ask<K extends ActKind, A>(kind: K, detail: Acts[K], fallback: A): Promise<A> {
   if (person) return person.ask(kind, detail).then((answer) => (answer ?? fallback) as A);
   if (!watched()) {
@@ -53,12 +53,12 @@ export function ask<K extends ActKind, A>(kind: K, detail: Acts[K], fallback: A)
   });
 }
 
-/** Answers for an act that stays open, such as a notice that may be clicked. */
+/** Sets the listener for the answer to something that stays open, such as a click on a notification. */
 export function listen(id: number, hear: (answer: unknown) => void): void {
   open.set(id, hear);
 }
 
-/** The question is over without an answer: its notice was taken away. */
+/** Removes a notification that has got no answer. */
 export function withdraw(id: number): void {
   if (!open.delete(id)) return;
   report({ type: 'gone', id });
@@ -76,7 +76,7 @@ const listeners: { [K in Order['type']]?: (order: Extract<Order, { type: K }>) =
   answer: ({ id, answer }) => answerTo(id, answer),
 };
 
-/** Each module takes the orders that concern it. */
+/** Sets the handler for one kind of message from the test. */
 export function onOrder<K extends Order['type']>(type: K, hear: (order: Extract<Order, { type: K }>) => void): void {
   Object.assign(listeners, { [type]: hear });
 }

@@ -1,4 +1,4 @@
-// The shell's end of one page's bridge: its socket, and the messages that wait for it.
+// The shell's end of one page's bridge: the page's socket, and messages that wait until it is open.
 import { toApp } from './edge';
 import type { PageLink } from './edge';
 import { ipcMain } from './ipc-main';
@@ -8,15 +8,15 @@ import type { WebContents } from './web-contents';
 
 export class PageBridge implements PageLink {
   private socket: Link | null = null;
-  /** What was sent while a new document starts. */
+  /** Messages sent while a new document loads. Null when nothing has to wait. */
   private early: (() => void)[] | null = null;
   private closed = false;
-  /** Who waits until all that the page has sent is here. */
+  /** Callbacks of `drained` that wait for the page's answer. */
   private readonly draining: (() => void)[] = [];
 
   constructor(
     private readonly contents: WebContents,
-    /** What the stand-in's own page code asks. */
+    /** Handlers for calls of the stand-in's own page scripts. */
     private readonly questions: Record<string, (...args: unknown[]) => unknown>,
   ) {}
 
@@ -35,7 +35,7 @@ export class PageBridge implements PageLink {
     dropLink(link);
   }
 
-  /** Resolves once everything that the page has sent so far has arrived: what its socket still holds goes with its document. */
+  /** Resolves once everything that the page has sent so far has arrived. A navigation would lose what is still in its socket. */
   async drained(): Promise<void> {
     const { socket } = this;
     if (!socket) return;
@@ -46,7 +46,7 @@ export class PageBridge implements PageLink {
 
   sync(channel: string, args: unknown[]): unknown {
     if (channel === 'standin:document') {
-      // A new document, before its scripts: what we send from now on waits for its socket.
+      // A new document, before any of its scripts run. Messages wait from now on until its socket is open.
       if (this.socket) this.gone(this.socket);
       this.early = [];
       this.contents.mainFrame.url = toApp(String(args[0]));
@@ -59,7 +59,7 @@ export class PageBridge implements PageLink {
 
   frame(message: Frame, link: Link): void {
     if (message.t === 'drained') return link === this.socket ? this.draining.shift()?.() : undefined;
-    // The last words of a closed page find nobody.
+    // Ignores messages that a closed page has sent at the last moment.
     if (!this.closed && !fromLink(message)) void this.take(message, link);
   }
 
@@ -77,7 +77,7 @@ export class PageBridge implements PageLink {
     try {
       link({ t: 'reply', id, value: await ipcMain.answer(channel, this.event(), args) });
     } catch (error) {
-      // The real runtime logs every failure too: nothing secret may stand in one.
+      // Electron logs these errors too, so they must contain no secrets.
       console.error(`Error occurred in handler for '${channel}':`, error);
       link({ t: 'reply', id, error: `Error invoking remote method '${channel}': ${String(error)}` });
     }

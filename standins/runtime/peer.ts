@@ -1,4 +1,4 @@
-// One end of the bridge between the page's two worlds. It runs as text: it may use nothing outside itself.
+// One end of the bridge between the page's two JavaScript worlds. Injected as source text, so it can use nothing from outside itself.
 
 export type Fn = (...args: unknown[]) => unknown;
 type Note = {
@@ -16,14 +16,14 @@ interface Peer {
 }
 
 /**
- * A two-way object bridge over synchronous events: plain values are cloned, functions and promises become proxies.
- * `passing` holds the buffers that are this world's own copies and only pass through it: they are not copied once more.
+ * Connects two worlds by synchronous events: plain values are cloned, functions and promises become proxies. `passing` holds buffers that
+ * were copied on their way into this world and only pass through it. They aren't copied again.
  */
 export function peer(mine: string, theirs: string, passing?: WeakSet<object>): Peer {
   const LARGE = 256 * 1024;
   const arrived = new Map<number, ArrayBuffer>();
   const kept = new Map<number, Fn>();
-  // As in the real runtime, a function lives no longer than its proxy: an upload's listener holds the whole file.
+  // Drops a function once its proxy is garbage-collected, as Electron does. An upload's listener would keep the whole file in memory.
   const unused = new FinalizationRegistry<number>((drop) => tell({ drop }));
   const promised = new Map<number, { done: Fn; fail: Fn }>();
   let count = 0;
@@ -45,7 +45,7 @@ export function peer(mine: string, theirs: string, passing?: WeakSet<object>): P
     }
     if ((v instanceof ArrayBuffer || v instanceof Uint8Array) && v.byteLength > LARGE) {
       const bytes = passing?.delete(v) ? v : v.slice(0);
-      // An event's detail is copied twice on its way. This kind of event shows both worlds the same memory.
+      // The detail of a `CustomEvent` is copied twice. This event type gives both worlds the same memory.
       const initData = bytes instanceof ArrayBuffer ? bytes : (bytes.buffer as ArrayBuffer);
       dispatchEvent(new MediaEncryptedEvent(`${theirs}bytes`, { initDataType: String(++count), initData }));
       return { $bytes: count, view: v instanceof Uint8Array };
@@ -83,7 +83,7 @@ export function peer(mine: string, theirs: string, passing?: WeakSet<object>): P
     arrived.set(Number(initDataType), initData!);
   });
   addEventListener(mine, (event) => {
-    // Read once: every read clones.
+    // `detail` is read only once: every read clones it.
     const note = (event as CustomEvent<Note>).detail;
     if (note.answer) {
       answer = note.answer;

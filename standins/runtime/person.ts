@@ -1,4 +1,4 @@
-// A person at the window answers the system's questions in the page's own dialogs: nothing else is drawn here.
+// Shows the system's dialogs and menus as `prompt()` in the page, for the user of a visible window.
 import { BrowserWindow } from './browser-window';
 import type { ActKind, Acts, MenuEntry } from './desk';
 
@@ -18,7 +18,7 @@ async function prompt(text: string, initial = ''): Promise<string | null> {
   return result.value;
 }
 
-/** Undefined where the system would take no answer: the fallback holds. */
+/** Returns undefined if the user has cancelled: the dialog's fallback answer then applies. */
 export async function askPerson(kind: ActKind, detail: Acts[ActKind]): Promise<unknown> {
   if (kind === 'messageBox') {
     const { message, detail: more, buttons } = detail as Acts['messageBox'];

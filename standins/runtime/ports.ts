@@ -1,5 +1,5 @@
-// MessageChannelMain, and ports that travel: a port handed to a page or to a worker keeps its id here,
-// and its messages go over that peer's link.
+// Electron's `MessageChannelMain`, with ports that can be transferred to a page or a worker. Such a port keeps its id here, and its
+// messages go over the connection to that page or worker.
 import { EventEmitter } from 'node:events';
 
 export type Frame = { t: string; id?: number; data?: unknown; ports?: number[]; [more: string]: unknown };
@@ -10,7 +10,7 @@ interface PortMessage {
   ports: MessagePortMain[];
 }
 
-/** The ports whose other half lives elsewhere. */
+/** Ports that were transferred to a page or worker, by id. */
 const away = new Map<number, MessagePortMain>();
 let count = 0;
 
@@ -45,7 +45,7 @@ export class MessagePortMain extends EventEmitter {
     if (this.closed) return;
     this.closed = true;
     if (this.link) this.link({ t: 'portClosed', id: this.id });
-    // After the messages before it.
+    // Asynchronous, so that earlier messages arrive first.
     else setImmediate(() => this.emit('close'));
     away.delete(this.id);
     this.other.close();
@@ -62,7 +62,7 @@ export class MessageChannelMain {
   }
 }
 
-/** Sends a frame with its ports. What waited in a port follows at once, before anything newer can overtake it. */
+/** Sends a frame with its ports. Messages that have waited in a port follow at once, so that newer ones can't overtake them. */
 export function post(link: Link, frame: Frame, ports: MessagePortMain[]): void {
   link({ ...frame, ports: ports.map((port) => port.id) });
   for (const port of ports) {
@@ -73,7 +73,7 @@ export function post(link: Link, frame: Frame, ports: MessagePortMain[]): void {
   }
 }
 
-/** Takes a frame that came over a link; true when it was about a port. */
+/** Handles a frame from a page or worker if it concerns a port. Returns whether it did. */
 export function fromLink(frame: Frame): boolean {
   if (frame.t === 'port') away.get(frame.id ?? 0)?.postMessage(frame.data);
   else if (frame.t === 'portClosed') away.get(frame.id ?? 0)?.close();
@@ -81,7 +81,7 @@ export function fromLink(frame: Frame): boolean {
   return true;
 }
 
-/** The peer behind a link is gone: its ports close. */
+/** Closes the ports of a page or worker that has ended. */
 export function dropLink(link: Link): void {
   for (const port of away.values())
     if (port.link === link) {

@@ -1,8 +1,8 @@
-// Never run, only type-checked: what the stand-in yields must fit the real runtime's own definitions.
+// Never run, only type-checked: the stand-in must fit Electron's own type definitions.
 import type * as Real from 'electron';
 import type * as Standin from './electron';
 
-/** Members may be missing at any depth: the shell's own compilation and its runs tell which it needs. */
+/** The same type with every member optional, at any depth: the stand-in has only those that the shell uses. */
 type Some<T> = T extends (...args: never[]) => infer Result
   ? (...args: never[]) => Some<Result>
   : T extends Promise<infer Value>

@@ -1,10 +1,10 @@
-// The window that a person sees, kept in step with the shell's in both directions.
-// Chromium tells nobody when its window is moved, minimised or left: the stand-in has to look.
+// Keeps the shell's `BrowserWindow` and Chromium's visible window in sync, in both directions. Chromium sends no event when its window is
+// moved, minimised or loses the focus, so its state is polled.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Bounds, WindowView } from './desk';
 import type { WebContents } from './web-contents';
 
-/** The shell's window as far as it is followed. */
+/** The members of `BrowserWindow` that are used here. */
 interface ShellWindow {
   readonly webContents: WebContents;
   view(): WindowView;
@@ -22,7 +22,7 @@ interface ShellWindow {
 }
 
 const LOOK_MS = 100;
-/** A window manager takes its time, and without one some wishes never come true. */
+/** Window managers take their time. Without one, some changes never happen. */
 const TRIES = 20;
 
 type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
@@ -38,7 +38,7 @@ const same = (one: Bounds, other: Bounds): boolean => (['x', 'y', 'width', 'heig
 const agree = (one: Place, other: Place): boolean =>
   one.state === other.state && (one.state !== 'normal' || same(one.bounds, other.bounds));
 
-/** There is no tray here, so a hidden window is a minimised one. */
+/** The state that the shell wants. There is no tray here, so a hidden window is minimised instead. */
 function wanted(window: ShellWindow): Place {
   const { visible, minimized, fullScreen, maximized } = window.view();
   const bounds = window.getNormalBounds();
@@ -52,13 +52,13 @@ async function look({ webContents }: ShellWindow): Promise<Sight> {
   return { windowId, state: windowState, bounds: { x, y, width, height } };
 }
 
-/** Chromium gives a window its place, or any other state, only from the normal state. */
+/** Chromium can move a window, or change its state, only from the normal state. */
 function stepsTowards({ state, bounds: { x: left, y: top, width, height } }: Place, now: Place): object[] {
   if (now.state !== 'normal') return [{ windowState: 'normal' }];
   return [{ left, top, width, height }, ...(state === 'normal' ? [] : [{ windowState: state }])];
 }
 
-/** Yields the real window as it is afterwards. */
+/** Changes the visible window, and returns its state afterwards. */
 async function draw(window: ShellWindow, place: Place): Promise<Sight> {
   let now = await look(window);
   for (let tries = 0; tries < TRIES && !agree(now, place) && agree(place, wanted(window)); tries++) {
@@ -95,7 +95,7 @@ async function followPlace(window: ShellWindow): Promise<void> {
 
 async function followFocus(window: ShellWindow): Promise<void> {
   for (let before = true; ; await pause(LOOK_MS * 3)) {
-    // Between two documents there is nobody to ask.
+    // Fails between two documents. The last value then stays.
     const focused: boolean = await window.webContents
       .cdp<{ result: { value: boolean } }>('Runtime.evaluate', { expression: 'document.hasFocus()' })
       .then(({ result }) => result.value)
@@ -106,7 +106,7 @@ async function followFocus(window: ShellWindow): Promise<void> {
   }
 }
 
-/** Runs until the window is gone, when its next use fails. */
+/** Runs until the window is closed: the next call on it then throws. */
 export function keepInStep(window: ShellWindow): void {
   window.webContents.attached.then(() => Promise.all([followPlace(window), followFocus(window)])).catch(() => {});
 }

@@ -1,4 +1,5 @@
-// Preloaded with `node -r`: `require('electron')` gives the stand-in, and `require('original-fs')` the disk as it is.
+// The simulated Electron, preloaded with `node -r`: replaces `require('electron')`, and makes `require('original-fs')` return the unpatched
+// `fs`.
 import Module from 'node:module';
 import { countAsFolders } from './archive';
 import * as standin from './electron';

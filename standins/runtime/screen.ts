@@ -1,4 +1,4 @@
-// One made-up display.
+// Electron's `screen`, with one simulated display.
 import { EventEmitter } from 'node:events';
 import type { Bounds } from './desk';
 

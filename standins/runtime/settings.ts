@@ -1,46 +1,46 @@
-// What a run on the stand-in may be told, in one environment variable. Tests write it, the stand-in reads it.
+// The settings of the simulated Electron. Tests and the start script pass them as JSON in one environment variable.
 
 export const SETTINGS = 'TESSARINE_STANDIN';
 
 export interface Certificate {
   key: string;
   cert: string;
-  /** What `--ignore-certificate-errors-spki-list` takes. */
+  /** The value for `--ignore-certificate-errors-spki-list`. */
   spki: string;
 }
 
 export interface Settings {
-  /** The folder of all profiles, in place of the user's own. */
+  /** Replaces the user's home folder and contains all profiles. */
   home?: string;
   /** Hosts ("chat.example:443") and the loopback ports that answer for them. Every other host is out of reach. */
   sites?: Record<string, number>;
-  /** Made anew when missing. A test's many starts share one. */
+  /** Created for each run if missing. Tests that start the app often share one. */
   certificate?: Certificate;
-  /** What `process.platform` says. Paths stay those of this machine. */
+  /** The simulated `process.platform`. Paths keep the form of this machine's system. */
   platform?: string;
   packaged?: boolean;
-  /** Where an installed app's program lies. */
+  /** The path of an installed app's program. */
   exe?: string;
-  /** The folder of what stands for the system's tools. */
+  /** The folder with replacements for the system's tools, such as `codesign`. */
   tools?: string;
   locale?: string;
   keyStore?: boolean;
-  /** Whether a fingerprint can be asked for (macOS). */
+  /** Whether Touch ID is available (macOS). */
   touchId?: boolean;
-  /** A WAV file that the microphone hears, again and again. */
+  /** A WAV file that the microphone plays in a loop. */
   microphone?: string;
-  /** Nothing loads before the test says so. */
+  /** Delays the first page until the test sends "go". */
   hold?: boolean;
-  /** A window that a person looks at, with questions answered in it. */
+  /** Opens a visible window. Dialogs are shown in its page. */
   person?: boolean;
-  /** The same without a display: any browser shows the windows, at an address that the terminal names. */
+  /** For machines without a display: shows the windows in any browser. The address is printed in the terminal. */
   view?: boolean;
 }
 
 export const settings: Settings = JSON.parse(process.env[SETTINGS] ?? '{}') as Settings;
 
-// Before any module asks.
+// Set before any other module reads it.
 if (settings.platform) Object.defineProperty(process, 'platform', { value: settings.platform });
 
-/** Members that belong to one system are missing on the others. */
+/** Whether the simulated system is one of these. Electron's members for one system are missing on the others. */
 export const on = (...platforms: string[]): boolean => platforms.includes(process.platform);

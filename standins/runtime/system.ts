@@ -1,4 +1,4 @@
-// Dialogs, the clipboard, the key store and whatever else belongs to the system.
+// Electron's `dialog`, `shell`, `clipboard`, `safeStorage`, `systemPreferences` and `desktopCapturer`.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
@@ -10,7 +10,7 @@ import { on, settings } from './settings';
 const needsReady = (what: string): void => {
   if (!app.isReady()) throw new Error(`${what} can only be used after app is ready`);
 };
-/** Dialogs take a parent window first, or none. */
+/** The options are the last argument. The parent window before them is optional. */
 const last = <T>(args: unknown[]): T => args.at(-1) as T;
 
 interface BoxOptions {
@@ -27,7 +27,7 @@ interface FileOptions {
   defaultPath?: string;
 }
 
-/** Where the folder is missing, the dialog begins in the user's own: a server has no Downloads. */
+/** Falls back to the home folder if the wanted folder is missing: a server has no Downloads folder. */
 const inReach = (wanted: string): string =>
   fs.existsSync(path.dirname(wanted)) ? wanted : path.join(app.getPath('home'), path.basename(wanted));
 
@@ -77,7 +77,7 @@ export const clipboard = {
   readText: (): Promise<string> => Promise.resolve(seen().clipboard),
   async writeText(text: string): Promise<void> {
     show({ clipboard: text });
-    // A paste into the page finds it too.
+    // Chromium's clipboard gets the text too, for pasting in the page.
     const expression = `navigator.clipboard.writeText(${JSON.stringify(text)})`;
     await BrowserWindow.getFocusedWindow()
       ?.webContents.cdp('Runtime.evaluate', { expression, userGesture: true, awaitPromise: true })
@@ -86,7 +86,7 @@ export const clipboard = {
   clear: (): void => show({ clipboard: '' }),
 };
 
-/** Seals with a key file in the profile: safe enough for made-up secrets, and another profile cannot unseal them. */
+/** Encrypts with a key file in the profile. That is safe enough for test data, and another profile can't decrypt it. */
 export const safeStorage = {
   isEncryptionAvailable: (): boolean => app.isReady() && settings.keyStore !== false,
   getSelectedStorageBackend: () => 'gnome_libsecret' as const,

@@ -1,2 +1,2 @@
-// What unit tests get for `original-fs`: Node's own, or what a test has put in its place.
+// Replaces `original-fs` in unit tests: Node's own `fs`, or a test's mock of it.
 export * as promises from 'node:fs/promises';

@@ -1,2 +1,2 @@
-// What unit tests get for `electron`: nothing. A module takes what it needs of the runtime as an argument, or its test mocks it.
+// Replaces `electron` in unit tests, and is empty. A module gets what it needs from Electron as an argument, or its test mocks it.
 export {};

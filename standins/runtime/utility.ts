@@ -1,11 +1,11 @@
-// Preloaded into a forked worker: gives it `process.parentPort` with ports that travel.
+// Preloaded into a worker process. Adds `process.parentPort`, with ports that can be transferred.
 import { EventEmitter } from 'node:events';
 import { writeSync } from 'node:fs';
 import { serialize } from 'node:v8';
 import type { Frame } from './ports';
 
 const held = new Map<number, Port>();
-/** Written at once, as the real runtime does: what a worker says just before its end arrives. */
+/** Writes synchronously, as Electron does: messages sent just before the worker ends still arrive. */
 function send(frame: Frame): void {
   const body = serialize(frame);
   const head = Buffer.alloc(4);
@@ -45,11 +45,11 @@ class Port extends EventEmitter {
 
 const parent = new Port(0);
 parent.postMessage = (data) => send({ t: 'parent', data });
-// What came before the worker listens waits for it.
+// Messages wait until the worker has a listener.
 parent.once('newListener', () => setImmediate(() => parent.start()));
 Object.assign(process, { parentPort: parent });
 
-// A worker never outlives the shell.
+// A worker ends with the shell.
 process.on('disconnect', () => process.exit());
 process.on('message', (frame: Frame) => {
   const port = held.get(frame.t === 'parent' ? 0 : (frame.id ?? -1));

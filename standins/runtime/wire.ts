@@ -1,8 +1,8 @@
-// One message is one binary frame: the length of its JSON head, the head, then the bytes of every buffer in it.
-// Only large buffers follow in frames of their own, a slice in each, so that nobody has to stand still for all of one.
-// Both functions also run in the page, as text: they may use nothing outside themselves.
+// The binary format of the bridge. A message is one frame: the length of its JSON header, the header, then the bytes of all buffers in it.
+// Large buffers follow in slices, each in a frame of its own: sending them in one piece would block the page. Both functions are also
+// injected into the page as source text, so they can use nothing from outside themselves.
 
-/** The frames of a message as it is now. Buffers in `passing` are copies already, which nobody will change. */
+/** Encodes a message as frames. Large buffers are copied first, unless `passing` has them: those are copies already. */
 export function pack(value: unknown, passing?: WeakSet<object>): Uint8Array<ArrayBuffer>[] {
   const SLICE = 256 * 1024;
   const slices: Uint8Array<ArrayBuffer>[] = [];
@@ -41,9 +41,9 @@ export function pack(value: unknown, passing?: WeakSet<object>): Uint8Array<Arra
   return [frame, ...slices];
 }
 
-/** Takes the frames of one socket and hands on each message once it is whole. Notes its large buffers in `passing`. */
+/** Decodes the frames of one socket, and calls `take` with each complete message. Adds its large buffers to `passing`. */
 export function unpacker<T>(take: (message: T) => void, passing?: WeakSet<object>): (frame: Uint8Array) => void {
-  /** What is still empty of the large buffers. */
+  /** The parts of large buffers that haven't arrived yet. */
   const gaps: Uint8Array[] = [];
   let unread: Uint8Array;
   let message: unknown;
