@@ -3,9 +3,9 @@ import { TestClient } from './fixture';
 
 test.each([
   ['a code', '+44 7700 900100', '11111', 'Ready'],
-  ['a password too', '+44 7700 900100', '22222', 'WaitPassword'],
-  ['no such account', '+44 7700 900191', '11111', 'WaitRegistration'],
-])('signs in with %s', async (_, phone_number, code, state) => {
+  ['a code and a password', '+44 7700 900100', '22222', 'WaitPassword'],
+  ['an unknown phone number', '+44 7700 900191', '11111', 'WaitRegistration'],
+])('sign-in with %s', async (_, phone_number, code, state) => {
   await using client = new TestClient();
   await client.open();
   await client.ask('setAuthenticationPhoneNumber', { phone_number });
@@ -21,7 +21,7 @@ test.each([
   await expect.poll(() => client.states.at(-1)).toBe('Ready');
 });
 
-test('nobody is named before being announced, and a restart finds everything as it was', async () => {
+test('users and chats are announced before other updates refer to them, and a restart keeps the account', async () => {
   await using client = new TestClient();
   await client.signIn();
   await client.ask('loadChats', { limit: 100 });
@@ -39,7 +39,7 @@ test('nobody is named before being announced, and a restart finds everything as 
     if ('chat_id' in update) expect(known).toContain(update.chat_id);
   }
   const [first] = client.of('updateNewChat');
-  // The last request before the end is done, too, whether or not its answer is heard.
+  // The last request before closing still takes effect, even if its answer is lost.
   void client.ask('toggleChatIsMarkedAsUnread', { chat_id: first!.chat.id, is_marked_as_unread: true }).catch(() => {});
   await client.close();
 

@@ -7,12 +7,12 @@ import type { Chat, World } from './world';
 
 const STATE = 'td.binlog';
 const STORE_MS = 1000;
-/** A large world is stored more seldom: its clients have better things to wait for. */
+/** Storing a large account blocks its client. So the pause before it is at least 30 times as long as the last one took. */
 const SHARE = 30;
 const LOCK_MS = 9900;
 const TRY_MS = 50;
 
-/** Folders in use: two clients never share one. */
+/** Database folders in use: two clients can't share one. */
 const held = new Set<string>();
 
 const keyOf = (text: string) => createHash('sha256').update(text).digest();
@@ -34,7 +34,7 @@ function unseal(bytes: Buffer, key: Buffer): World | undefined {
   return deserialize(Buffer.concat([cipher.update(bytes.subarray(28)), cipher.final()])) as World | undefined;
 }
 
-/** One database folder with the world of the account that is signed in there. */
+/** One database folder with its account, encrypted on disk. `world` is undefined while nobody is signed in. */
 export class Account {
   world: World | undefined;
   private timer: NodeJS.Timeout | undefined;
@@ -56,14 +56,14 @@ export class Account {
     try {
       stored = readFileSync(path.join(folder, STATE));
     } catch {
-      // A new account.
+      // There is no file yet: the account is new.
     }
     try {
       if (stored) account.world = unseal(stored, account.key);
     } catch {
       throw new Refusal(401, 'Wrong database encryption key');
     }
-    // What was on its way when the last client ended begins anew.
+    // Uploads and downloads that the last client hasn't finished start again.
     for (const file of account.world?.files.values() ?? []) {
       delete file.downloaded;
       if (file.uploaded !== undefined) file.uploaded = 0;
@@ -77,7 +77,7 @@ export class Account {
     this.store();
   }
 
-  /** Stores the world once it is quiet for a moment. */
+  /** Stores the account once it hasn't changed for a moment. */
   change(): void {
     clearTimeout(this.timer);
     this.timer = setTimeout(() => this.store(), Math.max(STORE_MS, this.tookMs * SHARE));
@@ -85,7 +85,7 @@ export class Account {
 
   private store(): void {
     clearTimeout(this.timer);
-    // Even a folder without an account knows its key.
+    // A folder without an account is stored too: it shows later whether the encryption key is right.
     const began = performance.now();
     const place = path.join(this.folder, STATE);
     writeFileSync(`${place}.new`, seal(this.world, this.key));

@@ -1,3 +1,4 @@
+// Functions for the commands in commands.ts.
 import type * as td from '../../mobile/src/tg-core/td';
 import { arrive, chatOf, positionsOf, secondsNow, speakerOf, tellLast } from './chats';
 import type { Client } from './client';
@@ -7,7 +8,7 @@ import { setSecretState } from './handlers/secret';
 import { make } from './records';
 import { FIRST, SERVER, type Chat, type Message, fromUser, insertMessage, nextMessageId } from './world';
 
-/** The chat that a text begins with, by its title, the beginning of it or its id, and what follows. */
+/** Finds the chat that a command names by its title, the beginning of its title, or its id. Returns the rest of the text with it. */
 export function named(client: Client, words: string): { chat: Chat; rest: string } {
   const [, id] = /^(-?\d{4,})\b/.exec(words) ?? [];
   if (id) return { chat: chatOf(client, Number(id)), rest: words.slice(id.length).trim() };
@@ -22,14 +23,14 @@ export function named(client: Client, words: string): { chat: Chat; rest: string
   return { chat: begun, rest: words.slice(first.length).trim() };
 }
 
-/** "Ned: Hello" in a group is said by Ned. */
+/** The sender and the text of a message: "Ned: Hello" is sent by Ned. */
 export function spoken(client: Client, words: string): { sender: td.MessageSender | undefined; text: string } {
   const [, name, text] = /^([\p{L}]+): (.*)$/su.exec(words) ?? [];
   const user = name && [...client.world.users.values()].find(({ first_name }) => first_name === name);
   return user ? { sender: fromUser(user.id), text: text! } : { sender: undefined, text: words };
 }
 
-/** Lets a message arrive. */
+/** Creates a command that lets a message with this content arrive. */
 export const brings =
   (content: (client: Client, text: string) => td.MessageContent) =>
   (client: Client, words: string): void => {
@@ -83,7 +84,7 @@ export function fill(client: Client, words: string): string {
   return `${count} older messages stand in ${chat.record.title}.`;
 }
 
-/** After more missed messages the library tells of the newest alone. */
+/** If more messages were missed, TDLib reports only the newest one. */
 const MOST_MISSED = 100;
 
 export function miss(client: Client, words: string): void {
@@ -109,7 +110,7 @@ export function setPresence(client: Client, words: string, isThere: boolean): vo
   client.emit('updateUserStatus', { user_id: type.user_id, status });
 }
 
-/** Answers the newest secret chat that is in the state before. */
+/** Accepts the newest waiting secret chat, or closes the newest open one. */
 export function answerSecret(client: Client, state: 'secretChatStateReady' | 'secretChatStateClosed'): void {
   const before = state === 'secretChatStateReady' ? 'secretChatStatePending' : 'secretChatStateReady';
   const found = [...client.world.secretChats.values()].findLast((secret) => secret.state['@type'] === before);
@@ -117,7 +118,7 @@ export function answerSecret(client: Client, state: 'secretChatStateReady' | 'se
   setSecretState(client, found.id, make(state));
 }
 
-/** People who have written one line each, for lists that are long. */
+/** Adds chats with one message each, to test long lists. */
 export function crowd(client: Client, count: number): string {
   const { world } = client;
   const now = secondsNow();

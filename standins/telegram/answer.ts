@@ -25,7 +25,7 @@ async function result(client: Client, request: object): Promise<object> {
   return handler(client, request as never);
 }
 
-/** What the library answers to a request. */
+/** Returns TDLib's answer to a request, or throws its error. Logs both for the tests. */
 export async function answer(client: Client, request: object): Promise<object> {
   const said = request as { '@type': string };
   try {

@@ -7,7 +7,7 @@ import { onSent } from './sending';
 import { TEA_HOST } from './tea-shop/server';
 import type { Chat, Message, World } from './world';
 
-/** What bots take to think. */
+/** The delay before a bot answers. */
 export const BOT_MS = 300;
 export const TEA_ROUND = 550_160;
 export const TEA_APP = `https://${TEA_HOST}/`;
@@ -63,7 +63,7 @@ const keys = (one_time: boolean, ...rows: string[][]): td.ReplyMarkup =>
 
 const key = (text: string, type: td.KeyboardButtonType) => make('keyboardButton', { text, type });
 
-/** Every kind of key once, each as high as they come. */
+/** Every kind of key once. Without `resize_keyboard`, the keys have their full height. */
 const allKeys = (): td.ReplyMarkup =>
   make('replyMarkupShowKeyboard', {
     is_personal: true,
@@ -78,7 +78,7 @@ const allKeys = (): td.ReplyMarkup =>
     ],
   });
 
-/** The tea bot's commands, and what each says. */
+/** The tea bot's commands, each with its answer. */
 export const TEA_COMMANDS: readonly (readonly [
   command: string,
   about: string,
@@ -117,7 +117,7 @@ export function botAnswer(world: World, words: string): { content: td.MessageCon
   return { content: textContent(REPLIES.find(([pattern]) => pattern.test(words))?.[1] ?? 'I only understand tea. Try /start.') };
 }
 
-/** A bot's keyboard belongs to the chat until another one comes. */
+/** Shows or removes a bot's keyboard. The chat keeps a keyboard until the next one. */
 export function showKeyboard(client: Client, chat: Chat, message: Message): void {
   const { reply_markup } = message;
   if (reply_markup?.['@type'] !== 'replyMarkupShowKeyboard' && reply_markup?.['@type'] !== 'replyMarkupRemoveKeyboard') return;

@@ -7,7 +7,7 @@ import { Refusal } from './refusal';
 const RINGS_MS = 30_000;
 type Reason = td.CallDiscardReason['@type'];
 
-/** A call of somebody else begins, and ends by itself as missed. */
+/** Starts an incoming call. It ends as missed if nobody answers. */
 export function ring(client: Client, user_id: number, is_video: boolean): void {
   const { session, world } = client;
   const call = make('call', {
@@ -22,7 +22,7 @@ export function ring(client: Client, user_id: number, is_video: boolean): void {
   client.later(RINGS_MS, () => session.calls.has(call.id) && endCall(client, call.id, 'callDiscardReasonMissed'));
 }
 
-/** The call stops ringing; the chat with the caller keeps a line about it. */
+/** Ends a call, and adds a message about it to the chat with the caller. */
 export function endCall(client: Client, id: number | undefined, reason: Reason, duration = 0): void {
   const { session } = client;
   const call = session.calls.get(id ?? 0);

@@ -1,3 +1,4 @@
+// Chats and their updates: positions in the lists, last messages, unread counts and notifications.
 import type * as td from '../../mobile/src/tg-core/td';
 import type { Client } from './client';
 import { make } from './records';
@@ -57,7 +58,7 @@ export function positionsOf(world: World, chat: Chat): td.chatPosition[] {
 
 const NO_REACTIONS = make('chatAvailableReactionsSome', { max_reaction_count: 11 });
 
-/** Tells of a chat, and before it of what it consists of. */
+/** Sends `updateNewChat` once for each chat, after the update of the group or secret chat that it refers to. */
 export function announceChat(client: Client, id: number): void {
   const { session } = client;
   if (id === 0 || session.known.has(id)) return;
@@ -72,7 +73,7 @@ export function announceChat(client: Client, id: number): void {
   const { available_reactions } = chat.record;
   const isGroup = type['@type'] === 'chatTypeBasicGroup' || type['@type'] === 'chatTypeSupergroup';
   if (!isGroup) return client.emit('updateNewChat', { chat: chat.record });
-  // Of a group's reactions the library learns later.
+  // TDLib knows a group's reactions only later, so the first update has none.
   client.emit('updateNewChat', { chat: make('chat', { ...chat.record, available_reactions: NO_REACTIONS }) });
   client.emit('updateChatAvailableReactions', { chat_id: id, available_reactions });
 }
@@ -82,7 +83,7 @@ export const lastOf = (chat: Chat): td.message | undefined => {
   return last && wholeMessage(last);
 };
 
-/** Tells of a chat's last message and its places. */
+/** Sends a chat's last message and its positions in the lists. */
 export function tellLast(client: Client, chat: Chat): void {
   const last_message = lastOf(chat);
   client.emit('updateChatLastMessage', {
@@ -102,7 +103,7 @@ export function isMuted(world: World, chat: Chat): boolean {
   return (use_default_mute_for ? world.scopes[scopeOf(world, chat)].mute_for : mute_for) > 0;
 }
 
-/** Counts the chats that wait to be read, list by list. */
+/** Sends the number of unread chats in each list. */
 export function tellUnread(client: Client): void {
   const { world } = client;
   for (const chat_list of [MAIN, ARCHIVE, ...world.folders.map(({ id }) => folderList(id))]) {
@@ -122,7 +123,7 @@ export function tellUnread(client: Client): void {
   }
 }
 
-/** A chat moves within its lists, or out of them. */
+/** Sends a chat's positions after a change. `before` also names the lists that it has left. */
 export function tellPlaces(client: Client, chat: Chat, before: readonly td.chatPosition[] = []): void {
   const now = positionsOf(client.world, chat);
   const left = before.filter(({ list }) => !now.some((one) => listName(one.list) === listName(list)));
@@ -159,7 +160,7 @@ function notify(client: Client, chat: Chat, message: Message): void {
   });
 }
 
-/** Takes back the notices of messages that were read or deleted. */
+/** Removes the notifications of messages that were read or deleted. */
 export function withdraw(client: Client, chat: Chat, gone: (message: number) => boolean): void {
   const notices = client.session.notices.get(chat.record.id);
   const removed = notices?.shown.filter(({ message }) => gone(message)) ?? [];
@@ -187,7 +188,7 @@ export function setUnread(client: Client, chat: Chat, lastRead: number): void {
   if ((before === 0) !== (unread === 0)) tellUnread(client);
 }
 
-/** Who speaks in a chat unless somebody is named. */
+/** The sender of a simulated message, unless it names one: the other person, the channel, or the last speaker of a group. */
 export function speakerOf({ record: { id, type } }: Chat, world: World): td.MessageSender {
   if (type['@type'] === 'chatTypePrivate' || type['@type'] === 'chatTypeSecret') return fromUser(type.user_id);
   if (type['@type'] === 'chatTypeSupergroup' && world.supergroups.get(type.supergroup_id)!.is_channel) return fromChat(id);
@@ -197,7 +198,7 @@ export function speakerOf({ record: { id, type } }: Chat, world: World): td.Mess
   return last?.sender_id ?? fromUser([...world.users.keys()].find((one) => one !== world.me)!);
 }
 
-/** A message from somebody else. */
+/** Adds a message to a chat, and sends all updates that follow. By default it comes from somebody else. */
 export function arrive(client: Client, chat: Chat, content: td.MessageContent, more: Partial<Message> = {}): Message {
   const { record } = chat;
   const sender_id = speakerOf(chat, client.world);

@@ -12,30 +12,30 @@ interface Listeners {
   close: (() => void)[];
 }
 
-/** The binding names types "_", the library "@type". A quoted one inside a text is escaped, so only members match. */
+/** The binding has a record's type in "_", TDLib in "@type". Quotes inside texts are escaped, so only real keys match. */
 const toBinding = (json: string): TdBoundRecord => JSON.parse(json.replaceAll('"@type":', '"_":')) as TdBoundRecord;
 const toLibrary = (request: object): object => JSON.parse(JSON.stringify(request).replaceAll('"_":', '"@type":')) as object;
 
 const FAILED = 'The simulated Telegram library failed:';
 
-/** Updates that tell of nothing that is kept. */
+/** Updates that change nothing in the stored account. */
 const PASSING =
   /^update(AuthorizationState|ConnectionState|Option|ChatAction|UnreadChatCount|NotificationGroup|Call|NewChat|ChatAvailableReactions)$/;
 
-/** What clients have in common: the answers, and who is announced before being named. */
+/** Functions of other modules that every client needs. */
 interface Work {
   answer(client: Client, request: object): Promise<object>;
   announceChat(client: Client, id: number): void;
 }
 
-/** One client of the simulated library: its events, their order and its errors are those of the real binding. */
+/** One client of the simulated TDLib. Its events, their order and its errors are those of the real binding. */
 export class Client implements TdBareClient {
   authorization: td.AuthorizationState = make('authorizationStateWaitTdlibParameters');
-  /** From the parameters on. */
+  /** Undefined until `setTdlibParameters`. */
   account: Account | undefined;
-  /** What lasts as long as the client. */
+  /** State that ends with this client, and isn't stored. */
   readonly session = new Session();
-  /** The account's data go with the client. */
+  /** Whether closing the client also deletes the account's data. */
   forgotten = false;
 
   private readonly work: Work;
@@ -68,7 +68,7 @@ export class Client implements TdBareClient {
     return this.authorization['@type'] === 'authorizationStateReady';
   }
 
-  /** The JSON of a record with every file as it is now. */
+  /** Converts a record to JSON, with the current state of every file in it. */
   private json(value: unknown): string {
     const world = this.account?.world;
     return JSON.stringify(value, (_, one: unknown) => {
@@ -77,7 +77,7 @@ export class Client implements TdBareClient {
     });
   }
 
-  /** Updates and answers leave in the order in which they arose, each seen to its end before the next. */
+  /** Delivers updates and answers in their original order. Each is handled completely before the next one is delivered. */
   private put(deliver: () => void): void {
     this.outbox.push(deliver);
     if (this.sending) return;
@@ -87,7 +87,7 @@ export class Client implements TdBareClient {
       this.outbox = [];
       for (const [at, one] of batch.entries()) {
         one();
-        // An answer reaches its caller in a later step than updates do.
+        // The caller gets an answer in a microtask, so the rest of the batch has to wait for it.
         if (answers.has(one)) {
           this.outbox = [...batch.slice(at + 1), ...this.outbox];
           break;
@@ -117,7 +117,7 @@ export class Client implements TdBareClient {
     this.emit('updateAuthorizationState', { authorization_state: this.authorization });
   }
 
-  /** Does something after a while, unless the client is closed by then. */
+  /** Runs `act` after a delay, unless the client is closed before. Returns a function that cancels it. */
   later(ms: number, act: () => void): () => void {
     const timer = setTimeout(() => {
       this.timers.delete(timer);
@@ -157,7 +157,7 @@ export class Client implements TdBareClient {
     return (this.closing ??= this.end());
   }
   private async end(): Promise<void> {
-    // What was asked before is still done.
+    // Requests made before closing still take effect.
     await new Promise(setImmediate);
     for (const timer of this.timers) clearTimeout(timer);
     if (!this.forgotten) this.enter('authorizationStateClosing');

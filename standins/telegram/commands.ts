@@ -20,13 +20,13 @@ import { addRule, release, takeLog } from './switches';
 import { tellTopic, topicRecord } from './topics';
 
 interface Command {
-  /** What comes after the name. */
+  /** The arguments, as /help shows them. */
   takes: string;
   about: string;
   act(client: Client, words: string): string | void | Promise<string | void>;
 }
 
-/** What happens to the user: a person writes it to the Switchboard, a test sends it over a socket. */
+/** Commands that make something happen. Send them to the contact "Switchboard" in the app, or over the socket of control.ts in tests. */
 const COMMANDS: Readonly<Record<string, Command>> = {
   say: {
     takes: 'CHAT TEXT',
@@ -39,7 +39,7 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     about: 'a photo that lies on this computer, downloaded already',
     act: brings((client, file) => {
       const content = photoContent(client.world, 'hills', seed());
-      // Wide enough for the chat, which then leaves the large one to the viewer.
+      // Wide enough for the chat, so that only the viewer loads the large size.
       content.photo.sizes.at(-1)!.width = 800;
       content.photo.sizes.push(make('photoSize', { type: 'w', width: 2560, height: 1920, photo: keptPicture(client, file) }));
       return content;
@@ -299,7 +299,7 @@ const help = (): string =>
     .map(([name, { takes, about }]) => `/${name} ${takes}`.trim().concat(` – ${about}`))
     .join('\n');
 
-/** Does what a line says, and tells what came of it. */
+/** Runs a command line, such as "/say Mira Hello!", and returns its result. "/in 3 /say …" runs it after three seconds. */
 export async function command(client: Client, line: string): Promise<string> {
   const [, wait, rest = line] = /^\/in (\d+(?:\.\d+)?) (.*)$/s.exec(line.trim()) ?? [];
   if (wait) {

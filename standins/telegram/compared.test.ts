@@ -1,4 +1,4 @@
-// The simulation beside the real library, which is signed in at a data centre on this machine: both are told the same.
+// Compares the simulation with the real TDLib, which is signed in at the simulated data centre. Both get the same requests.
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
@@ -18,13 +18,13 @@ interface Side {
   client: TestClient;
   me: number;
   mira: number;
-  /** Mira sends a photo to be seen for so many seconds, or only once. */
+  /** Mira sends a photo that disappears after so many seconds. With 0 it can be viewed only once. */
   once(seconds: number): unknown;
-  /** 130 messages come into the group while the line is cut. */
+  /** The group gets 130 messages while the client is disconnected. */
   sleep(): unknown;
-  /** The newest message in Mira's chat. */
+  /** The id of the newest message in Mira's chat. */
   last: number;
-  /** The file of the newest message. */
+  /** The id of the newest message's file. */
   file: number;
 }
 
@@ -53,7 +53,7 @@ const photo = (seconds: number) => async (side: Side) => {
 
 type Members<K extends Name> = (side: Side) => Omit<Ask<K>, '@type'>;
 type Asked = { [K in Name]: [name: K, members: Members<K>, ends?: td.AnyUpdate['@type']] }[Name];
-/** What is asked, and the update that ends it where that comes later than the answer. */
+/** The requests to compare. The third element is an update to wait for after the answer. A plain function is a step in between. */
 const ROWS: (Asked | ((side: Side) => unknown))[] = [
   ['sendMessage', ({ mira }) => ({ chat_id: mira, input_message_content: say('Hello') }), 'updateMessageSendSucceeded'],
   ['editMessageText', ({ mira, last }) => ({ chat_id: mira, message_id: last, input_message_content: say('Hello you') })],
@@ -66,7 +66,7 @@ const ROWS: (Asked | ((side: Side) => unknown))[] = [
   ['getMessage', ({ mira, last }) => ({ chat_id: mira, message_id: last })],
   ['downloadFile', ({ file }) => ({ file_id: file, priority: 1 })],
 
-  // Seen once, and for five seconds.
+  // Self-destructing photos: one that can be viewed once, and one with five seconds.
   photo(0),
   ['openMessageContent', ({ mira, last }) => ({ chat_id: mira, message_id: last })],
   photo(5),
@@ -81,13 +81,13 @@ const ROWS: (Asked | ((side: Side) => unknown))[] = [
   ['searchChats', () => ({ query: 'Mira', limit: 1 })],
 ];
 
-/** What the page understands, but for options, which come at any time, and what depends on who has read what or on the steps of a file. */
+/** Compares all updates that the page understands, except options, which come at any time, and those about reading and file progress. */
 const COMPARED = new Set(CLASSES.get('AnyUpdate'));
 for (const name of ['ChatReadInbox', 'ChatReadOutbox', 'UnreadChatCount', 'UserStatus', 'File', 'Option']) COMPARED.delete(`update${name}`);
 
-/** These depend on the account's folders, and on the picture. */
+/** These members depend on the account's folders and on the picture. */
 const WORLDLY = ['positions', 'minithumbnail'];
-/** All but the words and the numbers themselves. */
+/** Reduces a value to its structure, without its texts and numbers. */
 function shape(value: unknown): unknown {
   if (Array.isArray(value))
     return [...new Set(value.map((item) => JSON.stringify(shape(item))))].map((item) => JSON.parse(item) as unknown);
@@ -98,14 +98,14 @@ function shape(value: unknown): unknown {
   return Object.fromEntries(members.map(([name, member]) => [name, name === '@type' ? member : shape(member)]));
 }
 
-/** The group's reactions as it was announced, and those that came after it. */
+/** The group's reactions: those it was announced with, and those of the later update. */
 async function reactions({ client }: Side) {
   const { chat } = await client.next('updateNewChat', (update) => update.chat.title === 'Hill walkers');
   const { available_reactions } = await client.next('updateChatAvailableReactions', ({ chat_id }) => chat_id === chat.id);
   return [chat.available_reactions, available_reactions];
 }
 
-/** What is told of messages after a sleep. */
+/** The message updates after a time without connection. */
 async function wake({ client, sleep }: Side) {
   client.updates.length = 0;
   await sleep();
@@ -122,7 +122,7 @@ async function hear(side: Side, [name, members, ends]: Asked): Promise<unknown> 
   client.updates.length = 0;
   const answer = await client.ask(name, members(side) as never).then(shape, ({ code, message }) => `${code} ${message}`);
   if (ends) await client.next(ends);
-  // Behind all that was told by then.
+  // This answer comes after all updates so far.
   await client.ask('getMe');
   const sent = client.of('updateMessageSendSucceeded').at(-1)?.message;
   if (sent) side.last = sent.id;
@@ -130,7 +130,7 @@ async function hear(side: Side, [name, members, ends]: Asked): Promise<unknown> 
   return { name, answer, updates: client.updates.filter((update) => COMPARED.has(update['@type'])).map(shape) };
 }
 
-test.skipIf(why)('the simulation answers and tells what the real library does', async () => {
+test.skipIf(why)('the simulation sends the same answers and updates as the real TDLib', async () => {
   using centre = await startCentre();
   const { telegram } = centre;
   const { answers } = telegram;

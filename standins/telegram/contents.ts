@@ -1,3 +1,4 @@
+// Creates message contents with demo media.
 import type * as td from '../../mobile/src/tg-core/td';
 import type { SceneName } from '../site/demo/scenes';
 import { createRandom } from '../site/demo/random';
@@ -31,7 +32,7 @@ export function thumbnailOf(world: World, scene: SceneName, seed: number): td.th
   return make('thumbnail', { format: make('thumbnailFormatJpeg'), width: 320, height: 213, file });
 }
 
-/** Levels of 5 bits each, the lowest bit first. */
+/** Packs loudness levels of 5 bits each, the lowest bit first. */
 function packLevels(levels: readonly number[]): string {
   const bytes = Buffer.alloc(Math.ceil((levels.length * 5) / 8));
   for (const [at, level] of levels.entries())
@@ -39,7 +40,7 @@ function packLevels(levels: readonly number[]): string {
   return bytes.toString('base64');
 }
 
-/** The loudness of a recording, as people pause and go on. */
+/** A made-up waveform, with pauses like those of speech. */
 export function waveform(seed: number): string {
   const random = createRandom(seed);
   const loudness = (at: number) => (0.3 + 0.7 * Math.abs(Math.sin(at / (4 + (seed % 5))))) * (8 + random.next() * 23);
@@ -57,7 +58,7 @@ export const photoContent = (
   more: Part<'messagePhoto'> = {},
 ): td.messagePhoto => make('messagePhoto', { photo: photoOf(world, scene, seed), caption: typed(caption), ...more });
 
-/** Spoken by nobody: a tune for one voice, in the format that phones send. */
+/** A voice note in the format that phones send. It contains a tune, not speech. */
 export const voiceContent = (world: World, seconds: number, caption = ''): td.messageVoiceNote =>
   make('messageVoiceNote', {
     voice_note: make('voiceNote', {
@@ -132,7 +133,7 @@ export function documentOf(world: World, file_name: string, source: Source = { k
   });
 }
 
-/** Until a poll is sent, nobody can vote, and its options have no names yet. */
+/** A poll that isn't sent yet: nobody can vote, and its options have no ids. */
 export const unsentPoll = (poll: td.poll): td.poll => ({
   ...poll,
   options: poll.options.map((option) => ({ ...option, id: '' })),
@@ -140,7 +141,7 @@ export const unsentPoll = (poll: td.poll): td.poll => ({
   vote_restriction_reason: make('pollVoteRestrictionReasonYetUnsent'),
 });
 
-/** Whoever made it sees how it stands. */
+/** A poll that was sent: its options have ids, and its author can see the results. */
 export function servedPoll({ vote_restriction_reason: _, ...poll }: td.poll): td.poll {
   const options = poll.options.map((option, at) => ({ ...option, id: option.id || String(at) }));
   return { ...poll, options, can_get_voters: !poll.is_anonymous };

@@ -5,7 +5,7 @@ import { open } from './binding';
 import { command } from './commands';
 import { placeOf } from './place';
 
-/** One line in, one line of JSON out. `@ID` in front names the account by its user. */
+/** Runs a test's command line. "@ID" in front of it selects the account of the user with this id. */
 async function obey(line: string): Promise<string> {
   const [, id, words = line] = /^@(\d+) (.*)$/s.exec(line) ?? [];
   const clients = [...open];
@@ -14,10 +14,10 @@ async function obey(line: string): Promise<string> {
   return command(client, words);
 }
 
-/** Takes the commands of tests. */
+/** Listens for the commands of tests. Each line is a JSON string, and is answered by one line of JSON. */
 export function listen(dataRoot: string): void {
   const place = placeOf(dataRoot);
-  // Left behind by a worker that was killed.
+  // A worker that was killed leaves its socket file behind.
   if (place.endsWith('.sock')) rmSync(place, { force: true });
   const server = net.createServer((socket) => {
     socket.on('error', () => {});

@@ -6,7 +6,7 @@ const NOW = 1_800_000_000;
 const world = accountWorld('marcus', NOW);
 const chats = [...world.chats.values()];
 
-test('each chat of the demo goes forward in time, up to now', () => {
+test('the messages of each demo chat are in order of time, and none is in the future', () => {
   for (const { record, messages } of chats) {
     const dates = messages.map(({ date }) => date);
     expect(dates, record.title).toEqual(dates.toSorted((one, other) => one - other));
@@ -14,7 +14,7 @@ test('each chat of the demo goes forward in time, up to now', () => {
   }
 });
 
-test('one chat holds every kind of content, in their order', () => {
+test('one chat has every kind of message content, in the order of their declaration', () => {
   const { messages } = chats.find(({ record }) => record.title === 'One of everything')!;
   expect([...new Set(messages.map(({ content }) => content['@type']))]).toEqual(CONTENT_TYPES);
   expect(CONTENT_TYPES).toHaveLength(105);

@@ -1,23 +1,24 @@
+// Animated stickers, defined as simple shapes.
 import { gzipSync } from 'node:zlib';
 
 type Shape =
   | readonly [kind: 'ellipse', colour: string, x: number, y: number, width: number, height: number]
   | readonly [kind: 'box', colour: string, x: number, y: number, width: number, height: number, round: number]
-  /** Through these points, "x y, x y": as a curve when smooth. */
+  /** `points` has the form "x y, x y". With `smooth` they are joined by a curve. */
   | readonly [kind: 'path', colour: string, points: string, smooth?: number]
   | readonly [kind: 'line', colour: string, points: string, width: number, smooth?: number];
 
 type Motion = 'hop' | 'turn' | 'beat' | 'sway' | 'rain' | 'still';
 interface Layer {
   motion: Motion;
-  /** What turns and grows does so around this point. */
+  /** The centre of rotation and scaling. */
   around?: readonly [number, number];
   shapes: readonly Shape[];
 }
 export interface Drawing {
   name: string;
   emoji: string;
-  /** The first one lies on top. */
+  /** The first layer lies on top. */
   layers: readonly Layer[];
 }
 
@@ -25,7 +26,7 @@ const FRAMES = 120;
 const channels = (colour: string) => [...[1, 3, 5].map((at) => Number.parseInt(colour.slice(at, at + 2), 16) / 255), 1];
 const still = (k: unknown) => ({ a: 0, k });
 const ease = { i: { x: [0.5], y: [1] }, o: { x: [0.5], y: [0] } };
-/** Goes through the values in even steps, and begins anew. */
+/** Animates through the values in even steps. */
 const moving = (...values: readonly (readonly number[])[]) => ({
   a: 1,
   k: values.map((s, at) => ({ t: Math.round((at * FRAMES) / (values.length - 1)), s, ...(at < values.length - 1 && ease) })),
@@ -80,7 +81,7 @@ function place({ motion, around: [x, y] = [256, 256] }: Layer) {
   };
 }
 
-/** An animated sticker: a compressed Lottie film of two seconds. */
+/** Creates an animated sticker: a compressed Lottie animation of two seconds. */
 export function film({ name, layers }: Drawing): Buffer {
   const made = layers.map((layer, at) => ({
     ty: 4,
@@ -88,7 +89,7 @@ export function film({ name, layers }: Drawing): Buffer {
     sr: 1,
     ks: place(layer),
     ao: 0,
-    // Within a layer too, the first shape lies on top.
+    // Lottie draws the first shape on top, but here the last one has to be.
     shapes: layer.shapes.toReversed().map(drawShape),
     ip: 0,
     op: FRAMES,
@@ -101,7 +102,7 @@ export function film({ name, layers }: Drawing): Buffer {
 
 const [INK, CREAM, RED, GOLD] = ['#2b2430', '#fff7e8', '#d9583c', '#f2c14e'];
 
-/** A round yellow face with what makes it laugh, cry or wonder. */
+/** A round yellow face. `shapes` are its eyes, mouth and so on. */
 const face = (name: string, emoji: string, motion: Motion, ...shapes: Shape[]): Drawing => ({
   name,
   emoji,
@@ -115,7 +116,7 @@ const eyes: readonly Shape[] = [
 ];
 const smile = (depth: number): Shape => ['line', INK, `168 306, 256 ${306 + depth}, 344 306`, 20, 0.28];
 
-/** Drawn for this demo. Of each layer the later shapes lie above the earlier ones. */
+/** The stickers of this demo. Within a layer, later shapes lie above earlier ones. */
 export const DRAWINGS: readonly Drawing[] = [
   {
     name: 'cup',

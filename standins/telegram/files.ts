@@ -1,3 +1,4 @@
+// Uploads and downloads, simulated by copying files on this computer.
 import { constants, copyFileSync, existsSync, mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Client } from './client';
@@ -9,7 +10,7 @@ import type * as td from '../../mobile/src/tg-core/td';
 export const STEP_MS = 50;
 export const STEPS = 4;
 const MIB = 1024 ** 2;
-/** Some 4 MB a second: a large file can be watched on its way, and stopped. */
+/** About 4 MB a second: slow enough to see the progress of a large file, and to stop it. */
 const stepsOf = ({ size }: StoredFile): number => Math.max(STEPS, Math.round((size / MIB) * 5));
 
 export function fileOf(client: Client, id: number | undefined): StoredFile {
@@ -20,7 +21,7 @@ export function fileOf(client: Client, id: number | undefined): StoredFile {
 
 export const tellFile = (client: Client, { id }: StoredFile): void => client.emit('updateFile', { file: fileRecord(client.world, id) });
 
-/** A free name in the account's own folder: the page may read no other. */
+/** Returns a free path in the account's own folder: the page may read files only there. */
 function placeIn(client: Client, { id, place }: StoredFile): string {
   const wanted = path.join(client.account!.files, place);
   mkdirSync(path.dirname(wanted), { recursive: true });
@@ -28,10 +29,10 @@ function placeIn(client: Client, { id, place }: StoredFile): string {
   return existsSync(wanted) ? path.join(dir, `${name}_(${id})${ext}`) : wanted;
 }
 
-/** Brings a file step by step, and puts it down with the last one. */
+/** Downloads a file step by step, and writes it to disk at the end. */
 export function startDownload(client: Client, file: StoredFile): void {
   const { session } = client;
-  // Only now it is noticed that a file is gone from where it was sent.
+  // The original of a sent file may be gone. TDLib, too, notices that only now.
   if (file.given && !existsSync(file.path!)) Object.assign(file, { path: undefined, given: undefined });
   if (file.path !== undefined || session.downloads.has(file.id)) return;
   if (file.isOriginal) {
@@ -65,7 +66,7 @@ export function stopDownload(client: Client, file: StoredFile): void {
   tellFile(client, file);
 }
 
-/** A picture from this computer, as if it had been downloaded long ago. */
+/** Adds a picture from this computer as a file that was downloaded already. */
 export function keptPicture(client: Client, from: string): td.file {
   const file = addFile(client.world, {
     size: statSync(from).size,
@@ -78,7 +79,7 @@ export function keptPicture(client: Client, from: string): td.file {
   return file;
 }
 
-/** The file of something that is to be sent. */
+/** The file of an outgoing message: one that Telegram has already, or a new upload. */
 export function inputFile(client: Client, input: td.InputFile | null | undefined, folder: string): td.file {
   if (input?.['@type'] === 'inputFileId') return fileStub(fileOf(client, input.id).id);
   if (input?.['@type'] === 'inputFileRemote') return fileStub(fileOf(client, Number(/^file-(\d+)$/.exec(input.id ?? '')?.[1])).id);
@@ -97,7 +98,7 @@ export function inputFile(client: Client, input: td.InputFile | null | undefined
   });
 }
 
-/** Files on their way up; with the last step Telegram has them, and they stay where they were sent from. Tells whether they were all there. */
+/** Uploads files step by step. The originals stay in their place. `done` is called with false if one is missing. */
 export function upload(client: Client, files: readonly StoredFile[], done: (isSent: boolean) => void): void {
   const waiting = files.filter(({ uploaded }) => uploaded !== undefined);
   let step = client.session.early ? STEPS - 1 : 0;
@@ -121,7 +122,7 @@ export function upload(client: Client, files: readonly StoredFile[], done: (isSe
   else client.later(STEP_MS, next);
 }
 
-/** A photo comes back in sizes of the server's own; the picture as it was given stays beside them, for its sender alone. */
+/** The server sends a photo back in its own size. The original stays in the list, but nobody can download it. */
 export function servedPhoto({ world }: Client, { photo, ...content }: td.messagePhoto): td.messagePhoto {
   const [original] = photo.sizes;
   if (original?.type !== 'i') return { ...content, photo };

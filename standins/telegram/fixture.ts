@@ -9,10 +9,10 @@ import type { Ask, Name } from './requests';
 
 type Update<K extends td.AnyUpdate['@type']> = Extract<td.AnyUpdate, { '@type': K }>;
 
-/** As the worker hands it on. */
+/** Renames "_" to "@type", as the worker does for the page. */
 const named = (value: object): object => JSON.parse(JSON.stringify(value).replaceAll('"_":', '"@type":')) as object;
 
-/** A client on a folder of its own, as the page uses it. */
+/** A client with its own data folder. It uses the simulation, unless it gets another binding. */
 export class TestClient {
   readonly updates: td.AnyUpdate[] = [];
   private readonly client: TdBareClient;
@@ -31,7 +31,7 @@ export class TestClient {
   of<K extends td.AnyUpdate['@type']>(type: K): Update<K>[] {
     return this.updates.filter((update) => update['@type'] === type) as Update<K>[];
   }
-  /** Waits for an update that fits. */
+  /** Waits for an update that matches. It may have come before this call. */
   async next<K extends td.AnyUpdate['@type']>(type: K, fits: (update: Update<K>) => boolean = () => true): Promise<Update<K>> {
     await expect.poll(() => this.of(type).some(fits)).toBe(true);
     return this.of(type).find(fits)!;

@@ -28,7 +28,7 @@ const mimeOf = (name: string) => MIME[name.split('.').at(-1)!.toLowerCase()] ?? 
 /** A single emoji without words becomes an animated one. */
 const LONE_EMOJI = /^\p{Extended_Pictographic}\uFE0F?$/u;
 
-/** What becomes of a content on its way: the counterpart that others receive. */
+/** Converts the content of an outgoing message to the content that its recipients get. */
 export function contentOf(client: Client, input: td.InputMessageContent | null | undefined): td.MessageContent {
   const { world } = client;
   switch (input?.['@type']) {

@@ -4,10 +4,10 @@ import type { World } from './world';
 
 const kept = new Map<number, Buffer>();
 
-/** Notes down all that the account has. */
+/** Takes a snapshot of the account's data. */
 export const keepWorld = ({ world }: Client): void => void kept.set(world.me, serialize(world));
 
-/** Everything is as it was noted down, for the next client of the account. */
+/** Restores the snapshot, for the next client of this account. */
 export function returnWorld(client: Client): void {
   const stored = kept.get(client.world.me);
   if (!stored) throw new Error('Nothing was kept.');

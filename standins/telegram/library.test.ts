@@ -9,7 +9,7 @@ import { SAMPLES } from './samples';
 
 const require = createRequire(path.resolve('package.json'));
 
-/** The real library where npm installed it. */
+/** The real TDLib, if npm has installed it. */
 function real(): { binding: TdBinding; tdjson: string } | null {
   try {
     const about = require.resolve(
@@ -27,12 +27,12 @@ const KEY = Buffer.alloc(32, 7).toString('base64');
 
 interface Played {
   client: TdBareClient;
-  /** States and the binding's own "close", as they came. */
+  /** The authorization states and the binding's own "close" event, in order. */
   heard: string[];
-  /** What a request ended with: its type, or code and text. */
+  /** Sends a request. Resolves to the type of its answer, or to the code and text of its error. */
   ask(request: object): Promise<string>;
   comes(state: string): Promise<void>;
-  /** Closed only once its database is open: the real library ends the whole process when that is cut short. */
+  /** Closes the client once its database is open. Closed earlier, the real TDLib would crash the whole process. */
   leave(): Promise<void>;
 }
 
@@ -49,7 +49,7 @@ function play(binding: TdBinding): Played {
     const { code, message } = failure as { code: number; message: string };
     return `${code} ${message}`;
   };
-  // Without it the real library would look for Telegram's servers.
+  // Keeps the real TDLib from connecting to Telegram.
   client.invoke({ '@type': 'setNetworkType', type: { '@type': 'networkTypeNone' } }).catch(() => {});
   const comes = (state: string) => expect.poll(() => heard, { timeout: 20_000 }).toContain(state);
   return {
@@ -66,7 +66,7 @@ function play(binding: TdBinding): Played {
 }
 
 for (const [name, library] of [['simulated', { binding: simulated, tdjson: '' }] as const, ['real', real()] as const])
-  // Where the real one isn't installed, its row counts as skipped.
+  // Skipped if the real TDLib isn't installed.
   describe.skipIf(!library)(`the ${name} library`, () => {
     const { binding, tdjson } = library ?? { binding: simulated, tdjson: '' };
     const home = mkdtempSync(path.join(tmpdir(), 'tessarine-library-'));
@@ -107,7 +107,7 @@ for (const [name, library] of [['simulated', { binding: simulated, tdjson: '' }]
       await leave();
     });
 
-    test('a wrong key touches nothing, and the right one still opens', async () => {
+    test('a wrong encryption key changes nothing, and the right one still works', async () => {
       const first = play(binding);
       expect(await first.ask(parameters('key'))).toBe('ok');
       await first.leave();
@@ -118,7 +118,7 @@ for (const [name, library] of [['simulated', { binding: simulated, tdjson: '' }]
       await leave();
     });
 
-    test('a folder is handed over once its client has closed', async () => {
+    test('a locked data folder can be opened once its client has closed', async () => {
       const [first, second] = [play(binding), play(binding)];
       expect(await first.ask(parameters('held'))).toBe('ok');
       const waiting = second.ask(parameters('held'));
@@ -127,7 +127,7 @@ for (const [name, library] of [['simulated', { binding: simulated, tdjson: '' }]
       await second.leave();
     });
 
-    test('an account that goes takes its data along', async () => {
+    test('destroying an account deletes its data', async () => {
       const { heard, ask, comes } = play(binding);
       expect(await ask(parameters('gone'))).toBe('ok');
       await comes('WaitPhoneNumber');

@@ -8,7 +8,7 @@ import { textContent } from './contents';
 import { onSent } from './sending';
 import { FRIENDS } from './demo/people';
 
-/** What goes on by itself, one thing after another; commands as the Switchboard takes them. */
+/** What friends do by themselves, one event after another. These are command lines (see commands.ts). */
 export const EVENTS: readonly string[] = [
   '/type Mira',
   '/say Mira The hedgehog loaf has lost an ear. We do not speak of it.',
@@ -33,7 +33,7 @@ const WRITES_MS = 2600;
 
 const PEOPLE = new Set(FRIENDS.filter(({ key }) => key !== 'marcus' && key !== 'switchboard').map(({ id }) => id));
 
-/** Friends answer what is written to them, in its language. */
+/** Makes friends answer messages in the language of each message. */
 function answerLetters(): void {
   let turn = 0;
   onSent((client, chat, { content }) => {
@@ -54,7 +54,7 @@ function answerLetters(): void {
   });
 }
 
-/** Lets the demo account stir by itself, as one does that people use. */
+/** Makes friends write by themselves, as in a real account. */
 export function enliven(): void {
   answerLetters();
   const places = new WeakMap<Client, number>();
@@ -64,7 +64,7 @@ export function enliven(): void {
       const place = places.get(client) ?? 0;
       places.set(client, place + 1);
       const line = EVENTS[place];
-      // A second, smaller account doesn't know everybody.
+      // Fails in the small second account, which lacks most of these chats.
       if (line) command(client, line).catch(() => {});
     }
   }, PAUSE_MS).unref();

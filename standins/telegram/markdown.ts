@@ -3,7 +3,7 @@ import { make } from './records';
 
 type Mark = readonly [pattern: RegExp, type: (found: RegExpExecArray) => td.TextEntityType];
 
-/** Formatting typed by hand, as the library reads it. The longer sign comes first. */
+/** Markdown as TDLib reads it. Longer markers come first. */
 const MARKS: readonly Mark[] = [
   [/^```(?:(\w+)\n)?([^]+?)```/, ([, language]) => (language ? make('textEntityTypePreCode', { language }) : make('textEntityTypePre'))],
   [/^`()([^`\n]+)`/, () => make('textEntityTypeCode')],
@@ -15,12 +15,12 @@ const MARKS: readonly Mark[] = [
 const LINK = /^\[([^\]\n]+)\]\(((?:https?|tg):\/\/[^\s)]+|[\w.-]+\.\w{2,}[^\s)]*)\)/;
 const PLAIN_INSIDE = /^textEntityType(Pre|Code)/;
 
-/** Entities stand by their place, the longer one first. */
+/** Sorts entities by their position, the longer one first. */
 const inOrder = (one: td.textEntity, other: td.textEntity) => one.offset - other.offset || other.length - one.length;
 
-/** A text with the formatting that its signs ask for. */
+/** Turns the Markdown markers of a text into formatting. */
 export function parseMarkdown(given: td.formattedText): td.formattedText {
-  // A text that has formatting of its own keeps its signs: their places would move.
+  // Removing markers would shift the positions of formatting that the text has already.
   if (given.entities.length > 0) return given;
   const entities: td.textEntity[] = [];
   let text = '';
@@ -57,7 +57,7 @@ const FOUND: readonly (readonly [RegExp, td.TextEntityType])[] = [
   [/\+\d[\d ]{8,16}\d/g, make('textEntityTypePhoneNumber')],
 ];
 
-/** Links, names, tags and the like are found by the server in every text that is sent. */
+/** Adds the links, mentions, hashtags and the like that the server finds in every sent text. */
 export function withFound({ text, entities }: td.formattedText): td.formattedText {
   const all = [...entities];
   for (const [pattern, type] of FOUND)
@@ -72,5 +72,5 @@ export function withFound({ text, entities }: td.formattedText): td.formattedTex
   return make('formattedText', { text, entities: all.sort(inOrder) });
 }
 
-/** A text as somebody typed it into an app. */
+/** Formats a text as if somebody had typed it into an app. */
 export const typed = (text: string): td.formattedText => withFound(parseMarkdown(make('formattedText', { text })));

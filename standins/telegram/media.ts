@@ -1,3 +1,4 @@
+// Creates the bytes of all simulated files, most of them drawn in code.
 import { createHash } from 'node:crypto';
 import { mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -8,7 +9,7 @@ import { type Look, drawPortrait } from '../site/demo/portraits';
 import { type SceneName, drawEmblem, photograph } from '../site/demo/scenes';
 import { sourceStamp } from '../site/demo/stamp';
 
-/** How the bytes of a file are come by, as plain data. */
+/** Describes how to create a file's bytes. This is plain data, so that it can be stored with the account. */
 export type Source =
   | { kind: 'photo'; scene: SceneName; seed: number; width: number }
   | { kind: 'portrait'; look: Look; seed: number; width: number }
@@ -18,9 +19,9 @@ export type Source =
   | { kind: 'text'; text: string }
   | { kind: 'bytes'; base64: string }
   | { kind: 'filler'; size: number }
-  /** A small file made by hand, which lies beside this one. */
+  /** A prepared file in the folder `made`. */
   | { kind: 'made'; name: string }
-  /** Something that the user sent. */
+  /** A copy of a file on this computer, such as one that the user has sent. */
   | { kind: 'copy'; from: string };
 
 type Drawn = Extract<Source, { width: number }>;
@@ -58,8 +59,8 @@ function png({ width, height, data }: { width: number; height: number; data: Uin
 const miniatures = new Map<string, { width: number; height: number; data: string }>();
 
 /**
- * A tiny picture to show while the real one is on its way. Telegram's are JPEGs; browsers look at the bytes alone, and
- * these are made a hundred times faster.
+ * A tiny preview to show while the picture loads. Telegram's previews are JPEGs. These are PNGs, which browsers accept as well and which
+ * are made a hundred times faster.
  */
 export function miniature(source: Drawn): { width: number; height: number; data: string } {
   const small = { ...source, width: 36 };
@@ -72,7 +73,7 @@ export function miniature(source: Drawn): { width: number; height: number; data:
   return made;
 }
 
-/** Known before the picture is drawn: readers overlook what fills it up to this. */
+/** The size of a picture's file, known before it is drawn. The file is padded to this size, and programs ignore the padding. */
 const drawnSize = (source: Drawn) => 6000 + Math.round(source.width * heightOf(source) * 0.4) + ((source.seed * 977) % 4000);
 
 export function sizeOf(source: Source): number {
@@ -94,7 +95,7 @@ export function sizeOf(source: Source): number {
 
 let stamp: string | undefined;
 
-/** Drawing takes a moment, so each picture is drawn once for all accounts and runs. */
+/** Drawing is slow, so each picture is cached on disk for all accounts and runs. */
 function drawn(source: Drawn): Uint8Array {
   stamp ??= sourceStamp('standins/telegram/media.ts');
   const file = path.join(
@@ -107,7 +108,7 @@ function drawn(source: Drawn): Uint8Array {
   try {
     return readFileSync(file);
   } catch {
-    // Not drawn yet.
+    // Not in the cache yet.
   }
   const size = drawnSize(source);
   const drawing = draw(source);
@@ -116,7 +117,7 @@ function drawn(source: Drawn): Uint8Array {
   const bytes = Buffer.alloc(size);
   bytes.set(picture.subarray(0, size));
   mkdirSync(DRAWN, { recursive: true });
-  // Several accounts and tests may be drawing at once.
+  // Written under a temporary name first: several processes may draw the same picture at once.
   const part = `${file}.${process.pid}`;
   writeFileSync(part, bytes);
   renameSync(part, file);

@@ -6,7 +6,7 @@ import { HANDLERS } from './handlers';
 import { make } from './records';
 import { fromUser, text } from './world';
 
-/** What the user does on their phone meanwhile. */
+/** Commands for what the user does on their phone at the same time (see commands.ts). */
 export const PHONE = {
   draft: {
     takes: 'CHAT [TEXT]',

@@ -4,7 +4,7 @@ import { connectBots } from './bots';
 import { listen } from './control';
 import { connectSwitchboard } from './switchboard';
 
-/** The product's own worker over the simulated library. */
+/** Starts the app's own worker on the simulated TDLib. */
 export function start(): void {
   connectSwitchboard();
   connectBots();

@@ -1,3 +1,4 @@
+// Creates TDLib's records: `make('user', { id: 1 })` returns a complete user.
 import { readFileSync } from 'node:fs';
 import type * as td from '../../mobile/src/tg-core/td';
 
@@ -5,7 +6,7 @@ interface Tagged {
   '@type': string;
 }
 type Items<T> = T extends readonly (infer Item)[] ? Items<Item> : T;
-/** The records that stand directly in these. */
+/** The records that are members of the records in T. */
 type Inner<T> = T extends Tagged ? Extract<Items<T[keyof T]>, Tagged> : never;
 type Level1 = td.AnyUpdate | td.Results[keyof td.Results];
 type Level2 = Level1 | Inner<Level1>;
@@ -16,7 +17,7 @@ type Level6 = Level5 | Inner<Level5>;
 type Level7 = Level6 | Inner<Level6>;
 type Level8 = Level7 | Inner<Level7>;
 type Sent = Level8 | Inner<Level8>;
-/** Every record that the library sends, by its name. */
+/** Every record that TDLib sends, by its type. */
 export type Records = { [One in Sent as One['@type']]: One };
 export type Part<K extends keyof Records> = Partial<Omit<Records[K], '@type'>>;
 
@@ -25,10 +26,10 @@ interface Field {
   kind: string;
 }
 const fields = new Map<string, ReadonlyMap<string, Field>>();
-/** The members of each class of records. */
+/** The record types of each class, such as all contents of "MessageContent". */
 export const CLASSES = new Map<string, readonly string[]>();
 
-// The declarations that the page is compiled with are the one table of what there is. Stand-ins run from the repository's root.
+// The page's own declarations define which records there are. The stand-ins run from the repository's root.
 for (const line of readFileSync('mobile/src/tg-core/td.ts', 'utf8').split('\n')) {
   const [, type, body = ''] = /^export interface (\w+) \{ '@type': '\w+'(?:; (.*))? \}$/.exec(line) ?? [];
   if (type) {
@@ -47,10 +48,10 @@ for (const line of readFileSync('mobile/src/tg-core/td.ts', 'utf8').split('\n'))
   if (name) CLASSES.set(name, members.split(' | '));
 }
 
-/** Every kind of content that a message can have, in the order of their declaration. */
+/** Every kind of message content, in the order of its declaration. */
 export const CONTENT_TYPES = CLASSES.get('MessageContent') as readonly td.MessageContent['@type'][];
 
-// 64-bit numbers travel as text. Most are known by their names, some only by their record.
+// 64-bit numbers are sent as strings. Most are recognised by their name, the others by their name and record.
 const DECIMAL =
   /^(order|chat_instance|cloud_project_number|cryptocurrency_amount|(.*_)?custom_emoji(_sticker_set)?_id|(effect|game|inline_query|(web_app_)?launch|media_album|notification_sound|query|regular_gift|set|sound|sticker|sticker_set|story_sound|upgraded_gift)_id)$/;
 const DECIMAL_IN: Readonly<Record<string, RegExp>> = {
@@ -67,7 +68,7 @@ function nothing(type: string, name: string, kind: string): unknown {
   return make((CLASSES.get(kind) ?? [kind])[0] as keyof Records);
 }
 
-/** A whole record from what matters in it: the rest is what the library sends for "nothing". Refuses members that it doesn't have. */
+/** Creates a complete record from some of its members. The others get the empty values that TDLib sends. Unknown members throw an error. */
 export function make<K extends keyof Records>(type: K, part: Part<K> = {}): Records[K] {
   const known = fields.get(type);
   if (!known) throw new Error(`There is no record ${type}`);

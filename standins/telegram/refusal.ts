@@ -1,4 +1,4 @@
-/** What the library answers instead of a result. */
+/** An error that TDLib answers to a request. Handlers throw it. */
 export class Refusal extends Error {
   constructor(
     readonly code: number,

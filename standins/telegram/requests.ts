@@ -5,7 +5,7 @@ import { Refusal } from './refusal';
 export type Name = td.Request['@type'];
 export type Ask<K extends Name> = Extract<td.Request, { '@type': K }>;
 
-/** A record's members with their kinds, or the members of a class. */
+/** For each record its members with their types, and for each class its records. */
 const KINDS = table as unknown as Readonly<Record<string, Readonly<Record<string, string>> | readonly string[]>>;
 const isClass = (kind: unknown): kind is readonly string[] => Array.isArray(kind);
 
@@ -45,7 +45,7 @@ function checkValue(value: unknown, kind: string, place: string): void {
   }
 }
 
-/** The real library overlooks unknown members and takes a wrong record for an empty one: a slip shows only here. */
+/** Throws for unknown members and wrong types. The real TDLib ignores them, so such mistakes show only here. */
 export function checkRequest(request: object): asserts request is td.Request {
   const type = (request as { '@type'?: unknown })['@type'];
   if (typeof type !== 'string' || !(KINDS['Request'] as readonly string[]).includes(type))

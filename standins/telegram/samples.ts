@@ -21,7 +21,7 @@ type Sample = {
   readonly [K in td.Request['@type']]: readonly [request: Extract<td.Request, { '@type': K }>, answer: Partial<td.Results[K]>];
 }[td.Request['@type']];
 
-/** Requests as the client sends them, one of a kind, with what the demo account answers. In this order they build on each other. */
+/** Sample requests of the client, with the demo account's answers. Keep the order: later requests build on earlier ones. */
 export const SAMPLES: readonly Sample[] = [
   [{ '@type': 'getMe' }, { first_name: 'Marcus' }],
   [{ '@type': 'loadChats', chat_list: main, limit: 30 }, {}],

@@ -1,3 +1,5 @@
+// Sends the user's messages: each is pending first, then sent or failed. For tests, a text with "(fail)" fails but can be sent again,
+// and one with "(refused)" fails for good.
 import type * as td from '../../mobile/src/tg-core/td';
 import { arrive, secondsNow, tellLast } from './chats';
 import type { Client } from './client';
@@ -17,9 +19,9 @@ import {
   wholeMessage,
 } from './world';
 
-/** In a shaken test run long enough for everybody to meet a message on its way. */
+/** Longer with `npm test -- --shake`, so that tests also see messages that are still being sent. */
 export const SEND_MS = process.env['TESSARINE_SHAKE'] ? 1000 : 40;
-/** How long somebody who is there takes to read. */
+/** How long somebody who is online takes to read a message. */
 const READ_MS = 1500;
 const FAILING = '(fail)';
 const REFUSED = '(refused)';
@@ -35,7 +37,7 @@ export function filesIn(client: Client, value: unknown, found: StoredFile[] = []
   return found;
 }
 
-/** Who else hears of a message that has arrived; set by what answers in a chat. */
+/** Called for each message that was sent. Bots and friends answer this way. */
 export type Listener = (client: Client, chat: Chat, message: Message) => void;
 const listeners: Listener[] = [];
 export const onSent = (listener: Listener): void => void listeners.push(listener);
@@ -52,7 +54,7 @@ export function readByOthers(client: Client, chat: Chat): void {
   client.emit('updateChatReadOutbox', { chat_id: chat.record.id, last_read_outbox_message_id: last });
 }
 
-/** An id between those of the server. */
+/** An id between those of the server, for a message that isn't sent yet. */
 const freeId = ({ messages, scheduled, lastGiven = 0 }: Chat): number =>
   Math.max(lastGiven, messages.at(-1)?.id ?? 0, ...scheduled.map(({ id }) => id)) + 1;
 
@@ -64,7 +66,7 @@ function replace(chat: Chat, old: Message, next?: Message): void {
   else if (next) insertMessage(chat, next);
 }
 
-/** As it comes back from the server. */
+/** The content as the server sends it back. */
 function servedContent(client: Client, content: td.MessageContent): td.MessageContent {
   if (content['@type'] === 'messagePhoto') return servedPhoto(client, content);
   if (content['@type'] === 'messagePoll') return { ...content, poll: servedPoll(content.poll) };
@@ -72,11 +74,11 @@ function servedContent(client: Client, content: td.MessageContent): td.MessageCo
 }
 
 function succeed(client: Client, chat: Chat, pending: Message): void {
-  // Deleted on its way.
+  // The message was deleted before it was sent.
   if (!chat.messages.includes(pending) && !chat.scheduled.includes(pending)) return;
   const { sending_state: _, content, ...rest } = pending;
   const served = servedContent(client, content);
-  // A poll's options have their names by now, but nobody can vote until the message has its number.
+  // The options have their ids by now, but nobody can vote until the message has its final id.
   const new_content =
     content['@type'] === 'messagePoll' ? { ...content, poll: { ...content.poll, options: servedPoll(content.poll).options } } : served;
   if (served !== content) client.emit('updateMessageContent', { chat_id: chat.record.id, message_id: pending.id, new_content });
@@ -91,7 +93,7 @@ function succeed(client: Client, chat: Chat, pending: Message): void {
   for (const listener of listeners) listener(client, chat, sent);
 }
 
-/** A comment counts for the post that it stands under. */
+/** Adds a comment to the count of the post that it belongs to. */
 function countComment(client: Client, chat: Chat, { id, topic_id, sender_id }: Message): void {
   if (topic_id?.['@type'] !== 'messageTopicThread') return;
   const source = findMessage(chat, topic_id.message_thread_id)?.forward_info?.source;
@@ -105,7 +107,7 @@ function countComment(client: Client, chat: Chat, { id, topic_id, sender_id }: M
 }
 
 function fail(client: Client, chat: Chat, pending: Message): void {
-  // Of all refusals only this one lets a message be sent again.
+  // Only after this error can a message be sent again.
   const can_retry = !wordsOf(pending).includes(REFUSED);
   const [code, message] = can_retry ? [429, 'Too Many Requests: retry after 3600'] : [400, 'PEER_FLOOD'];
   const error = make('error', { code, message });
@@ -116,10 +118,10 @@ function fail(client: Client, chat: Chat, pending: Message): void {
   tellLast(client, chat);
 }
 
-/** What is written to the Switchboard needs no network: otherwise nobody could tell it that the network is back. */
+/** Messages to the Switchboard are sent even while offline. Otherwise nobody could send it "/online". */
 const reaches = ({ session }: Client, { record }: Chat): boolean => session.online || record.id === SWITCHBOARD;
 
-/** Sends what waits: its files first. Offline it waits on. */
+/** Sends a pending message, its files first. While offline it stays pending. */
 export function finish(client: Client, chat: Chat, pending: Message): void {
   const end = (isWhole = true) => {
     if (!reaches(client, chat)) return;
@@ -133,7 +135,7 @@ export function finish(client: Client, chat: Chat, pending: Message): void {
   else client.later(SEND_MS, () => end());
 }
 
-/** Tells what the client before this one was sending, as the library does before its first answer. */
+/** Sends the messages that the last client had still pending, as TDLib does before its first answer. */
 export function tellPending(client: Client): void {
   for (const { messages, scheduled } of client.world.chats.values())
     for (const message of [...messages.slice(-200), ...scheduled])
@@ -142,7 +144,7 @@ export function tellPending(client: Client): void {
   for (const story of client.world.stories) if (story.is_being_posted) client.emit('updateStory', { story });
 }
 
-/** Whatever was on its way when the connection or the client ended. */
+/** Continues sending after a disconnect or a restart. */
 export function resumeSending(client: Client): void {
   for (const chat of client.world.chats.values()) {
     for (const message of [...chat.messages.slice(-200), ...chat.scheduled])
@@ -153,7 +155,7 @@ export function resumeSending(client: Client): void {
 
 const LONGEST_TIMER_S = 2 ** 31 / 1000 - 1;
 
-/** A scheduled message becomes an ordinary one when its time has come. */
+/** Sends a scheduled message when its time has come. */
 function awaitDate(client: Client, chat: Chat, message: Message): void {
   const state = message.scheduling_state;
   if (state?.['@type'] !== 'messageSchedulingStateSendAtDate') return;
@@ -185,7 +187,7 @@ function replyOf(chat: Chat, to: td.InputMessageReplyTo | null | undefined): td.
   });
 }
 
-/** A message of the user begins its way. */
+/** Adds a message of the user to the chat as pending. `finish` then sends it. */
 export function begin(
   client: Client,
   chat: Chat,

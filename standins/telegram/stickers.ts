@@ -9,7 +9,7 @@ import { type World, numberIn, text } from './world';
 type Format = 'tgs' | 'webm' | 'webp';
 const FORMATS = { tgs: 'stickerFormatTgs', webm: 'stickerFormatWebm', webp: 'stickerFormatWebp' } as const;
 
-/** It takes the colour of what stands around it. */
+/** This custom emoji takes the colour of the text around it. */
 const ONE_COLOR = '⛰️';
 
 function stickerOf(world: World, set_id: string, emoji: string, file: string, source: Source, isEmoji = false): td.sticker {
@@ -47,7 +47,7 @@ function addSet(world: World, id: string, title: string, installed: boolean, sti
   });
 }
 
-/** Drawn or filmed once, and kept as files. */
+/** Prepared stickers in the folder `made`, each with its emoji. */
 const MADE = { 'robin.webp': '🐦', 'sheep.webp': '🐑', 'map.webp': '🗺', 'sandwich.webp': '🥪', 'kettle.webm': '🫖', 'wave.webm': '👋' };
 const NAMES = Object.keys(MADE).map((file) => file.split('.')[0]);
 const FACES = new Set(['laugh', 'happy', 'sad', 'wow']);
@@ -87,13 +87,13 @@ export function stickerNamed(world: World, name: string): td.sticker {
   return found;
 }
 
-/** One of no set, as anybody may send it. Its emoji is the file's name. */
+/** A sticker that belongs to no set, from a file on this computer. The file's name is its emoji. */
 export function strangeSticker(world: World, file: string): td.sticker {
   const { base, name } = path.parse(file);
   return stickerOf(world, '0', name, base, { kind: 'copy', from: file });
 }
 
-/** A text whose emoji are drawn as the account's own. */
+/** A text in which the account's custom emoji replace the plain ones. */
 export function withCustomEmoji(world: World, words: string): td.formattedText {
   const entities = world.customEmoji.flatMap(({ emoji, full_type }) => {
     const offset = words.indexOf(emoji);

@@ -5,7 +5,7 @@ import { onSent } from './sending';
 import { text } from './world';
 import { make } from './records';
 
-/** The contact that takes commands answers what it did. */
+/** Makes the contact "Switchboard" run each message as a command, and answer with the result. */
 export function connectSwitchboard(): void {
   onSent(async (client, chat, { content }) => {
     if (chat.record.id !== SWITCHBOARD || content['@type'] !== 'messageText') return;

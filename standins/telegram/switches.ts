@@ -11,14 +11,14 @@ interface Rule {
 }
 export interface LogEntry {
   request: { '@type': string };
-  /** 0 for a result. */
+  /** The error's code, or 0 for a result. */
   code: number;
   message: string;
 }
 
 const LOG_ENTRIES = 5000;
 
-/** Trouble on the way, as tests order it: the first matching rule applies and counts down. */
+/** Errors and delays that tests have asked for. Of all rules for a request only the first applies, until it is used up. */
 let rules: Rule[] = [];
 let log: LogEntry[] = [];
 let held: (() => void)[] = [];
@@ -30,20 +30,20 @@ export function record(entry: LogEntry): void {
   if (log.length > LOG_ENTRIES) log.shift();
 }
 
-/** Every request since the last time, with how it ended. */
+/** Returns all requests since the last call, each with its outcome. */
 export function takeLog(): LogEntry[] {
   const taken = log;
   log = [];
   return taken;
 }
 
-/** In a shaken test run half of what is only read comes as late as this at most. */
+/** With `npm test -- --shake`, half of the reading requests are delayed by up to this time. */
 const LATEST_MS = 300;
 const seed = Number(process.env['TESSARINE_SHAKE'] ?? 0);
 const random = createRandom(seed);
 
 export async function passRules(type: string): Promise<void> {
-  // Who comes first meets it, whoever is late.
+  // Chosen before the random delay, so that the rule applies to the request that came first.
   const rule = rules.find(({ request }) => request === type);
   if (rule && --rule.left === 0) rules = rules.filter((other) => other !== rule);
   if (seed > 0 && /^(get|search)/.test(type) && random.next() < 0.5) await pause(random.between(1, LATEST_MS));

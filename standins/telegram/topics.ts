@@ -3,7 +3,7 @@ import type { Client } from './client';
 import { make } from './records';
 import { type Chat, type Message, type Topic, wholeMessage } from './world';
 
-/** Whether messages belong to a topic; those without one stand in "General". */
+/** Whether a message belongs to a topic. Messages without one belong to "General". */
 export const isIn =
   ({ info }: Topic) =>
   ({ topic_id }: Pick<Message, 'topic_id'>): boolean =>
@@ -32,7 +32,7 @@ export function topicRecord(chat: Chat, topic: Topic): td.forumTopic {
   });
 }
 
-/** The library does so whenever it answers with a topic, but not when somebody writes there. */
+/** Sends a topic's update. TDLib does so whenever it returns a topic, but not for new messages. */
 export function tellTopic(client: Client, topic: td.forumTopic): void {
   const { info, is_pinned, notification_settings, draft_message } = topic;
   client.emit('updateForumTopic', {
@@ -47,7 +47,7 @@ export function tellTopic(client: Client, topic: td.forumTopic): void {
   });
 }
 
-/** Messages of a forum were seen: their topics have fewer to read. */
+/** Updates the unread counts after messages of a forum were seen. */
 export function readTopic(client: Client, chat: Chat, seen: readonly Message[]): void {
   if (!chat.topics) return;
   for (const topic of new Set(seen.flatMap((message) => topicOf(chat, message) ?? []))) {
@@ -62,7 +62,7 @@ export function readTopic(client: Client, chat: Chat, seen: readonly Message[]):
   client.emit('updateChatReadInbox', { chat_id, last_read_inbox_message_id, unread_count });
 }
 
-/** A message arrived in a topic. */
+/** Counts a new message as unread in its topic. */
 export function countInTopic(chat: Chat, message: Message): void {
   const topic = topicOf(chat, message);
   if (topic) topic.unread_count++;

@@ -1,4 +1,4 @@
-// The worker's program without Telegram, for people: friends write and answer by themselves.
+// The Telegram worker for `npm start`. It runs on the simulated TDLib, and friends write and answer by themselves.
 import { enliven } from './lively';
 import { start } from './program';
 

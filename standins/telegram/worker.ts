@@ -1,4 +1,4 @@
-// The worker's program without Telegram, for tests: nothing happens in it that nobody asked for.
+// The Telegram worker for tests. It runs on the simulated TDLib, and nothing happens unless a test asks for it.
 import { start } from './program';
 
 start();

@@ -1,11 +1,12 @@
+// The data of an account, with the functions that read and change it.
 import type * as td from '../../mobile/src/tg-core/td';
 import { make, type Part } from './records';
 import type { Source } from './media';
 
-/** Ids of messages on the server are its multiples: one on its way has an id in between. */
+/** Messages on the server have ids that are multiples of this. A message that isn't sent yet has an id in between. */
 export const SERVER = 2 ** 20;
 
-/** A message as it is kept: only what differs from nothing. */
+/** A stored message. Members with empty values are left out, and `wholeMessage` adds them. */
 export type Message = Part<'message'> & Pick<td.message, 'id' | 'chat_id' | 'sender_id' | 'date' | 'content'>;
 
 export interface Topic {
@@ -19,25 +20,25 @@ export interface Topic {
 }
 
 export interface Chat {
-  /** Without last message and positions: these follow from the rest. */
+  /** Without the last message and the positions, which are computed from the rest. */
   record: td.chat;
   /** The oldest first. */
   messages: Message[];
   scheduled: Message[];
-  /** The newest id of the server's. */
+  /** The newest id that the server has given. */
   lastGiven?: number;
-  /** Messages before this one only make the chat long: they go with the worker. */
+  /** Messages before this id were added by the command /fill, and aren't stored. */
   keptFrom?: number;
-  /** When a secret chat began: it has its place before anything is said. */
+  /** When a secret chat was created. It gives the chat its position before it has any messages. */
   since?: number;
-  /** The list it stands in; null for one that the user has left or never joined. */
+  /** The list that contains the chat; null if the user has left or never joined. */
   home: 'main' | 'archive' | null;
   /** Its place among the pinned chats of a list, by the list's name. */
   pins: Partial<Record<string, number>>;
   topics?: Topic[];
-  /** What is being written under a post, by the thread's first message. */
+  /** Drafts of comments, by the id of the thread's first message. */
   threadDrafts?: Partial<Record<number, td.draftMessage>>;
-  /** What its page tells. */
+  /** The details on the chat's info page. */
   info?: { supergroup?: Part<'supergroupFullInfo'>; basicGroup?: Part<'basicGroupFullInfo'> };
 }
 
@@ -51,17 +52,17 @@ export interface Folder {
 export interface StoredFile {
   id: number;
   size: number;
-  /** Where it comes to lie below the account's files, such as "photos/cat.jpg". */
+  /** The path for a download, relative to the account's files, such as "photos/cat.jpg". */
   place: string;
   source: Source;
   path?: string | undefined;
-  /** It lies where the user sent it from. */
+  /** Whether `path` is the original that the user has sent, outside the account's files. */
   given?: boolean | undefined;
-  /** A photo as it was sent, which nobody can fetch. */
+  /** Whether this is the original of a sent photo, which nobody can download. */
   isOriginal?: boolean;
-  /** How much of it has come or gone, while it is on its way. */
+  /** The bytes received so far, while the file is being downloaded. */
   downloaded?: number | undefined;
-  /** What stays of a download that was stopped. */
+  /** The bytes kept from a download that was stopped. */
   kept?: number | undefined;
   uploaded?: number | undefined;
 }
@@ -82,7 +83,7 @@ export interface StickerSet {
 
 export type Scope = 'private' | 'group' | 'channel';
 
-/** Everything that one signed-in account has, as plain data. */
+/** All data of one signed-in account, as plain data. */
 export interface World {
   me: number;
   users: Map<number, td.user>;
@@ -101,14 +102,14 @@ export interface World {
   favoriteStickers: td.sticker[];
   savedAnimations: td.animation[];
   stories: td.story[];
-  /** The last story of each chat that the user has seen. */
+  /** For each chat, the id of the last story that the user has seen. */
   seenStories: Map<number, number>;
   sessions: td.session[];
   privacy: Partial<Record<string, td.userPrivacySettingRules>>;
   password: { text: string; hint: string; recovery: string };
   accountDays: number;
   lastNumber: number;
-  /** Signed out while Telegram couldn't be reached. */
+  /** Whether the user has signed out while offline. The sign-out is finished once Telegram can be reached. */
   leaving?: boolean;
 }
 
@@ -146,7 +147,7 @@ export const text = (words: string, entities: td.textEntity[] = []): td.formatte
 export const fromUser = (user_id: number): td.MessageSender => make('messageSenderUser', { user_id });
 export const fromChat = (chat_id: number): td.MessageSender => make('messageSenderChat', { chat_id });
 
-/** What a record holds in place of a file: its present state is filled in when the record leaves the library. */
+/** A reference to a file inside a record. The file's current state is filled in when the record is sent. */
 export const fileStub = (id: number): td.file => ({ '@type': 'file', id }) as td.file;
 
 export function addFile(world: World, file: Omit<StoredFile, 'id'>): td.file {
@@ -192,16 +193,16 @@ export function insertMessage(chat: Chat, message: Message): void {
   chat.messages.splice(at, 0, message);
 }
 
-/** The first message of a chat: room for older ones is left before it. */
+/** The number of a chat's first message. It leaves room for older messages, which can be added later. */
 export const FIRST = 300_000;
 
-/** No message gets the id of another, be that one deleted or scheduled. */
+/** Returns the next id on the server. No id is used twice, not even that of a deleted or scheduled message. */
 export const nextMessageId = (chat: Chat): number => {
   const last = Math.max(chat.messages.at(-1)?.id ?? 0, chat.lastGiven ?? 0);
   return (chat.lastGiven = (last === 0 ? FIRST : Math.floor(last / SERVER) + 1) * SERVER);
 };
 
-/** The place of the newest message that is not after the given one, or -1. */
+/** The index of the newest message up to this id, or -1. */
 export function placeOf(messages: readonly Message[], id: number): number {
   let [from, to] = [0, messages.length];
   while (from < to) {

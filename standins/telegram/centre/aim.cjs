@@ -1,7 +1,7 @@
-// Turns the real library to the data centre, for whoever loads it by "tdl".
+// Connects the real TDLib to the simulated data centre, by patching the `tdl` package.
 const { createRequire } = require('node:module');
 
-/** `tdl` then loads the copy at `library`, and its clients reach nothing but the port. */
+/** Makes `tdl` load the library at `library`, with clients that can connect only to `port`. */
 function aim(tdl, { library, port }) {
   const { configure, createBareClient } = tdl;
   const proxy = { _: 'proxy', server: '127.0.0.1', port, type: { _: 'proxyTypeSocks5', username: '', password: '' } };
@@ -9,7 +9,7 @@ function aim(tdl, { library, port }) {
   tdl.createBareClient = () => {
     const client = createBareClient();
     const network = (type) => client.invoke({ _: 'setNetworkType', type: { _: type } });
-    // Until the proxy stands, the library must not dial. That is once its folder is open.
+    // TDLib must not connect before the proxy is set. It accepts the proxy only after its database is open.
     network('networkTypeNone')
       .then(() => client.invoke({ _: 'addProxy', proxy, enable: true }))
       .then(() => network('networkTypeOther'))
@@ -18,7 +18,7 @@ function aim(tdl, { library, port }) {
   };
 }
 
-/** What runs as the app's worker: its own program, which then finds the library turned. */
+/** Runs the app's worker program with the patched `tdl`. */
 function work(program, centre) {
   const load = createRequire(program);
   aim(load('tdl'), centre);

@@ -1,5 +1,5 @@
-// A data centre of Telegram's on this machine, with a copy of the real library that trusts it. The library signs in there
-// by its own steps, so that a test meets what it refuses, reorders or leaves out.
+// A simulated data centre of Telegram, for tests with the real TDLib. TDLib signs in here with its own protocol, so tests see what it
+// really refuses, reorders or leaves out. It runs from a copy that trusts this data centre's key.
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
@@ -16,12 +16,12 @@ import { Telegram } from './telegram';
 
 const AIM = fileURLToPath(new URL('aim.cjs', import.meta.url));
 
-/** The same library with our key in place of the real centres' keys, which have the same length. */
+/** Returns a copy of TDLib with our public key in place of Telegram's keys, which have the same length. */
 function trusting(file: string): Buffer {
   const bytes = readFileSync(file);
   const [begin = '', end = ''] = publicPem.split(/\n[^-]+\n/);
   let at = -1;
-  // One for the real centres and one for their test; a third has another purpose.
+  // The first key is for Telegram's real data centres, the second for its test servers. A third one has another purpose.
   for (let n = 0; n < 2; n++) {
     at = bytes.indexOf(begin, at + 1);
     if (at < 0 || bytes.indexOf(end, at) + end.length !== at + publicPem.length)
@@ -31,20 +31,20 @@ function trusting(file: string): Buffer {
   return bytes;
 }
 
-/** Why the real library can't be signed in on this machine, or an empty text. */
+/** Why these tests can't run on this machine, or an empty string if they can. */
 export function hindrance(): string {
-  // Other systems run no library that was changed after its signing.
+  // Other systems refuse to load a signed library that was changed.
   if (process.platform !== 'linux') return 'the library is only turned to a data centre of ours on Linux';
   return findLibrary() ? '' : 'the Telegram library is not installed';
 }
 
 export interface Centre extends Disposable {
   readonly telegram: Telegram;
-  /** A program for the app to run as its worker: the worker's own `program`, on the library that is turned to us. */
+  /** Writes a worker program for the app, and returns its path. It runs `program` with the patched TDLib. */
   worker(program: string): string;
-  /** The binding with that library, for this process. */
+  /** The binding to the patched TDLib, for this process. */
   binding(): TdBinding;
-  /** Cuts the line: nothing gets through until the function is called that this yields. */
+  /** Cuts all connections, and refuses new ones until the returned function is called. */
   cut(): () => void;
 }
 

@@ -1,7 +1,7 @@
-// The ciphers of the protocol.
+// The encryption of Telegram's protocol.
 import { createCipheriv, createDecipheriv, createHash } from 'node:crypto';
 
-/** AES in the mode that chains both the plain and the encrypted blocks. */
+/** AES in IGE mode, which chains both the plain and the encrypted blocks. */
 export function ige(key: Buffer, iv: Buffer, input: Buffer, encrypt: boolean): Buffer {
   const aes = (encrypt ? createCipheriv : createDecipheriv)('aes-256-ecb', key, null).setAutoPadding(false);
   const output = Buffer.alloc(input.length);
@@ -19,7 +19,7 @@ export function ige(key: Buffer, iv: Buffer, input: Buffer, encrypt: boolean): B
 
 const sha256 = (...parts: Buffer[]) => createHash('sha256').update(Buffer.concat(parts)).digest();
 
-/** Key and start of one message, by its hash; the two directions use different parts of the secret. */
+/** The AES key and IV of one message, derived from its hash. Each direction uses other parts of the secret. */
 function forMessage(secret: Buffer, hash: Buffer, ours: boolean): [Buffer, Buffer] {
   const x = ours ? 8 : 0;
   const a = sha256(hash, secret.subarray(x, x + 36));

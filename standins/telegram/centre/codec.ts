@@ -1,8 +1,8 @@
-// The protocol's binary language, both ways, by the definitions in schema.tl.
+// Reads and writes the binary format of Telegram's protocol, by the definitions in schema.tl.
 import { readFileSync } from 'node:fs';
 import { unzipSync } from 'node:zlib';
 
-/** A value of the protocol, whose form stands in schema.tl: a record's constructor is its member "_". */
+/** A value of the protocol. schema.tl defines its members; a record has the name of its constructor in "_". */
 // oxlint-disable-next-line typescript/no-explicit-any
 export type Value = any;
 
@@ -30,7 +30,7 @@ for (const line of readFileSync(new URL('schema.tl', import.meta.url), 'utf8').s
   byName.set(name, definition);
 }
 
-/** What the request of that name is answered with. */
+/** The type of the answer to a request. */
 export const answerType = (name: string): string => byName.get(name)!.type;
 
 const VECTOR = 0x1cb5c415;
@@ -51,7 +51,7 @@ export class Reader {
   private int = () => this.take(4).readInt32LE();
   private id = () => this.take(4).readUInt32LE();
 
-  /** A number where it is exact, else a bigint. */
+  /** Returns a number if it is exact, otherwise a bigint. */
   private long(): number | bigint {
     const value = this.take(8).readBigInt64LE();
     return Number.isSafeInteger(Number(value)) ? Number(value) : value;
@@ -107,7 +107,7 @@ const data = (value: string | Buffer = '') => {
   return Buffer.concat([head, bytes, Buffer.alloc(-(head.length + bytes.length) & 3)]);
 };
 
-/** Numbers, texts and lists that are missing are zero or empty. A record needs no "_" where its type has one constructor. */
+/** Missing numbers, strings and lists become zero or empty. A record needs "_" only if its type has several constructors. */
 export function encode(kind: string, value: Value): Buffer {
   if (kind === 'int') return int(value);
   if (kind === 'long') return long(value);

@@ -1,5 +1,4 @@
-// One connection of the library: the proxy it believes to use, the disguise of its packets, their encryption and the
-// protocol's own messages.
+// One connection of TDLib: its proxy handshake, the obfuscation and encryption of its packets, and the protocol's service messages.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import type { Socket } from 'node:net';
@@ -9,13 +8,13 @@ import type { Value } from './codec';
 import { exchange, secrets } from './exchange';
 import type { Telegram } from './telegram';
 
-/** In place of a key's id: not encrypted. */
+/** The key id of packets that aren't encrypted. */
 const PLAIN = Buffer.alloc(8);
 const complaints = new Set<string>();
 const now = () => Math.floor(Date.now() / 1000);
 
 let lastId = 0n;
-/** Seconds in the upper half. The lowest bits say whether it answers a message (1) or comes by itself (3). */
+/** Returns a new message id: the time, with seconds in the upper half. The lowest bits mark an answer (1) or an update (3). */
 function messageId(kind: number): bigint {
   const wanted = ((BigInt(Date.now()) << 32n) / 1000n) & ~3n;
   lastId = wanted > lastId ? wanted : lastId + 4n;
@@ -25,26 +24,26 @@ function messageId(kind: number): bigint {
 async function take(socket: Socket, size: number): Promise<Buffer> {
   for (;;) {
     const bytes = socket.read(size) as Buffer | null;
-    // A connection that was cut leaves less; what is missing never comes.
+    // After a disconnect `read` returns fewer bytes than asked for. The rest never arrives.
     if (bytes?.length === size) return bytes;
     await once(socket, 'readable');
   }
 }
 
-/** Whatever address the library asks for, it is here. */
+/** Answers like a SOCKS5 proxy. Whatever address TDLib asks for, it gets this data centre. */
 async function proxy(socket: Socket): Promise<void> {
   const [, methods] = await take(socket, 2);
   await take(socket, methods!);
   socket.write(Buffer.of(5, 0));
   const [, , , kind] = await take(socket, 4);
-  // A name or an IPv4 address is not what it asks for, but both are read.
+  // The address is a host name (3), IPv6 (4) or IPv4.
   const length = kind === 3 ? (await take(socket, 1))[0]! : kind === 4 ? 16 : 4;
   await take(socket, length + 2);
   socket.write(Buffer.of(5, 0, 0, 1, 0, 0, 0, 0, 0, 0));
 }
 
 const pong = (connection: Connection, id: Value, { ping_id }: Value) => connection.send({ _: 'pong', msg_id: id, ping_id });
-/** The protocol's own messages. */
+/** Handlers for the protocol's service messages. */
 const OWN: Partial<Record<string, (connection: Connection, id: Value, said: Value) => void>> = {
   msg_container: (connection, _, { messages }) => messages.forEach((message: Value) => connection.message(message)),
   msgs_ack() {},
@@ -58,7 +57,7 @@ const OWN: Partial<Record<string, (connection: Connection, id: Value, said: Valu
 };
 
 export class Connection {
-  /** Whether it hears what happens by itself: the others carry only files. */
+  /** Whether this connection gets updates. The others only transfer files. */
   hears = false;
   private count = 0;
   private readonly steps = exchange();
@@ -73,9 +72,10 @@ export class Connection {
   ) {
     telegram.connections.add(this);
     socket.on('close', () => telegram.connections.delete(this));
-    // The library may end at any moment.
+    // TDLib may disconnect at any moment.
     socket.on('error', () => {});
-    // The first listener hears at once of what is there already: were it that of `take`, half a packet would keep it busy for ever.
+    // A first `readable` listener is called at once if there is data. Without this permanent one, half a packet would cause an endless loop
+    // in `take`.
     socket.on('readable', () => {});
     this.run().catch((failure) => {
       if (!socket.destroyed) console.error('Data centre:', failure);
@@ -86,7 +86,7 @@ export class Connection {
   private async run(): Promise<void> {
     const { socket } = this;
     await proxy(socket);
-    // The first packet holds the keys of the disguise, one way as it stands and the other way backwards.
+    // The first packet contains the obfuscation keys: read forwards for incoming data, and backwards for outgoing data.
     const head = await take(socket, 64);
     const back = Buffer.from(head).reverse();
     const incoming = createDecipheriv('aes-256-ctr', head.subarray(8, 40), head.subarray(40, 56));
@@ -137,7 +137,7 @@ export class Connection {
     const own = OWN[said._];
     if (own) return own(this, id, said);
     let hears = true;
-    // Some requests are wrapped into who asks, and how.
+    // Requests can be wrapped in others that only describe the client or turn off updates.
     while (/^(invoke|initConnection)/.test(said._)) {
       if (said._ === 'invokeWithoutUpdates') hears = false;
       said = said.query;
@@ -153,7 +153,7 @@ export class Connection {
     this.send({ _: 'rpc_result', req_msg_id: id, result: encode(type, value) });
   }
 
-  /** A failure without a code is a mistake of ours: the test's output tells of it, once. */
+  /** An error without a code is a bug in this simulation. It is printed once. */
   private refuse(id: Value, failure: unknown): void {
     const { code, message } = failure as { code?: number; message: string };
     if (!code && !complaints.has(message)) console.error(`Data centre: ${message}`);

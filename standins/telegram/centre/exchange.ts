@@ -1,4 +1,4 @@
-// How the library and the data centre agree on a key.
+// The key exchange between TDLib and the data centre.
 import { constants, createHash, generateKeyPairSync, getDiffieHellman, privateDecrypt, randomBytes } from 'node:crypto';
 import { ige } from './cipher';
 import { encode, Reader } from './codec';
@@ -10,19 +10,19 @@ const sha256 = (...parts: Buffer[]) => hash('sha256', parts);
 const xor = (a: Buffer, b: Buffer) => Buffer.from(a.map((byte, at) => byte ^ b[at]!));
 
 const { privateKey, publicKey } = generateKeyPairSync('rsa', { modulusLength: 2048 });
-/** Stands in the library's copy in place of the real centres' keys. */
+/** Replaces Telegram's keys in the copy of TDLib. */
 export const publicPem = String(publicKey.export({ type: 'pkcs1', format: 'pem' })).trim();
 const { n, e } = publicKey.export({ format: 'jwk' });
 const number = (text: unknown) => encode('bytes', Buffer.from(String(text), 'base64url'));
 const fingerprint = sha1(number(n), number(e)).readBigInt64LE(12);
 
-// Any product of two primes will do: the library proves by its factors that it has worked.
+// Any product of two primes will do. TDLib has to find its factors, as a proof of work.
 const PQ = Buffer.from('17ed48941a08f981', 'hex');
 
-/** The agreed keys by their ids. The library uses one for all its connections. */
+/** The agreed keys, by id. TDLib uses one key for all its connections. */
 export const secrets = new Map<string, Buffer>();
 
-/** What the library encrypted with our public key, inside a cipher of its own. */
+/** Decrypts what TDLib has encrypted with our public key. Inside is a second layer of encryption. */
 function opened(sealed: Buffer): Buffer {
   const block = privateDecrypt({ key: privateKey, padding: constants.RSA_NO_PADDING }, sealed);
   const aes = xor(block.subarray(0, 32), sha256(block.subarray(32)));

@@ -1,4 +1,4 @@
-// The second password of a sign-in: the library proves that it knows it, and never tells it.
+// The second password of a sign-in. TDLib proves that it knows the password, but never sends it (SRP).
 import { createHash, getDiffieHellman, pbkdf2Sync, randomBytes } from 'node:crypto';
 import type { Value } from './codec';
 
@@ -19,7 +19,7 @@ function power(base: bigint, exponent: bigint): bigint {
   return result;
 }
 
-/** What is asked of whoever signs in, and whether an answer proves the password. */
+/** Returns the challenge for TDLib, and a check of its answer. */
 export function secondPassword(password: string, hint: string): { question: Value; isProof(answer: Value): boolean } {
   const [salt1, salt2, secret] = [randomBytes(16), randomBytes(16), randomBytes(256)] as const;
   const first = salted(salted(Buffer.from(password), salt1), salt2);

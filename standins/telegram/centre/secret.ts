@@ -1,4 +1,4 @@
-// A secret chat that Marcus begins. The data centre only passes it on: its key and its words are known to the other device alone.
+// The other device in a secret chat that Marcus has started, such as Mira's. The data centre only passes on the encrypted messages.
 import { createHash, getDiffieHellman, randomBytes } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
 import { ige, open, seal } from './cipher';
@@ -6,14 +6,14 @@ import { encode, Reader } from './codec';
 import type { Value } from './codec';
 import type { Telegram } from './telegram';
 
-/** The version of the language that both devices speak. */
+/** The version of the secret-chat protocol that both devices use. */
 const LAYER = 144;
 const now = () => Math.floor(Date.now() / 1000);
 
 export class SecretChat {
-  /** What is on the other device, with the opened files that came to it. */
+  /** The messages on the other device, with their decrypted files. */
   messages: Value[] = [];
-  /** How many seconds a message stays once it was seen. */
+  /** How many seconds a message stays after it was seen. */
   private timer = 0;
   private readonly keys = getDiffieHellman('modp14');
   private begin!: (half: Buffer) => void;
@@ -21,7 +21,7 @@ export class SecretChat {
   private chat: Value;
   private secret!: Buffer;
   private fingerprint!: Buffer;
-  /** Each message names both numbers: the library asks for what is missing between two. */
+  /** Every message contains both counters. TDLib notices gaps in them, and asks for the missing messages. */
   private received = 0;
   private sent = 0;
 
@@ -51,10 +51,10 @@ export class SecretChat {
     'messages.receivedQueue': () => [],
   };
 
-  /** She comes online. From then on both have the same key. */
+  /** The other device comes online and accepts the chat. From then on both have the same key. */
   async accept(): Promise<void> {
     const theirs = await this.begun;
-    // The answer to the request goes first.
+    // The answer to the request must be sent first.
     await setImmediate();
     const ours = this.keys.generateKeys();
     this.secret = this.keys.computeSecret(theirs);
@@ -81,7 +81,7 @@ export class SecretChat {
     if (_ === 'decryptedMessageActionReadMessages') this.seen(({ random_id }) => random_ids.includes(random_id));
   }
 
-  /** From now on the time of these runs. */
+  /** Starts the timers of these messages. */
   private seen(which: (message: Value) => boolean): void {
     for (const message of this.messages.filter(({ ttl }) => ttl).filter(which))
       setTimeout(() => (this.messages = this.messages.filter((other) => other !== message)), message.ttl * 1000).unref();
@@ -104,12 +104,12 @@ export class SecretChat {
     if (file) this.messages.push({ ...message, hers: true });
   }
 
-  /** She writes. */
+  /** Sends a text from the other device. */
   say(message: string): void {
     this.send({ _: 'decryptedMessage', ttl: this.timer, message }, { _: 'encryptedFileEmpty' });
   }
 
-  /** She sends a photo. */
+  /** Sends a photo from the other device. */
   show(picture: Buffer): void {
     const [key, iv] = [randomBytes(32), randomBytes(32)] as const;
     const sealed = ige(key, iv, Buffer.concat([picture, randomBytes(-picture.length & 15)]), true);
@@ -117,7 +117,7 @@ export class SecretChat {
     this.send({ _: 'decryptedMessage', ttl: this.timer, media }, this.passed(sealed));
   }
 
-  /** She reads what Marcus wrote. */
+  /** The other device reads Marcus's messages. */
   read(): void {
     this.seen(({ hers }) => !hers);
     this.telegram.push({ _: 'updateEncryptedMessagesRead', chat_id: this.chat.id, max_date: now(), date: now() });

@@ -1,4 +1,4 @@
-// Life at the data centre: people, their messages and files, and what each request is answered with.
+// The data behind the simulated data centre: people, messages and files, and the answer to each request.
 import type { Value } from './codec';
 import type { Connection } from './connection';
 import { secondPassword } from './password';
@@ -8,25 +8,25 @@ export const MARCUS = 1001;
 export const MIRA = 1002;
 /** The group of Marcus, Mira and others. */
 export const CLUB = 3001;
-/** The number of the centre at which a new library begins. With another one it would move, and ask for the settings without end. */
+/** The id of this data centre. A new TDLib begins with 1: with another id it would switch, and request the settings again and again. */
 const HOME = 1;
-/** In place of a number of seconds: to be seen once. */
+/** A self-destruct time with a special meaning: the photo can be viewed only once. */
 export const ONCE = 0x7fffffff;
 
 const now = () => Math.floor(Date.now() / 1000);
 const user = (id: number, first_name: string, more: object) => ({ _: 'user', id, access_hash: id, first_name, ...more });
 const peer = (id: number) => (id === CLUB ? { _: 'peerChannel', channel_id: id } : { _: 'peerUser', user_id: id });
-/** Whose chat is meant; Marcus is it without a number. */
+/** The id of a chat partner or group. Without an id, Marcus himself is meant. */
 const idOf = ({ channel_id, user_id = MARCUS }: Value): number => channel_id ?? user_id;
 
-/** After more missed messages of a group the library hears of the newest alone. */
+/** If more messages of a group were missed, TDLib gets only the newest one. */
 const MOST_MISSED = 100;
 
-/** Who signs in is Marcus, by one of these. */
+/** The codes with which Marcus signs in. */
 const CODE = '11111';
 const CODE_THEN_PASSWORD = '22222';
 
-/** What a request is refused with, by throwing it. */
+/** Creates an error that refuses a request when its handler throws it. */
 export const refusal = (message: string, code = 400): Error => Object.assign(new Error(message), { code });
 
 export class Telegram {
@@ -48,16 +48,16 @@ export class Telegram {
   ];
   private readonly password = secondPassword('secret', 'Not a public one');
   messages: Value[] = [];
-  /** By their numbers, as the parts that came. */
+  /** Files by id. Each is a list of its uploaded parts. */
   private readonly files = new Map<Value, Buffer[]>();
-  /** All that the library asked. */
+  /** All requests of TDLib so far. */
   readonly requests: Value[] = [];
   readonly connections = new Set<Connection>();
 
   private lastId = 100;
-  /** Counts what happened: by a gap the library notices that it missed something. */
+  /** Counts the updates. By a gap in the count, TDLib notices that it has missed some. */
   private points = 1;
-  /** The same for what comes in secret chats. The library takes none with the number 1. */
+  /** The same for secret chats. TDLib ignores an update with the number 1. */
   private secretPoints = 1;
   readonly secret = new SecretChat(this, MARCUS);
   /** The newest message that Marcus has read in the group. */
@@ -69,7 +69,7 @@ export class Telegram {
     this.keep(MIRA, CLUB, { message: 'Saturday: Ilkley Moor' });
   }
 
-  /** By the request's name. What is missing in an answer is zero or empty. */
+  /** The answer to each request, by the request's name. Missing members are sent as zero or empty. */
   readonly answers: Partial<Record<string, (request: Value) => Value>> = {
     ...this.secret.answers,
     'help.getConfig': () => ({
@@ -119,7 +119,7 @@ export class Telegram {
     'auth.logOut': () => ({}),
 
     'updates.getState': () => this.state(),
-    // What was missed is asked for chat by chat.
+    // This only says that the group has changed. TDLib then requests each group's missed messages.
     'updates.getDifference': () => ({
       _: 'updates.difference',
       other_updates: [{ _: 'updateChannelTooLong', channel_id: CLUB, pts: this.clubPoints() }],
@@ -158,7 +158,7 @@ export class Telegram {
     },
 
     'messages.getPinnedDialogs': () => ({ state: this.state() }),
-    // All at once: the next page and the archive are empty.
+    // All chats come at once: the next page and the archive are empty.
     'messages.getDialogs': ({ offset_id, folder_id }) => this.chats(offset_id || folder_id ? [] : [MARCUS, MIRA, CLUB]),
     'messages.getPeerDialogs': ({ peers }) => {
       const { _, ...found } = this.chats(peers.map(({ peer: of }: Value) => idOf(of)));
@@ -207,7 +207,7 @@ export class Telegram {
     return answer(request);
   }
 
-  /** Who is meant by an input user or peer; Marcus is it without a number. */
+  /** The person that a request names. Without an id, Marcus himself is meant. */
   private person = ({ user_id = MARCUS }: Value) => this.people.find(({ id }) => id === user_id);
   private state = () => ({ pts: this.points, qts: this.secretPoints, date: now(), seq: 1 });
   private counted = (update: object) => ({ ...update, pts: ++this.points, pts_count: 1 });
@@ -215,7 +215,7 @@ export class Telegram {
   private updates = (...updates: Value[]) => ({ _: 'updates', updates, ...this.known(), date: now() });
   private found = (messages: Value[]) => ({ _: 'messages.messages', messages, ...this.known() });
   private in = (chat: number) => this.messages.filter(({ peer_id }) => idOf(peer_id) === chat);
-  /** Each of the group's messages counts there. */
+  /** The group has its own count of updates: the number of its messages. */
   private clubPoints = () => this.in(CLUB).length;
   readonly file = (id: Value) => Buffer.concat(this.files.get(id)!);
 
@@ -230,7 +230,7 @@ export class Telegram {
     return { _: 'messages.dialogs', dialogs, messages: last, ...this.known() };
   }
 
-  /** Keeps a message in Marcus' chat with somebody and yields the update that tells of it. */
+  /** Stores a message in a chat with Marcus, and returns the update for it. */
   private keep(from: number, chat: number, more: object): Value {
     const id = ++this.lastId;
     const message = { _: 'message', id, from_id: peer(from), peer_id: peer(chat), date: now(), out: from === MARCUS, ...more };
@@ -261,7 +261,7 @@ export class Telegram {
     return { poll: { ...given, id: ++this.lastId, answers }, results: { min: true } };
   }
 
-  /** Everything else: its attributes make it a voice note, a video or a file with a name. */
+  /** Stores any file that isn't a photo. Its attributes make it a voice note, a video or a plain file. */
   document(bytes: Buffer, mime_type: string, attributes: Value[]): Value {
     const document = { _: 'document', ...this.stored(bytes), mime_type, size: bytes.length, attributes };
     const voice = attributes.some(({ voice: said }) => said);
@@ -276,22 +276,22 @@ export class Telegram {
     return { id, date: now(), dc_id: HOME };
   }
 
-  /** Lets something happen. */
+  /** Sends updates to TDLib. */
   push(...updates: Value[]): void {
     for (const connection of this.connections) if (connection.hears) connection.send(this.updates(...updates), 3);
   }
 
-  /** Passes on what only the other end of a secret chat can read. */
+  /** Sends TDLib an encrypted message of a secret chat. */
   queue(message: Value): void {
     this.push({ _: 'updateNewEncryptedMessage', message, qts: ++this.secretPoints });
   }
 
-  /** Somebody writes to Marcus, or into the group. */
+  /** Somebody writes to Marcus, or in the group. */
   say(from: number, message: string, more?: object, chat = from): void {
     this.push(this.keep(from, chat, { message, ...more }));
   }
 
-  /** Somebody has read what Marcus wrote. */
+  /** Somebody reads Marcus's messages. */
   read(by: number): void {
     this.push(this.counted({ _: 'updateReadHistoryOutbox', peer: peer(by), max_id: this.lastId }));
   }

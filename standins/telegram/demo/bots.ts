@@ -13,7 +13,7 @@ export const POLL_BOT = 550_163;
 
 const command = ([name, about]: readonly [string, string, ...unknown[]]) => make('botCommand', { command: name, description: about });
 
-/** The commands of the bots that live in a group. */
+/** The commands of the bots in a group. */
 export const groupCommands = (): td.botCommands[] => [
   make('botCommands', { bot_user_id: TEA_ROUND, commands: TEA_COMMANDS.slice(1, 3).map(command) }),
   make('botCommands', {

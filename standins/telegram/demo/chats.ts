@@ -57,7 +57,7 @@ function addChat(world: World, type: td.ChatType, record: Part<'chat'> & { id: n
 
 const nameOf = ({ first_name, last_name }: td.user) => [first_name, last_name].filter(Boolean).join(' ');
 
-/** The chat with a person or a bot: its id is theirs. */
+/** Adds the chat with a person or a bot. Its id is the user's id. */
 export function addPrivate(world: World, user_id: number, more: Part<'chat'> = {}): Chat {
   const user = world.users.get(user_id)!;
   const { profile_photo: photo } = user;
@@ -88,12 +88,12 @@ export function addSecret(world: World, secret: Part<'secretChat'> & { id: numbe
     id: secretChatId(secret.id),
     title,
     ...(photo && { photo }),
-    // Nobody reacts there.
+    // Secret chats have no reactions.
     available_reactions: make('chatAvailableReactionsSome'),
     ...more,
   });
 }
-/** What the chat with a person would look like. */
+/** The private chat with a person. If there is none, it isn't added to the account. */
 function addablePrivate(world: World, user_id: number): td.chat {
   const known = world.chats.get(user_id);
   if (known) return known.record;
@@ -138,7 +138,7 @@ export function addSupergroup(
 
 export const username = (name: string): td.usernames => make('usernames', { active_usernames: [name], editable_username: name });
 
-/** Puts together what was told one after another, but happened side by side. */
+/** Sorts a chat's messages by date, and gives them new ids in this order. Needed after adding conversations that overlap in time. */
 export function sortByDate(chat: Chat): void {
   const { messages } = chat;
   const ids = new Map<number, number>();
@@ -152,7 +152,7 @@ export function sortByDate(chat: Chat): void {
     if (reply_to?.['@type'] === 'messageReplyToMessage') reply_to.message_id = ids.get(reply_to.message_id)!;
 }
 
-/** Everything up to the given message was read on both sides; without one, everything. */
+/** Marks all messages before `firstUnread` as read; without it, all messages. */
 export function readUpTo(chat: Chat, firstUnread?: number): void {
   const { record, messages } = chat;
   const last = messages.at(-1)?.id ?? 0;

@@ -21,7 +21,7 @@ import { canalWalk } from './rich';
 import { idOf } from './script';
 
 type Content<K extends td.MessageContent['@type']> = Extract<td.MessageContent, { '@type': K }>;
-/** Every kind of content, with its variants: the compiler misses none. */
+/** Examples of every kind of message content. Its type makes the compiler report any that is missing. */
 type Everything = { readonly [K in td.MessageContent['@type']]: readonly Content<K>[] };
 
 const DAY = 86_400;
@@ -404,11 +404,11 @@ function everything(world: World, chat_id: number, now: number): Everything {
   };
 }
 
-/** What a person does rather than a channel. */
+/** Contents that a person sends, not the channel. */
 const BY_PERSON =
   /Join|Member|Owner|Screenshot|Registered|Score|Upgrade|Tasks|Payment|Passport|WebApp|Shared|Birthdate|SuggestProfile|GroupCall|Call$|Dice|PollOption|Background|Theme|AutoDelete|WriteAccess|ManagedBot|BasicGroup|Topic|InviteVideo|PinMessage/;
 
-/** Who must have done it: people join and leave by themselves. */
+/** The person who must have sent a content, as people join and leave by themselves. */
 function actorOf(content: td.MessageContent): number | undefined {
   if (content['@type'] === 'messageChatOwnerLeft') return idOf('june');
   if (content['@type'] === 'messageChatDeleteMember' && content.user_id === idOf('mira')) return content.user_id;

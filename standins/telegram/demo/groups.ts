@@ -105,14 +105,14 @@ function allotments(world: World, now: number): void {
   slugs!.is_pinned = true;
   tools!.info.is_closed = true;
   water!.muted = true;
-  // Three messages of the open day wait to be read.
+  // The topic "Open day" has three unread messages.
   const waiting = chat.messages
     .filter(({ topic_id }) => topic_id?.['@type'] === 'messageTopicForum' && topic_id.forum_topic_id === openDay!.info.forum_topic_id)
     .slice(-4);
   Object.assign(openDay!, { unread_count: 3, last_read: waiting[0]!.id });
 }
 
-/** A channel with comments: each stands in the discussion group, under a copy of its post. */
+/** A channel with comments. They are in its discussion group, in the thread under a copy of each post. */
 function leedsInPictures(world: World, now: number): void {
   const group = addSupergroup(
     world,
@@ -168,7 +168,7 @@ function leedsInPictures(world: World, now: number): void {
   long(canalWalk(world), false, 28);
   const posts = tell(world, { chat: channel, now, asChat: true }, talk.LEEDS);
   const [sun] = world.customEmoji;
-  // Beside the usual ones: a drawn emoji, and one that was paid for.
+  // Adds less common reactions: a custom emoji and a paid one.
   posts
     .at(-1)!
     .interaction_info!.reactions!.reactions.push(
@@ -224,7 +224,7 @@ function everything(world: World, now: number): Chat {
   return chat;
 }
 
-/** One that the user may look into before joining. */
+/** A group that the user can read before joining. */
 function chessClub(world: World, now: number): void {
   const chat = addSupergroup(
     world,

@@ -10,10 +10,10 @@ import { tell } from './script';
 import { tellSettings } from './settings';
 import { tellStories } from './stories';
 
-/** Who signs in: the whole demo, a second small account, or one without a chat. */
+/** The demo accounts: the full one, a small second one, and one without chats. */
 export type AccountName = 'marcus' | 'second' | 'empty';
 
-/** His life after work. */
+/** The full demo account: Marcus's private life. */
 function marcusWorld(now: number): World {
   const world = emptyWorld(make('user', { id: MARCUS.id }));
   for (const person of [MARCUS, ...FRIENDS]) addPerson(world, person, now);
@@ -26,7 +26,7 @@ function marcusWorld(now: number): World {
   return world;
 }
 
-/** A second number for selling bicycles. */
+/** Marcus's second account, for selling bicycles. */
 function secondWorld(now: number): World {
   const me = { key: 'second', id: 550_200, first: 'Marcus', last: 'on Wheels', username: 'marcus_on_wheels', seen: 0 };
   const world = emptyWorld(make('user', { id: me.id }));

@@ -8,7 +8,7 @@ import { reactionsOf } from './script';
 
 const DAY = 86_400;
 
-/** Small conversations that fill the months before the present ones. Letters speak; words in braces are drawn. */
+/** Short conversations for a chat's older history. A, B and C are random people of the chat. Words in braces are replaced at random. */
 export const BANKS = {
   home: `
 A: Are you passing a shop?
@@ -156,7 +156,7 @@ export interface Past {
   bank: keyof typeof BANKS;
   people: readonly number[];
   count: number;
-  /** In days before now. */
+  /** The days before now on which the history begins and ends. */
   from: number;
   to: number;
   more?: Partial<Message>;
@@ -168,11 +168,11 @@ const talksOf = (bank: keyof typeof BANKS) =>
     .split('\n\n')
     .map((talk) => talk.split('\n').map((line) => ({ who: line.charCodeAt(0) - 65, words: line.slice(3) })));
 
-/** Adds what was said in the months before a chat's present, the oldest first. */
+/** Adds older messages to a chat, the oldest first. */
 export function tellPast(world: World, chat: Chat, now: number, { bank, people, count, from, to, more = {} }: Past, seed = 1): void {
   const random = createRandom(Math.abs(chat.record.id % 10_007) + seed);
   const talks = talksOf(bank);
-  // A few pictures do for thousands of messages.
+  // Long histories share a few pictures.
   const pictures = count > 60 ? PICTURES.map((scene, at) => photoContent(world, scene, 60 + at)) : [];
   const start = now - from * DAY;
   const pace = ((from - to) * DAY) / count;

@@ -6,7 +6,7 @@ import { type Source, miniature } from '../media';
 import { make, type Part } from '../records';
 import type { World } from '../world';
 
-/** The contact that takes commands. */
+/** The id of the contact that runs commands. */
 export const SWITCHBOARD = 550_190;
 
 export interface Person {
@@ -16,7 +16,7 @@ export interface Person {
   last: string;
   username?: string;
   look?: Look;
-  /** How long ago they were here, in seconds: 0 is now, nothing keeps it to themselves. */
+  /** How long ago the person was online, in seconds: 0 for now, undefined if hidden. */
   seen?: number;
   contact?: boolean;
   bio?: string;
@@ -34,7 +34,7 @@ const look = (background: string, skin: string, hair: string, style: Look['style
 
 const HOUR = 3600;
 
-/** Marcus, and who he knows outside the office. */
+/** The demo user. The people below are those he knows outside the office. */
 export const MARCUS: Person = {
   key: 'marcus',
   id: 550_100,

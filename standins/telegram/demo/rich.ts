@@ -21,7 +21,7 @@ const cell = (text: string, more: Partial<td.pageBlockTableCell> = {}) =>
 const photo = (world: World, ...[scene, seed, words]: [Parameters<typeof photoOf>[1], number, string]) =>
   make('pageBlockPhoto', { photo: photoOf(world, scene, seed), caption: caption(words) });
 
-/** The beginning of a long post, as the library sends it at first. */
+/** The beginning of a long post. TDLib sends only this part until the full post is requested. */
 export function canalWalk(world: World): td.PageBlock[] {
   return [
     make('pageBlockKicker', { kicker: plain('Slow Sundays') }),

@@ -24,7 +24,7 @@ const place = (spot: string): td.location => {
   return make('location', { latitude, longitude });
 };
 
-/** Contents that only this messenger has: "[sticker cup]", "[place 53.8 -1.5|Title|Address]" and the like. */
+/** Reads contents that only Telegram has, such as "[sticker cup]" or "[place 53.8 -1.5|Title|Address]". */
 function own(world: World, words: string): td.MessageContent | null {
   const [, kind, given = '', rest = ''] =
     /^\[(sticker|emoji|gif|video|music|place|live|contact|dice|joined|title|pinned|photoset)\s*([^\]]*)\]\s*([^]*)$/.exec(words) ?? [];
@@ -128,11 +128,11 @@ export function reactionsOf(given: readonly (readonly [emoji: string, people: re
 export interface Told {
   chat: Chat;
   now: number;
-  /** In a channel the chat itself speaks. */
+  /** Whether the chat itself sends the messages, as in a channel. */
   asChat?: boolean;
 }
 
-/** Adds what a script tells, after what the chat holds already. */
+/** Adds the messages of a script to the end of a chat. */
 export function tell(world: World, { chat, now, asChat = false }: Told, script: string): Message[] {
   const { rows, pinned, unread } = readScript(script, SEALED_AT, createRandom(Math.abs(chat.record.id) % 1000));
   const shift = untilNow(now);

@@ -8,7 +8,7 @@ import { idOf } from './script';
 
 const DAY = 86_400;
 
-/** What an account has gathered: devices, rules, favourites, and a word about a new sign-in. */
+/** Adds devices, privacy rules, saved stickers and GIFs, and a message from Telegram about a new sign-in. */
 export function tellSettings(world: World, now: number): void {
   const session = (id: string, device_model: string, application_name: string, city: string, ago: number, more = {}) =>
     make('session', {

@@ -16,7 +16,7 @@ const PLANS: readonly Plan[] = [
   ['marcus', 6, 'It fits. It was never meant to.', 'stairs', 75],
 ];
 
-/** What friends show today. */
+/** Adds today's stories of Marcus and his friends. */
 export function tellStories(world: World, now: number): void {
   for (const [at, [poster, hours, caption, scene, seed, kind]] of PLANS.entries()) {
     const id = at + 1;

@@ -1,4 +1,4 @@
-/** What was said last in Marcus's chats: see `readScript`, and `tell` for the contents that only this messenger has. */
+/** The newest messages in Marcus's chats. `readScript` defines the format, and script.ts adds the contents that only Telegram has. */
 
 export const MIRA = `
 @ 9d 18:12
@@ -270,7 +270,7 @@ luca: [photo cat 12] The real owner of Granary Wharf {❤️ mira ned farah hann
 luca: [photo harbour 19] Tonight. Nobody asked for this much pink. {🔥 farah callum gwen; ❤️ mira}
 `;
 
-/** Comments under the newest posts of the channel, the last post first. */
+/** Comments under the channel's newest posts. The newest post comes first. */
 export const COMMENTS: readonly (readonly [from: string, words: string])[][] = [
   [
     ['farah', 'I was there! I have the same picture with my thumb in it'],
@@ -298,7 +298,7 @@ roz: Just the ladder, Marcus. {😂 desmond farah marcus}
 desmond: [photo lunch 13] First tomatoes. They're for looking at.
 `;
 
-/** Some of the topics by name; the others are plots. */
+/** The names and colours of the first topics. The others are called "Plot 1", "Plot 2" and so on. */
 export const TOPICS = [
   ['Slugs', 0x6fb9f0],
   ['Tool library', 0xffd67e],

@@ -14,7 +14,7 @@ export const REACTIONS = ['👍', '❤️', '😂', '🔥', '🎉', '😮', '�
 
 const isSame = (one: td.ReactionType, other: td.ReactionType) => JSON.stringify(one) === JSON.stringify(other);
 
-/** Adds or takes back one person's reaction. */
+/** Adds or removes one person's reaction. */
 export function react(client: Client, message: Message, type: td.ReactionType, user_id: number, isAdded: boolean): void {
   const isMine = user_id === client.world.me;
   const info = message.interaction_info ?? make('messageInteractionInfo');
@@ -63,7 +63,7 @@ const EXPIRED: Readonly<Partial<Record<td.MessageContent['@type'], td.MessageCon
   messageVoiceNote: make('messageExpiredVoiceNote'),
 };
 
-/** Its files go with it, as those of whoever still looks at them. In a secret chat the whole message goes. */
+/** Removes a self-destructing message's content and files, even while somebody views them. In a secret chat it deletes the message. */
 function destroy(client: Client, message: Message): void {
   const chat = client.world.chats.get(message.chat_id)!;
   const expired = EXPIRED[message.content['@type']];
@@ -152,7 +152,7 @@ export const actingHandlers: Handlers = {
       const chat = chatOf(client, chat_id);
       if (chat.messages.at(-1) === message) tellLast(client, chat);
     }
-    // What is to be seen once must have been seen by now.
+    // A view-once message is destroyed right away, so its file must be loaded before this request.
     if (ends?.['@type'] === 'messageSelfDestructTypeImmediately') destroy(client, message);
     if (isHeard || isSeen || begins) client.emit('updateMessageContentOpened', { chat_id: message.chat_id, message_id: message.id });
     return ok;

@@ -15,7 +15,7 @@ import { clearDraft } from './sending';
 const pause = (client: Client, ms: number) => new Promise<void>((done) => client.later(ms, done));
 const appUrl = (more = '') => make('webAppUrl', { url: `${TEA_APP}${more}#tgWebAppVersion=9.0&tgWebAppPlatform=desktop` });
 
-/** What a bot offers while its name and a query are being typed; each page holds other kinds. */
+/** The inline results of a bot, page by page. Each page has other kinds of results. */
 function offers({ world }: Client, bot: number, query: string): (readonly [result: td.InlineQueryResult, content: td.MessageContent])[][] {
   const id = () => String(numberIn(world));
   const words = query.trim() || 'tea';
@@ -100,7 +100,7 @@ export const botHandlers: Handlers = {
     const markup = message?.reply_markup;
     if (record.reply_markup_message_id !== message_id || markup?.['@type'] !== 'replyMarkupShowKeyboard') return ok;
     if (!markup.one_time) throw new Refusal(400, 'Do not need to delete non one-time keyboard');
-    // The chat keeps it, marked as used.
+    // The chat keeps the keyboard, marked as used.
     message!.reply_markup = { ...markup, is_personal: false };
     client.emit('updateChatReplyMarkup', { chat_id: record.id, reply_markup_message: make('message', message!) });
     return ok;

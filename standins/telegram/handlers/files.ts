@@ -73,7 +73,7 @@ export const fileHandlers: Handlers = {
 
   optimizeStorage(client, { size = -1, ttl = -1, count = -1, return_deleted_file_statistics }) {
     const here = [...client.world.files.values()].filter(({ path, uploaded }) => path !== undefined && uploaded === undefined);
-    // Only "delete all" and "keep all" occur: how old a file is, nobody knows here.
+    // Only "delete all" and "keep all" are simulated: the files have no age.
     const gone = size === 0 || ttl === 0 || count === 0 ? here : [];
     for (const file of gone) removeFile(client, file);
     const told = return_deleted_file_statistics ? gone : here.filter((file) => !gone.includes(file));

@@ -3,5 +3,5 @@ import type { Client } from '../client';
 import type { Ask, Name } from '../requests';
 
 export type Handler<K extends Name> = (client: Client, request: Ask<K>) => td.Results[K] | Promise<td.Results[K]>;
-/** One row for each request of an area. */
+/** The handlers of one area, by the name of their request. */
 export type Handlers = { readonly [K in Name]?: Handler<K> };

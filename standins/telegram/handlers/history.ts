@@ -9,7 +9,7 @@ import type { Handlers } from './handler';
 
 const MOST = 100;
 
-/** The messages before one, newest first: with an `offset` of -1 it comes along, and below that newer ones. */
+/** The messages before `from`, the newest first. An `offset` of -1 includes `from` itself, and a lower one also newer messages. */
 export function pageOf(messages: readonly Message[], from: number, offset: number, limit: number): td.messages {
   if (limit <= 0) throw new Refusal(400, 'Parameter limit must be positive');
   const anchor = from ? placeOf(messages, from - 1) : messages.length - 1;
@@ -24,7 +24,7 @@ export const messageOf = (client: Client, chat_id: number | undefined, message_i
   return found;
 };
 
-/** Everything in a message that a person may look for. */
+/** The text of a message that a search looks at. */
 const wordsOf = ({ content }: Message): string => {
   const { text, caption, document, audio, poll, venue } = content as Partial<{
     text: td.formattedText;
@@ -61,7 +61,7 @@ function fits(message: Message, query: string, filter: td.SearchMessagesFilter |
   return (FILTERS[type]?.test(message.content['@type']) ?? true) && wordsOf(message).includes(query.toLowerCase());
 }
 
-/** Found messages page by page, the newest first; the offset is the number of those that were given before. */
+/** Returns a page of the found messages, the newest first. `offset` is the number of messages on the pages before it. */
 function foundPage(client: Client, found: Message[], offset = '', limit = MOST): td.foundMessages {
   found.sort((one, other) => other.date - one.date || other.id - one.id);
   const from = Number(offset) || 0;
@@ -106,9 +106,9 @@ export const historyHandlers: Handlers = {
     const chat = chatOf(client, chat_id);
     const isFirst = !session.read.has(chat.record.id);
     session.read.add(chat.record.id);
-    // At first the library knows a chat's last message alone.
+    // At the first request TDLib has only the chat's last message.
     const most = isFirst && from_message_id === 0 ? 1 : session.pageSize || MOST;
-    // A page is cut short at its far ends: it always reaches the message that was asked from.
+    // Newer and older messages are limited separately, so that the page always contains the message that was asked for.
     const newer = Math.min(-offset, most + 1);
     return pageOf(chat.messages, from_message_id, -newer, newer + Math.min(limit + offset, most));
   },

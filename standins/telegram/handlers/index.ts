@@ -14,7 +14,7 @@ import { signInHandlers } from './sign-in';
 import { stickerHandlers } from './stickers';
 import { storyHandlers } from './stories';
 
-/** One row for each request that the client sends: it answers or refuses, and tells of what changed. */
+/** The handler of each request that the client sends. It returns the answer or throws a `Refusal`, and sends updates for all changes. */
 export const HANDLERS: Handlers = {
   ...signInHandlers,
   ...listHandlers,

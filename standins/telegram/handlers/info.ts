@@ -88,7 +88,7 @@ export const infoHandlers: Handlers = {
   },
 };
 
-/** The comments of a channel's post stand in its discussion group, under a copy of the post. */
+/** Finds a thread. The comments of a channel's post are in its discussion group, under a copy of the post. */
 function threadOf(client: Client, chat_id: number | undefined, message_id = 0) {
   const chat = chatOf(client, chat_id);
   const linked = chat.info?.supergroup?.linked_chat_id;

@@ -10,7 +10,7 @@ import { wholeChat } from './lists';
 
 const HOST = /^(?:(?:https?:\/\/)?(?:www\.)?(?:t\.me|telegram\.me|telegram\.dog)\/)/i;
 
-/** The place that a link names, and what it is asked for: both ways of writing it say the same. */
+/** Splits a link into its path and its parameters. A `tg:` link gives the same parts as its `https://t.me/` form. */
 function read(link: string): { parts: string[]; ask: URLSearchParams } | null {
   if (/^tg:/i.test(link)) {
     const [, name = '', query = ''] = /^tg:(?:\/\/)?(\w+)\??(.*)$/i.exec(link) ?? [];
@@ -31,7 +31,7 @@ function read(link: string): { parts: string[]; ask: URLSearchParams } | null {
   return { parts: path.split('/').filter(Boolean), ask: new URLSearchParams(query) };
 }
 
-/** What a Telegram link means; the library tells this signed out, too. */
+/** Returns the type of a Telegram link. TDLib does this without a sign-in, too. */
 function linkType(link: string): td.InternalLinkType {
   const found = read(link);
   if (!found) throw new Refusal(404, 'Not Found');
@@ -49,7 +49,7 @@ function linkType(link: string): td.InternalLinkType {
   return make('internalLinkTypePublicChat', { chat_username: name, draft_text: ask.get('text') ?? '' });
 }
 
-/** The chat with a public name, made on the spot for a person or a bot. */
+/** Finds a chat by its public name. The chat with a person or bot is created if it is missing. */
 export function publicChat({ world }: Client, username: string): Chat | undefined {
   const isNamed = ({ usernames }: { usernames?: td.usernames }) =>
     usernames?.active_usernames.some((one) => one.toLowerCase() === username.toLowerCase().replace(/^@/, ''));
@@ -87,7 +87,7 @@ export const linkHandlers: Handlers = {
     const chat = isPrivate ? client.world.chats.get(supergroupChatId(Number(rest[0]))) : publicChat(client, name);
     const message = findMessage(chat, Number(rest.at(-1)) * SERVER);
     if (chat) announceChat(client, chat.record.id);
-    // A link of a forum names the topic before the message, or alone.
+    // A link to a forum has the topic's id before the message's id, or only the topic's.
     const topic = chat?.topics?.find(({ info }) => info.forum_topic_id === Number(rest[isPrivate ? 1 : 0]));
     const topic_id = topic ? make('messageTopicForum', { forum_topic_id: topic.info.forum_topic_id }) : message?.topic_id;
     return make('messageLinkInfo', {

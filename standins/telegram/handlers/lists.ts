@@ -9,7 +9,7 @@ import { readTopic } from '../topics';
 import { type Chat, type World, findMessage, wholeMessage } from '../world';
 import type { Handlers } from './handler';
 
-/** A chat as `getChat` gives it: with its last message and its places. */
+/** A chat as `getChat` returns it, with its last message and its positions. */
 export function wholeChat(world: World, chat: Chat): td.chat {
   const last_message = lastOf(chat);
   return make('chat', { ...chat.record, ...(last_message && { last_message }), positions: positionsOf(world, chat) });
@@ -18,7 +18,7 @@ export function wholeChat(world: World, chat: Chat): td.chat {
 const orderIn = (world: World, chat: Chat, list: string): bigint =>
   BigInt(positionsOf(world, chat).find((position) => listName(position.list) === list)?.order ?? 0);
 
-/** The next chats of a list, newest first. */
+/** Sends the next chats of a list, the newest first. */
 function load(client: Client, list: string, limit: number): void {
   const { session, world } = client;
   const listed = session.listed.get(list) ?? new Set();
@@ -157,7 +157,7 @@ export const listHandlers: Handlers = {
       }
     const last = Math.max(0, ...seen.map(({ id }) => id));
     readTopic(client, chat, seen);
-    // In a forum each topic counts for itself.
+    // In a forum, unread messages are counted in each topic.
     if (last > record.last_read_inbox_message_id && !chat.topics) setUnread(client, chat, last);
     withdraw(client, chat, (message) => message <= last);
     startTimers(client, chat, seen);

@@ -10,7 +10,7 @@ import type { Handlers } from './handler';
 import { wholeChat } from './lists';
 import { deleteFrom } from './sending';
 
-/** The 36 bytes that both sides see as the same picture. */
+/** The 36 bytes of the key's hash. Both sides see them as the same picture. */
 export const keyHash = (words: string): string => createHash('sha512').update(words).digest().subarray(0, 36).toString('base64');
 
 export function setSecretState(client: Client, id: number, state: td.SecretChatState): void {
@@ -24,7 +24,7 @@ export function setSecretState(client: Client, id: number, state: td.SecretChatS
 const isReady = ({ world }: Client, { record: { type } }: Chat): boolean =>
   type['@type'] !== 'chatTypeSecret' || world.secretChats.get(type.secret_chat_id)?.state['@type'] === 'secretChatStateReady';
 
-/** Either side sets it for both. */
+/** Sets the auto-delete timer of a chat, which applies to both sides, and adds a message about it. */
 export function tellTimer(client: Client, chat: Chat, message_auto_delete_time: number, isMine: boolean): void {
   const { record } = chat;
   record.message_auto_delete_time = message_auto_delete_time;

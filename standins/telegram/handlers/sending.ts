@@ -21,19 +21,19 @@ function mayWrite(client: Client, chat: Chat, topic?: td.MessageTopic | null): v
     refuse();
   if (type['@type'] === 'chatTypeSupergroup') {
     const { status, is_channel, join_to_send_messages } = client.world.supergroups.get(type.supergroup_id)!;
-    // Whoever comments needn't have joined.
+    // Users can comment without having joined the group.
     const comments = topic?.['@type'] === 'messageTopicThread' && !join_to_send_messages && status['@type'] === 'chatMemberStatusLeft';
     if ((!comments && /Left|Banned/.test(status['@type'])) || (is_channel && !/Creator|Administrator/.test(status['@type']))) refuse();
   }
 }
 
-/** A single person gets no poll, but a bot does, and the user himself. */
+/** Polls can't be sent to a person, but to a bot or to oneself. */
 function mayPoll({ world }: Client, { record: { id, type } }: Chat): void {
   if (type['@type'] === 'chatTypePrivate' && id !== world.me && world.users.get(type.user_id)?.type['@type'] !== 'userTypeBot')
     throw new Refusal(400, "Polls can't be sent to the private chat");
 }
 
-/** A topic and the comments of a post have drafts of their own, of which the chat's row tells nothing. */
+/** Stores a draft. Topics and comment threads have drafts of their own, which the chat list doesn't show. */
 function keepDraft(client: Client, chat: Chat, place: td.MessageTopic | null | undefined, draft?: td.draftMessage): void {
   const { record } = chat;
   if (place?.['@type'] === 'messageTopicForum') {
@@ -53,7 +53,7 @@ export function clearDraft(client: Client, chat: Chat, place?: td.MessageTopic |
   if (place || chat.record.draft_message) keepDraft(client, chat, place);
 }
 
-/** Where a copied or forwarded message comes from. */
+/** The source of a forwarded message. */
 function originOf({ chat_id, id, sender_id, forward_info, date }: Message): td.messageForwardInfo {
   if (forward_info) return forward_info;
   const origin =
@@ -123,7 +123,7 @@ export const sendingHandlers: Handlers = {
     if (failed.some(({ sending_state }) => sending_state?.['@type'] !== 'messageSendingStateFailed'))
       throw new Refusal(400, "Message can't be re-sent");
     deleteFrom(client, chat, message_ids);
-    // What failed once passes now.
+    // Without its "(fail)" the message succeeds this time.
     const calm = (content: td.MessageContent) => JSON.parse(JSON.stringify(content).replaceAll('(fail)', '(sent)')) as td.MessageContent;
     const sent = failed.map(({ content, reply_to, topic_id }) =>
       begin(client, chat, calm(content), { topic: topic_id }, { ...(reply_to && { reply_to }) }),

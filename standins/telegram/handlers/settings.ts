@@ -20,7 +20,7 @@ function changeMe(client: Client, change: Partial<td.user>): td.ok {
   return ok;
 }
 
-/** Whether another one has the name; "taken" always is. */
+/** Whether a username is in use by somebody else. "taken" always is. */
 const isTaken = ({ world }: Client, name: string): boolean => {
   const others = [...world.users.values(), ...world.supergroups.values()].filter(({ id }) => id !== world.me);
   const wanted = name.toLowerCase();

@@ -9,6 +9,8 @@ import { resumeSending, tellPending } from '../sending';
 import { resumeStories, tellStories } from './stories';
 import type { Handlers } from './handler';
 
+// The code decides how a sign-in goes on. So do the last digits of the phone number: 7 signs in to the second account, 8 to an empty one,
+// and 90 to 94 lead to the special cases below.
 const CODE = '11111';
 const CODE_THEN_PASSWORD = '22222';
 const OLD_CODE = '44444';
@@ -25,14 +27,14 @@ function waitForCode(client: Client, isSms = false): void {
     code_info: make('authenticationCodeInfo', {
       phone_number: `+${client.session.phone}`,
       type: isSms ? make('authenticationCodeTypeSms', { length }) : make('authenticationCodeTypeTelegramMessage', { length }),
-      // How long that one will be, nobody knows yet.
+      // The length of the next code isn't known yet.
       next_type: isSms ? make('authenticationCodeTypeCall') : make('authenticationCodeTypeSms'),
       timeout: isSms ? 60 : 30,
     }),
   });
 }
 
-/** Where the code went that recovers it is told once it was sent. */
+/** The pattern of the recovery email address is empty until a code was sent there. */
 const waitForPassword = (client: Client, recovery_email_address_pattern = ''): void =>
   client.enter('authorizationStateWaitPassword', {
     password_hint: HINT,
@@ -40,7 +42,7 @@ const waitForPassword = (client: Client, recovery_email_address_pattern = ''): v
     recovery_email_address_pattern,
   });
 
-/** What a client hears once it is signed in, at first and at every later start. */
+/** Sends the updates that a signed-in client gets at every start. */
 function welcome(client: Client): void {
   const { world } = client;
   const option = (name: string, value: string) => client.emit('updateOption', { name, value: make('optionValueString', { value }) });
@@ -94,7 +96,7 @@ export const signInHandlers: Handlers = {
     if (client.account) throw new Refusal(400, 'Unexpected setTdlibParameters');
     const account = await Account.open(database_directory, files_directory || database_directory, database_encryption_key);
     if (client.isClosed()) {
-      // It waited for the folder too long.
+      // The client was closed while it waited for the folder.
       account.close(false);
       throw new Refusal(500, 'Request aborted');
     }
@@ -186,7 +188,7 @@ export const signInHandlers: Handlers = {
   },
 };
 
-/** Until Telegram has heard of it the account stays as it is, also over a restart, and nobody gets an answer. */
+/** Signs out once Telegram can be reached. Until then the account stays, even over a restart, and the request has no answer. */
 async function logOut(client: Client): Promise<td.ok> {
   if (!client.session.online) {
     client.world.leaving = true;
@@ -196,7 +198,7 @@ async function logOut(client: Client): Promise<td.ok> {
   return leave(client);
 }
 
-/** The account ends here: its folders are emptied. */
+/** Signs out and deletes the account's data. */
 export function leave(client: Client): td.ok {
   client.forgotten = true;
   if (client.authorization['@type'] !== 'authorizationStateLoggingOut') client.enter('authorizationStateLoggingOut');

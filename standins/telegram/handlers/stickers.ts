@@ -29,7 +29,7 @@ function tellFavorites(client: Client): void {
   client.emit('updateFavoriteStickers', { sticker_ids: client.world.favoriteStickers.map(({ sticker }) => sticker.id) });
 }
 
-/** A sticker that was sent stands first among the recent ones. */
+/** Moves a sticker that was sent to the front of the recent ones. */
 export function usedSticker(client: Client, used: td.sticker): void {
   const { world } = client;
   world.recentStickers = [used, ...world.recentStickers.filter(({ id }) => id !== used.id)].slice(0, NEWEST);

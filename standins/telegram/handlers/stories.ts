@@ -19,7 +19,7 @@ function storyOf({ world }: Client, chat: number | undefined, id: number | undef
 
 const MAIN = make('storyListMain');
 
-/** The ring of a chat: those that show something new come first. */
+/** The active stories of a chat. Chats with unseen stories come first in the order. */
 export function ringOf({ world }: Client, chat_id: number): td.chatActiveStories {
   const stories = world.stories.filter((story) => story.poster_chat_id === chat_id && !story.is_being_posted);
   const max_read_story_id = world.seenStories.get(chat_id) ?? 0;
@@ -53,7 +53,7 @@ function contentOf(client: Client, input: td.InputStoryContent | null | undefine
   });
 }
 
-/** Sends a story's file, and with it the story. Offline it waits. */
+/** Uploads a story's file and posts the story. While offline, the story waits. */
 function finishStory(client: Client, story: td.story): void {
   const { world, session } = client;
   const end = (isWhole: boolean) => {
@@ -74,7 +74,7 @@ function finishStory(client: Client, story: td.story): void {
   else client.later(SEND_MS, () => upload(client, files, end));
 }
 
-/** Goes on with the stories that were on their way when the connection or the client ended. */
+/** Continues with unfinished stories after a disconnect or a restart. */
 export function resumeStories(client: Client): void {
   for (const story of client.world.stories) if (story.is_being_posted) finishStory(client, story);
 }
@@ -89,7 +89,7 @@ export function tellStories(client: Client): void {
 }
 
 export const storyHandlers: Handlers = {
-  // All of them were told at the sign-in.
+  // All stories were sent at the sign-in, so there are no more to load.
   loadActiveStories() {
     throw new Refusal(404, 'Not Found');
   },
