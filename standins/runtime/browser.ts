@@ -53,7 +53,7 @@ const making = new Set<Promise<unknown>>();
 
 async function start(): Promise<Browser> {
   const edge = await startEdge(host);
-  // Left over from an earlier run.
+  // The port file of an earlier run may still be there.
   fs.rmSync(portFile(), { force: true });
   const headless = !settings.person;
   const ratio = await pixelRatio;

@@ -7,7 +7,7 @@ import type { Chat, World } from './world';
 
 const STATE = 'td.binlog';
 const STORE_MS = 1000;
-/** Storing a large account blocks its client. So the pause before it is at least 30 times as long as the last one took. */
+/** Storing a large account blocks its client. So the pause between two saves is at least 30 times as long as the last save. */
 const SHARE = 30;
 const LOCK_MS = 9900;
 const TRY_MS = 50;
@@ -85,7 +85,7 @@ export class Account {
 
   private store(): void {
     clearTimeout(this.timer);
-    // A folder without an account is stored too: it shows later whether the encryption key is right.
+    // A folder without an account is stored too: the file shows later whether the encryption key is right.
     const began = performance.now();
     const place = path.join(this.folder, STATE);
     writeFileSync(`${place}.new`, seal(this.world, this.key));

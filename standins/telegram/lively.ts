@@ -64,7 +64,7 @@ export function enliven(): void {
       const place = places.get(client) ?? 0;
       places.set(client, place + 1);
       const line = EVENTS[place];
-      // Fails in the small second account, which lacks most of these chats.
+      // Errors are ignored: the small second account lacks most of these chats.
       if (line) command(client, line).catch(() => {});
     }
   }, PAUSE_MS).unref();
