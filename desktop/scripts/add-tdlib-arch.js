@@ -1,4 +1,4 @@
-// Brings Telegram's library for another processor or system into node_modules: npm installs only the one that fits this machine.
+// Installs TDLib for another processor or system in node_modules. npm itself installs only the one for this machine.
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
@@ -11,10 +11,10 @@ const SCOPE = '@prebuilt-tdlib';
 const npm = (...args) =>
   execFileSync('npm', args, { encoding: 'utf8', shell: process.platform === 'win32', stdio: ['ignore', 'pipe', 'inherit'] });
 
-/** npm's own, or the one that stands in for it here. */
+/** The registry that npm is set to use. */
 export const registryInUse = () => npm('config', 'get', 'registry').trim();
 
-/** npm itself says what kept it from finding it. */
+/** Whether the registry has a package. If not, npm prints why. */
 function inRegistry(wanted) {
   try {
     return npm('view', wanted, 'version').trim() !== '';
@@ -23,18 +23,18 @@ function inRegistry(wanted) {
   }
 }
 
-/** What the lock file says of the library for a platform such as "darwin-arm64": its version and its hash. */
+/** The version and the hash of the library in the lock file, for a platform such as "darwin-arm64". */
 export function lockEntry(lock, name, registry, isThere = inRegistry) {
   if (!/^[a-z0-9]+(-[a-z0-9]+)*$/.test(name)) throw new Error(`${JSON.stringify(name)} is not a package name`);
   const { version, resolved, integrity } = lock.packages?.[`node_modules/${SCOPE}/${name}`] ?? {};
   if (!version) throw new Error(`The lock file has no ${SCOPE}/${name}`);
-  // Without its end, the address of another site could begin like the registry's.
+  // Compare with a slash at the end: another site's address could begin like the registry's.
   if (resolved !== undefined && !resolved.startsWith(registry.replace(/\/*$/, '/')))
     throw new Error(`${SCOPE}/${name} does not come from the package registry`);
   if (!integrity) {
     const [system, processor] = name.split('-');
     const wanted = `${SCOPE}/${name}@${version}`;
-    // For a package that isn't there, the command would write nonsense into package.json and report success.
+    // For a missing package, `npm install` would write a wrong entry into package.json and report success.
     const cure = isThere(wanted)
       ? `Add it with: npm install --package-lock-only --save-optional --save-exact --os=${system} --cpu=${processor} ${wanted}`
       : `npm doesn't find ${wanted} in the package registry either.`;
@@ -49,7 +49,7 @@ export function checkIntegrity(data, integrity) {
     throw new Error('The downloaded package does not match the lockfile (integrity)');
 }
 
-/** Nothing is removed or unpacked before the package has the lock file's hash. */
+/** Downloads the library and installs it. Its hash is checked before anything is deleted or unpacked. */
 export function addTdlibArch(root, name) {
   const lock = JSON.parse(readFileSync(path.join(root, 'package-lock.json'), 'utf8'));
   const { version, integrity } = lockEntry(lock, name, registryInUse());

@@ -8,7 +8,7 @@ const REGISTRY = 'https://registry.example';
 const integrity = 'sha512-7iaw3Ur350mqGo7jwQrpkj9hiYB3Lkc/iBml1JQODbJ6wYX4oOHV+E+IvIh/1nsUNzLDBMxfqa2Ob1f1ACio/w==';
 const lockWith = (entry: object) => ({ packages: { 'node_modules/@prebuilt-tdlib/darwin-x64': { version: '1.0.0', ...entry } } });
 
-test('only what the lock file pins is taken', () => {
+test('only a package with a hash in the lock file is accepted', () => {
   const read = (entry: object, name = 'darwin-x64', published = true) => lockEntry(lockWith(entry), name, REGISTRY, () => published);
   expect(read({ integrity })).toEqual({ version: '1.0.0', integrity });
   expect(read({ integrity, resolved: `${REGISTRY}/a.tgz` })).toEqual({ version: '1.0.0', integrity });
@@ -27,7 +27,7 @@ test('only what the lock file pins is taken', () => {
   expect(() => checkIntegrity(Buffer.from('foo'), 'sha1-C+7Hteo/D9vJXQ3UfzxbwnXaijM=')).toThrow('no sha512');
 });
 
-test('the library comes through npm, and a wrong hash leaves the present one alone', () => {
+test('the library is installed through npm, and a wrong hash keeps the present one', () => {
   const root = mkdtempSync(path.join(tmpdir(), 'tessarine-tdlib-'));
   try {
     const name = 'linux-x64-glibc';

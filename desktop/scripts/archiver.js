@@ -5,7 +5,7 @@ import sevenZip from '7zip-bin';
 
 const COPY = fileURLToPath(new URL('../../.cache/tools/7za', import.meta.url));
 
-/** The packager's archiver. Its package brings it without the right to run. */
+/** The packager's 7-Zip. In its npm package the program isn't executable. */
 export function archiver() {
   if (!existsSync(COPY)) {
     mkdirSync(path.dirname(COPY), { recursive: true });

@@ -9,12 +9,12 @@ const desktop = fileURLToPath(new URL('..', import.meta.url));
 const RENDERER = path.join(desktop, 'renderer');
 const GENERATED = path.join(desktop, 'src', 'generated');
 const BUNDLES = 'assets';
-/** The page's group calls load it from the root of the app origin. */
+/** The worker for encrypted group calls. The page loads it from the root of its origin. */
 const E2EE_WORKER = 'livekit-client.e2ee.worker.mjs';
 
 export const { cspFor } = await shellModule('policy');
 
-/** Standing first in the head, the policy governs everything after it. */
+/** Adds the policy at the start of the head, because it applies only to what follows it. */
 export function withCsp(html, csp) {
   const head = /<head(\s[^>]*)?>/i.exec(html);
   if (!head) throw new Error('The export has no <head>.');
@@ -42,7 +42,7 @@ export function writeTelegramKeys(env, dir = GENERATED) {
   const keys = telegramKeys(env);
   const file = path.join(dir, 'telegram-keys.json');
   mkdirSync(dir, { recursive: true });
-  // The mode counts only for a new file, so an old one with other rights has to go.
+  // The mode applies only to a new file, so delete an old one first.
   rmSync(file, { force: true });
   writeFileSync(file, `${JSON.stringify(keys)}\n`, { mode: 0o600 });
   return keys !== null;

@@ -10,7 +10,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(dir, { recursive: true }));
 
-test('the policy names the site’s host, twice, and lets nobody evaluate text', () => {
+test('the policy allows the site’s host, and forbids `eval`', () => {
   const policy = cspFor('chat.example:8443');
   expect(policy.split('chat.example:8443')).toHaveLength(3);
   expect(policy.split('; ').find((line: string) => line.startsWith('script-src'))).toBe("script-src 'self' 'wasm-unsafe-eval'");
@@ -18,7 +18,7 @@ test('the policy names the site’s host, twice, and lets nobody evaluate text',
     expect(() => cspFor(host), host).toThrow(`cspFor takes a host, not ${JSON.stringify(host)}`);
 });
 
-test('the policy stands first in the head', () => {
+test('the policy comes first in the head', () => {
   const meta = '<meta http-equiv="Content-Security-Policy" content="a &quot;b&quot; &amp;c">';
   expect(withCsp('<!doctype html><html><HEAD lang="en"><title>x</title></HEAD></html>', 'a "b" &c')).toBe(
     `<!doctype html><html><HEAD lang="en">${meta}<title>x</title></HEAD></html>`,
@@ -26,7 +26,7 @@ test('the policy stands first in the head', () => {
   expect(() => withCsp('<html><header></header></html>', 'a')).toThrow('The export has no <head>.');
 });
 
-test('Telegram’s keys are whole or absent', () => {
+test('Telegram’s keys are complete or null', () => {
   const hash = '0123456789abcdef'.repeat(2);
   const keys = { TELEGRAM_API_ID: ' 12345 ', TELEGRAM_API_HASH: ` ${hash.toUpperCase()} ` };
   expect(telegramKeys(keys)).toEqual({ apiId: 12345, apiHash: hash });

@@ -1,4 +1,4 @@
-// The page on which people find the installers. The site allows it no inline script and no inline style.
+// The page from which people download the installers. The site's policy forbids inline scripts and styles.
 import { readFileSync } from 'node:fs';
 import { ukrainian } from './download-page/texts.js';
 
@@ -6,7 +6,7 @@ const part = (name) => readFileSync(new URL(`./download-page/${name}`, import.me
 
 const escaped = (value) => String(value).replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;');
 
-/** Both languages; the style sheet shows the one of the document. */
+/** A text in both languages. The style sheet hides the one that isn't the document's. */
 function text(english) {
   const other = ukrainian[english];
   if (other === undefined) throw new Error(`The download page has no Ukrainian for "${english}".`);

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import { licencesOf } from './licences.js';
 
-test('a bundled package is named with what it depends on, and one without a licence stops the build', () => {
+test('a bundled package is listed with its dependencies, and one without a licence text stops the build', () => {
   const home = mkdtempSync(path.join(tmpdir(), 'tessarine-licences-'));
   const install = (name: string, about: object, licence?: string) => {
     const folder = path.join(home, 'node_modules', name);

@@ -1,5 +1,5 @@
-// Signs a packed macOS app once more, with the team's own certificate. macOS ties the user's grants to the signature:
-// with a new one at each release, every update would lose the microphone, the camera and the screen.
+// Signs a packed macOS app again, with the team's own certificate. macOS ties the user's permissions to the signature: if each release had
+// a new one, every update would lose the microphone, the camera and the screen.
 import { execFile } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { closeSync, existsSync, mkdtempSync, openSync, readdirSync, readSync, rmSync, writeFileSync } from 'node:fs';
@@ -7,6 +7,10 @@ import os from 'node:os';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 
+/**
+ * What the hardened runtime allows the app. JavaScript needs JIT and unsigned memory. TDLib has another signature than the app, so library
+ * validation is off. Calls, voice and video messages need the microphone and the camera.
+ */
 export const ENTITLEMENTS = fileURLToPath(new URL('../build/entitlements.mac.plist', import.meta.url));
 
 /** The first four bytes of a program or library of macOS: one processor or several, in either byte order. */
@@ -40,7 +44,7 @@ export function findMachO(dir) {
   });
 }
 
-/** Yields what a tool prints. Its error would repeat the command line, and with it the certificate's password. */
+/** Runs a tool and returns its output. Node's own error would contain the command line, and with it the certificate's password. */
 const run = (step, file, args) =>
   new Promise((done, fail) => {
     execFile(file, args, (error, stdout, stderr) => {
@@ -81,12 +85,12 @@ export async function sign({ electronPlatformName, appOutDir, packager }, { env 
     const list = await security('read the search list', 'list-keychains', '-d', 'user');
     searched = list.split('\n').flatMap((line) => line.trim().replace(/^"|"$/g, '') || []);
     await security('search the keychain too', 'list-keychains', '-d', 'user', '-s', keychain, ...searched);
-    // A self-signed certificate is never "valid" to the system, so all of them are listed.
+    // List invalid identities too: a self-signed certificate never counts as valid.
     const identities = await security('find the certificate', 'find-identity', '-p', 'codesigning', keychain);
     const [hash] = /\b[0-9A-F]{40}\b/.exec(identities) ?? [];
     if (!hash) throw new Error('the .p12 in MAC_SIGN_P12 holds no code signing identity');
     const signing = ['--force', '--options', 'runtime', '--timestamp=none'];
-    // A deep signature passes over what lies beside the archive.
+    // A deep signature leaves out the files beside the app's archive.
     for (const file of findMachO(path.join(app, 'Contents/Resources/app.asar.unpacked')))
       await codesign(`sign ${path.basename(file)}`, ...signing, '--sign', hash, file);
     await codesign('sign the app', '--force', '--deep', ...signing.slice(1), '--entitlements', ENTITLEMENTS, '--sign', hash, app);
@@ -96,7 +100,7 @@ export async function sign({ electronPlatformName, appOutDir, packager }, { env 
     try {
       if (searched) await security('restore the search list', 'list-keychains', '-d', 'user', '-s', ...searched);
     } finally {
-      // It may never have been made.
+      // After an early failure there may be no keychain.
       await security('delete the keychain', 'delete-keychain', keychain).catch(() => {});
       rmSync(folder, { recursive: true });
     }

@@ -19,7 +19,7 @@ const put = (file: string, ...bytes: number[]) => {
 beforeEach(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'tessarine-sign-'));
   lines = [];
-  // Both tools write down how they are called, and fail at the call whose number the test wants.
+  // Both tools log their arguments. The file "fail" has the number of the call that fails.
   for (const name of ['security', 'codesign']) {
     const script = `#!/bin/sh
 printf '%s' ${name} >>"${folder}/calls"; printf ' %s' "$@" >>"${folder}/calls"; echo >>"${folder}/calls"
@@ -45,7 +45,7 @@ const signed = (env: Record<string, string>, electronPlatformName = 'darwin') =>
     },
   );
 
-test('programs are known by their first bytes, whatever their name', () => {
+test('programs are found by their first bytes, not by their names', () => {
   const found = [
     put('in/lib.dylib', 0xcf, 0xfa, 0xed, 0xfe, 1),
     put('in/deep/addon.node', 0xca, 0xfe, 0xba, 0xbe),
@@ -59,7 +59,7 @@ test('programs are known by their first bytes, whatever their name', () => {
   expect(findMachO(path.join(folder, 'none'))).toEqual([]);
 });
 
-test('only a release must have the certificate', async () => {
+test('only a release needs the certificate', async () => {
   await signed({}, 'linux');
   expect(lines).toEqual([]);
   await signed({ MAC_SIGN_REQUIRED: '0' });
@@ -68,9 +68,9 @@ test('only a release must have the certificate', async () => {
   expect(existsSync(path.join(folder, 'calls'))).toBe(false);
 });
 
-// The tools are shell scripts here.
+// The fake tools are shell scripts.
 test.skipIf(process.platform === 'win32')(
-  'the native files are signed before the app, and the user’s keychains are as they were, whichever step fails',
+  'native files are signed before the app, and the user’s keychains are restored, whichever step fails',
   async () => {
     const library = put('Tessarine.app/Contents/Resources/app.asar.unpacked/libtdjson.dylib', 0xcf, 0xfa, 0xed, 0xfe);
     const env = { MAC_SIGN_P12: Buffer.from('certificate').toString('base64'), MAC_SIGN_PASSWORD: PASSWORD };

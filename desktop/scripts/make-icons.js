@@ -19,7 +19,7 @@ const disc = (size, x, y, r, colour) => drawn(size, `<circle cx="${x}" cy="${y}"
 
 /** The mark without its margin, fitted into a square. */
 export async function mark(size) {
-  // The drawing has 100 units at 72 dots an inch. Four times the size leaves the resampling something to do.
+  // The drawing is 100 units wide at 72 dots per inch. Render it four times as large, so that it is smooth when scaled down.
   const trimmed = await sharp(MARK, { density: (72 * 4 * size) / 100 })
     .trim()
     .png()
@@ -39,7 +39,7 @@ export async function master(tile, radius, logo) {
 
 export const resized = (image, size) => sharp(image).resize(size, size, { kernel: 'lanczos3' }).png().toBuffer();
 
-/** Small images are bitmaps, which every part of Windows reads; their rows stand bottom-up. */
+/** Small images are stored as bitmaps, which every part of Windows can read. Their rows run from bottom to top. */
 async function bitmap(image, size) {
   const { data } = await sharp(await resized(image, size))
     .ensureAlpha()
@@ -48,7 +48,7 @@ async function bitmap(image, size) {
   const header = Buffer.alloc(40);
   header.writeUInt32LE(40, 0);
   header.writeInt32LE(size, 4);
-  // The rows of colours and those of the mask.
+  // The height counts the rows of colours and those of the mask.
   header.writeInt32LE(2 * size, 8);
   header.writeUInt16LE(1, 12);
   header.writeUInt16LE(32, 14);
@@ -101,7 +101,7 @@ export async function template(size, unread) {
     .toBuffer();
 }
 
-/** The tile of the Windows notification area. */
+/** The icon for the notification area of Windows. */
 export async function tray(image, size, unread) {
   const tile = await resized(image, size);
   const r = 0.28 * size;

@@ -4,7 +4,7 @@ import { ico, template } from './make-icons.js';
 
 const pixels = async (image: Buffer) => [...(await sharp(image).ensureAlpha().raw().toBuffer())];
 
-test('the Windows icon holds a picture for each size, small ones bottom-up', async () => {
+test('the Windows icon has an image for each size, small ones with rows from bottom to top', async () => {
   // Red above, blue below.
   const half = { create: { width: 256, height: 128, channels: 4, background: '#0000ff' } } as const;
   const image = await sharp({ create: { width: 256, height: 256, channels: 4, background: '#ff0000' } })
@@ -24,7 +24,7 @@ test('the Windows icon holds a picture for each size, small ones bottom-up', asy
   expect((await sharp(file.subarray(entries[1]!.offset)).metadata()).format).toBe('png');
 });
 
-test('the menu bar’s image is a black shape, and its dot stands free', async () => {
+test('the menu-bar icon is black, with a gap around its unread dot', async () => {
   const [plain, unread] = await Promise.all([false, true].map(async (dot) => pixels(await template(36, dot))));
   for (const image of [plain!, unread!]) expect(image.some((value, at) => at % 4 !== 3 && value > 0)).toBe(false);
   const alpha = (image: number[], x: number, y: number) => image[(y * 36 + x) * 4 + 3];

@@ -1,4 +1,4 @@
-// One run of the packager.
+// Runs the packager, electron-builder.
 import path from 'node:path';
 import { Arch, build, Platform } from 'electron-builder';
 import { archiver } from './archiver.js';
@@ -7,8 +7,8 @@ import { packer } from './packer.js';
 const SYSTEMS = { darwin: Platform.MAC, win32: Platform.WINDOWS, linux: Platform.LINUX };
 
 /**
- * Packs the project in `root` into `output`. `archs` are processors ("x64", "arm64"): all of a macOS release belong into one run,
- * since each writes the feed anew. `config` adds to the packager's settings.
+ * Packs the project in `root` into `output`. `archs` are processors ("x64", "arm64"). Pack both for macOS in one run, as each run replaces
+ * the update feed. `config` adds to the packager's settings.
  */
 export async function pack({ root, output, platform, archs, targets, config = {} }) {
   if (process.platform === 'linux') process.env.ELECTRON_BUILDER_7ZIP_PATH ??= archiver();

@@ -1,5 +1,5 @@
-// From a clean clone to what `publish` takes: on a Mac both macOS apps, on Windows the installer.
-// Any other machine tries the packaging out, with stand-ins, into a folder that nobody publishes from.
+// Packages the app from a clean clone: on a Mac both macOS apps, on Windows the installer. On other systems it only tests the packaging,
+// without a real Electron, in .cache/packages.
 import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -24,7 +24,7 @@ const bytesOf = (file) =>
   statSync(file).isDirectory() ? readdirSync(file).reduce((sum, name) => sum + bytesOf(path.join(file, name)), 0) : statSync(file).size;
 const megabytes = (bytes) => `${(bytes / 1048576).toFixed(1)} MB`;
 
-/** What each packed app is made of. */
+/** Prints the size of each packed app and of its parts. */
 function tellWeights(output) {
   for (const archive of readdirSync(output, { recursive: true }).filter((name) => path.basename(name) === 'app.asar')) {
     const [app] = archive.split(path.sep);
@@ -36,17 +36,17 @@ function tellWeights(output) {
   }
 }
 
-/** Installed apps and the site know releases of the second major version only. */
+/** Installed apps and the site accept only versions of the form 2.x.y. */
 export function checkVersion({ version }, lock) {
   if (!/^2\.[0-9]+\.[0-9]+$/.test(version)) throw new Error(`The version ${version} in package.json is not of the form 2.x.y.`);
   if (lock.version !== version || lock.packages['']?.version !== version)
     throw new Error(`package-lock.json names another version than package.json (${version}): run "npm install --package-lock-only".`);
 }
 
-/** Nobody has its private half. */
+/** The placeholder in a new clone. Nobody has its private half. */
 const PLACEHOLDER_KEY = 'MCowBQYDK2VwAyEAy9LlWoKWX1dbakZEz7FDy1Yp5Ppg7NUl9jcvF19/r9A=';
 
-/** What is packed before the release key is made could never be updated, and would still look like a release. */
+/** Stops a release without a key of its own: its apps could never be updated. */
 export function checkKey({ UPDATE_PUBLIC_KEY: key }) {
   if (key === PLACEHOLDER_KEY)
     throw new Error(
@@ -54,7 +54,7 @@ export function checkKey({ UPDATE_PUBLIC_KEY: key }) {
     );
 }
 
-/** Each app carries the library of its own processor, and npm has installed only this machine's. */
+/** Installs TDLib for each app's processor. npm has installed only the one for this machine. */
 async function bringLibraries(names) {
   const { addTdlibArch, lockEntry, registryInUse } = await import('./add-tdlib-arch.js');
   const lock = JSON.parse(readFileSync('package-lock.json', 'utf8'));

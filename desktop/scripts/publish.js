@@ -12,7 +12,7 @@ const { readList } = await shellModule('updates/update-lib');
 const GUIDE = 'desktop/RELEASING.md';
 const SYSTEMS = { 'latest.yml': 'Windows', 'latest-mac.yml': 'macOS' };
 
-/** 2.1.1 must not take the files of 2.1.10. */
+/** Whether a file belongs to a version: "2.1.1" must not match the files of 2.1.10. */
 const belongsTo = (name, version) =>
   name
     .split(`-${version}`)
@@ -30,7 +30,7 @@ async function entryOf(file) {
   return { sha512: hash.digest('base64'), size: statSync(file).size };
 }
 
-/** Yields the closing line. Until all checks have passed, only the empty target is made. */
+/** Returns a line for the user. Until all checks have passed, only the empty target folder is created. */
 export async function publish({ root, target = path.join(root, 'desktop-releases'), key: keyFile = keyPath, warn = console.warn }) {
   const dist = path.join(root, 'desktop/dist');
   if (!existsSync(dist))
@@ -54,19 +54,19 @@ export async function publish({ root, target = path.join(root, 'desktop-releases
   for (const name of artefacts) if (!name.endsWith('.blockmap')) files[name] = await entryOf(path.join(dist, name));
   const list = Buffer.from(JSON.stringify({ version, files }, null, 2));
   const signature = sign(null, list, key).toString('base64');
-  // As installed apps will read it: one name or size that they refuse would cost them the whole release.
+  // Read the list as installed apps do: with one invalid name or size, they would refuse the whole release.
   readList(list, signature, publicKey);
 
   const copy = (name) => copyFileSync(path.join(dist, name), path.join(target, name));
   artefacts.forEach(copy);
   writeFileSync(path.join(target, 'update.json'), list);
   writeFileSync(path.join(target, 'update.json.sig'), signature);
-  // Installed apps act on a feed as soon as it changes.
+  // Copy the feeds last: installed apps act on them at once.
   feeds.forEach(copy);
   const page = downloadPage(version, files);
   for (const [name, text] of Object.entries(page)) writeFileSync(path.join(target, name), text);
 
-  // One list serves both systems: the feed of one that has no part in this release now disagrees with it.
+  // Both systems share one signed list. If a system has no build in this release, its feed no longer matches the list.
   for (const name of readdirSync(target).filter((each) => isFeed(each) && !feeds.includes(each)))
     warn(
       `Warning: this release holds nothing for ${SYSTEMS[name] ?? name}, which is at ${versionOf(path.join(target, name))}. Until its build of ${version} is published together with this one, updates fail there and the download page doesn't offer it.`,

@@ -61,11 +61,11 @@ test('this version’s files are published with a list that installed apps accep
 
   const html = readFileSync(path.join(target(), 'index.html'), 'utf8');
   expect(html.match(/data-system="[^"]+"/g)).toEqual(['data-system="mac-arm64"', 'data-system="mac-x64"']);
-  // The one list now disagrees with the other system's feed.
+  // The signed list no longer matches the feed for Windows.
   expect(warnings).toEqual([expect.stringContaining('nothing for Windows, which is at 2.1.0')]);
 });
 
-test('what was published for one system alone is missed when the other follows alone', async () => {
+test('publishing for one system alone gives a warning if the other was published before', async () => {
   inDist('T-2.1.1-mac-x64.zip');
   feed('latest-mac.yml', '2.1.1');
   await run();
@@ -77,7 +77,7 @@ test('what was published for one system alone is missed when the other follows a
   expect(warnings).toEqual([expect.stringContaining('nothing for macOS, which is at 2.1.1')]);
 });
 
-test('whatever installed apps would refuse is not published', async () => {
+test('a release that installed apps would refuse is not published', async () => {
   await expect(run()).rejects.toThrow('Nothing was built');
   inDist('T-2.1.0-mac-x64.zip', 'T-2.1.10-mac-x64.zip');
   feed('latest-mac.yml', '2.1.0');
@@ -95,7 +95,7 @@ test('whatever installed apps would refuse is not published', async () => {
   expect(readdirSync(target())).toEqual([]);
 });
 
-test('the release key is made once and never shown', () => {
+test('the release key is created once and never printed', () => {
   const file = path.join(root, 'new.pem');
   const tool = () =>
     execFileSync(process.execPath, ['desktop/scripts/update-key.js'], {
@@ -109,7 +109,7 @@ test('the release key is made once and never shown', () => {
   if (process.platform !== 'win32') expect(statSync(file).mode & 0o777).toBe(0o600);
   expect(tool().trimEnd()).toBe(line);
 
-  // An empty setting is none, and a missing folder no reason to make the key elsewhere.
+  // An empty variable counts as not set. If ~/.ssh is missing, no key is created elsewhere.
   const home = { ...process.env, HOME: root, USERPROFILE: root, TESSARINE_UPDATE_KEY: '' };
   const { status, stderr } = spawnSync(process.execPath, ['desktop/scripts/update-key.js'], { env: home, encoding: 'utf8' });
   expect(status).toBe(1);

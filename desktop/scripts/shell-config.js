@@ -2,7 +2,7 @@ import Module from 'node:module';
 import { fileURLToPath } from 'node:url';
 import { rolldown } from 'rolldown';
 
-/** A module of the shell for build scripts, which can't import TypeScript themselves. It must not need the runtime. */
+/** Loads a module of the shell for build scripts, which can't import TypeScript. The module must not use Electron. */
 export async function shellModule(name) {
   const file = fileURLToPath(new URL(`../src/${name}.ts`, import.meta.url));
   const made = await rolldown({ input: file, platform: 'node' });

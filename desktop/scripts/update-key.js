@@ -1,4 +1,4 @@
-// The release key: its private half signs each release's update list, its public half stands in the shell's configuration.
+// The release key. Its private half signs the update list of each release, its public half is in the shell's configuration.
 import { createPrivateKey, createPublicKey, generateKeyPairSync } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import os from 'node:os';
@@ -14,7 +14,7 @@ export const publicKeyOf = (key) => createPublicKey(key).export({ format: 'der',
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
   if (!existsSync(keyPath)) {
     const made = generateKeyPairSync('ed25519').privateKey.export({ format: 'pem', type: 'pkcs8' });
-    // A key that appeared meanwhile is never replaced: installed apps may trust it.
+    // Never overwrite a key that was created in the meantime: installed apps may trust it.
     writeFileSync(keyPath, made, { mode: 0o600, flag: 'wx' });
     console.log(`Created ${keyPath}. Keep a copy somewhere safe.`);
   }

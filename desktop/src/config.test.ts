@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { DEFAULT_BASE_URL, resolveBaseUrl } from './config';
 
-test('only a run from source may name another site', () => {
+test('only a run from source may use another site', () => {
   const cases = [
     [undefined, false, DEFAULT_BASE_URL],
     ['  ', false, DEFAULT_BASE_URL],

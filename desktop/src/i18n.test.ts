@@ -3,7 +3,7 @@ import { getLanguage, setLocale, STRINGS, t } from './i18n';
 
 afterEach(() => setLocale('en'));
 
-test('both languages say the same things', () => {
+test('both languages have the same texts and placeholders', () => {
   const placeholders = (texts: Record<string, string>) => Object.entries(texts).map(([key, text]) => [key, text.match(/\{\w+\}/g)]);
   expect(placeholders(STRINGS.uk)).toEqual(placeholders(STRINGS.en));
 });
@@ -16,7 +16,7 @@ test('the system’s locale chooses the language', () => {
   expect(languages).toEqual(['uk', 'uk', 'en', 'en', 'en']);
 });
 
-test('placeholders take their values', () => {
+test('placeholders are replaced by values', () => {
   expect(t('unread', { count: '99+' })).toBe('99+ unread');
   expect(t('openLinkDetail')).toBe('The link leads to . Open it only if you trust that site.');
   setLocale('uk');

@@ -11,7 +11,7 @@ import {
   titleBarOptions,
 } from './lib';
 
-test('only the app’s own page counts as the app', () => {
+test('only the app’s own origin counts as the app', () => {
   const page = ['app://tessarine/', 'app://tessarine', 'app://tessarine/a/b?c=1#d'];
   const others = [
     'https://chat.tessarine.example/',
@@ -31,7 +31,7 @@ test('only the app’s own page counts as the app', () => {
   expect([...page, ...others].filter(isAppOrigin)).toEqual(page);
 });
 
-test('only web, mail and phone addresses are handed to the system', () => {
+test('only web, mail and phone addresses are opened outside the app', () => {
   const safe = ['https://example.com/', 'http://example.com/', 'mailto:ann@example.com', 'tel:+380441234567'];
   const others = ['file:///etc/passwd', 'javascript:alert(1)', 'smb://host/share', 'ms-msdt:/id', ''];
   expect([...safe, ...others].filter(isSafeExternal)).toEqual(safe);
@@ -95,7 +95,7 @@ test('a title bar theme is two colours', () => {
   for (const raw of refused) expect(parseTitleBarTheme(raw), JSON.stringify(raw)).toBeNull();
 });
 
-test('the badge says how much is unread', () => {
+test('the badge shows the unread count, up to 99+', () => {
   expect([-1, 0, 3, 99, 100, 5000].map(badgeLabel)).toEqual(['', '', '3', '99', '99+', '99+']);
 });
 
@@ -130,7 +130,7 @@ test('the badge is drawn as a red disc with white digits', () => {
     '....oooooooo....',
     '.......oo.......',
   ]);
-  // A single digit is twice as large, a character without a glyph is left out, a fourth one too.
+  // A single digit is drawn twice as large. Characters without a glyph are left out, and so is a fourth one.
   expect(picture('1', 32).filter((row) => row.includes('#')).length).toBe(20);
   expect(picture('4?2', 32)).toEqual(picture('42', 32));
   expect(picture('1234', 16)).toEqual(picture('123', 16));

@@ -5,17 +5,17 @@ import type { FileRoots } from './bridge/bridge';
 import { APP_ID, KEYCHAIN_NAME, PRODUCT_NAME, TDLIB_DIR } from './config';
 import { roots } from './files/local-files';
 
-/** Names the application and chooses its profile folder. Must run before the runtime is ready. */
+/** Sets the app's name and its profile folder. Must run before Electron is ready. */
 export function settleProfile(): void {
-  // The folder is named after the product, the key-store item after the name that stays.
+  // Electron names the profile folder after the first name, and the keychain item after the second.
   app.setName(PRODUCT_NAME);
   const profile = app.getPath('userData') + (app.isPackaged ? '' : '-dev');
   app.setName(KEYCHAIN_NAME);
-  // The runtime takes only a folder that is there.
+  // Electron accepts only an existing folder.
   mkdirSync(profile, { recursive: true });
   app.setPath('userData', profile);
   if (process.platform === 'darwin') app.setAboutPanelOptions({ applicationName: PRODUCT_NAME });
-  // Windows puts it into the start menu, where a run from source would take the installed app's notices.
+  // Windows assigns notifications by this id. With the installed app's id, a run from source would get its notifications.
   app.setAppUserModelId(app.isPackaged ? APP_ID : `${APP_ID}.dev`);
 }
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createQuit } from './quit';
 
-/** A runtime that announces each quit request and ends when nobody holds it back. */
+/** A fake Electron app. Each request to quit is logged as "held" if it was prevented, otherwise as "ended". */
 function runtime({ installing = false, failing = false } = {}) {
   const log: string[] = [];
   const settle: (() => void)[] = [];
@@ -29,7 +29,7 @@ function runtime({ installing = false, failing = false } = {}) {
   return { log, quit, leave, isUnderWay, finish, worker: (runs: boolean) => (worker = runs) };
 }
 
-test('the app ends after each step has ended, well or not', async () => {
+test('the app quits after all steps, even if one fails', async () => {
   for (const failing of [false, true]) {
     const app = runtime({ failing });
     expect(app.isUnderWay()).toBe(false);
@@ -37,14 +37,14 @@ test('the app ends after each step has ended, well or not', async () => {
     expect(app.isUnderWay()).toBe(true);
     await app.finish();
     app.worker(false);
-    // Asking again skips nothing.
+    // A second request skips no step.
     app.quit();
     await app.finish();
     expect(app.log).toEqual(['stop', 'held', 'empty', 'held', 'ended']);
   }
 });
 
-test('a worker that was started meanwhile is stopped too', async () => {
+test('a worker that is started during the quit is stopped too', async () => {
   const app = runtime();
   app.quit();
   await app.finish();
@@ -52,7 +52,7 @@ test('a worker that was started meanwhile is stopped too', async () => {
   expect(app.log).toEqual(['stop', 'held', 'empty', 'stop', 'held']);
 });
 
-test('an update takes the same steps, and its installer is never kept waiting', async () => {
+test('an update runs the same steps, and its installer is never held back', async () => {
   const app = runtime({ installing: true });
   const left = app.leave();
   await app.finish();

@@ -1,7 +1,7 @@
 interface Quit {
-  /** What must be over before the process may end, in this order. Each has a limit of its own, and none can keep the app open. */
+  /** These must end before the process does, in this order. Each has its own timeout, so none can keep the app open. */
   steps: readonly (() => Promise<unknown>)[];
-  /** The platform's installer is waiting: all steps are done already. */
+  /** Whether the platform's installer is waiting for the app to quit. All steps are done by then. */
   isInstallingUpdate(): boolean;
   /** Whether a TDLib worker runs. */
   running(): boolean;
@@ -9,7 +9,7 @@ interface Quit {
   quit(): void;
 }
 
-/** Holds a quit back until all steps are done, then requests it anew. An update ends the app by the same steps. */
+/** Holds a quit back until all steps are done, then requests it again. An update runs the same steps. */
 export function createQuit({ steps, isInstallingUpdate, running, quit }: Quit) {
   let state: 'staying' | 'leaving' | 'left' = 'staying';
   async function leave(): Promise<void> {
@@ -23,14 +23,14 @@ export function createQuit({ steps, isInstallingUpdate, running, quit }: Quit) {
   }
   return {
     leave,
-    /** Whether the app is ending by itself. Whoever installs an update opens it again. */
+    /** Whether the app is quitting. False for an update: its installer starts the app again by itself. */
     isUnderWay: () => state !== 'staying' && !isInstallingUpdate(),
     pass(event: { preventDefault(): void }): void {
       if (isInstallingUpdate()) return;
-      // Between the two requests the page may have started another worker.
+      // The page may have started another worker since the steps ended.
       if (state === 'left' && !running()) return;
       event.preventDefault();
-      // Asking again must not skip a step.
+      // A second request must not skip a step.
       if (state !== 'leaving') void leaveAndQuit();
     },
   };

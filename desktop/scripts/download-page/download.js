@@ -12,7 +12,7 @@ async function ownSystem() {
     const { architecture } = await navigator.userAgentData.getHighEntropyValues(['architecture']);
     return architecture === 'x86' ? 'mac-x64' : 'mac-arm64';
   } catch {
-    // Safari and Firefox keep it to themselves.
+    // Safari and Firefox don't tell the processor.
     return 'mac-arm64';
   }
 }

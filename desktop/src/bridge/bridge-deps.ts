@@ -25,7 +25,7 @@ const TELEGRAM_KEYS_FILE = path.join(__dirname, 'generated', 'telegram-keys.json
 
 function telegramDeps(quitting: () => boolean): BridgeDeps['telegram'] {
   const program = namedTdlibWorker(process.env, app.isPackaged);
-  /** None without the build's keys, and none without the library, unless another worker takes its place. */
+  /** Null if the build has no Telegram keys, or if there is neither the library nor another worker program. */
   function config() {
     const version = findLibrary()?.version ?? (program && '');
     return version === undefined ? null : readTelegramConfig({ keysFile: TELEGRAM_KEYS_FILE, dataRoot: telegramRoot(), version });
@@ -34,7 +34,7 @@ function telegramDeps(quitting: () => boolean): BridgeDeps['telegram'] {
     config,
     requestPort() {
       const window = mainWindow();
-      // The page takes the end of the worker for a loss and asks again: the quit would never be through.
+      // During a quit the page sees the worker end and asks for a new one. Starting it would keep the app from quitting.
       if (!window || quitting() || !config()) return;
       startWorker({ dataRoot: telegramRoot(), openedRoot: fileRoots().opened, packaged: app.isPackaged, program });
       return requestPort(window);
@@ -42,7 +42,7 @@ function telegramDeps(quitting: () => boolean): BridgeDeps['telegram'] {
   };
 }
 
-/** What the page of this window reaches. */
+/** The operations that the page of this window may call. */
 export const bridgeDeps = (window: BrowserWindow, site: Session, baseUrl: string, quitting: () => boolean): BridgeDeps => ({
   api: { request: (request, onProgress) => api.request(site, baseUrl, request, onProgress) },
   instagram: { piece: instagram.piece, request: (request) => instagram.request(request) },
@@ -57,7 +57,7 @@ export const bridgeDeps = (window: BrowserWindow, site: Session, baseUrl: string
     clearOpened: (keep) => files.clearOpened(fileRoots(), keep),
     async pick(options) {
       const picked = await dialogs.pick(window, fileRoots(), options);
-      // Telegram may be sent them from where they lie.
+      // Telegram may upload the picked files without a copy.
       allowPaths(picked.map((file) => file.path));
       return picked;
     },

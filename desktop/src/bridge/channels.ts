@@ -1,4 +1,4 @@
-/** Calls that are answered. */
+/** Calls with a result. */
 export const INVOKE = [
   'api:request',
   'files:roots',
@@ -22,7 +22,7 @@ export const INVOKE = [
   'ui:dialog',
 ] as const;
 
-/** Calls that get nothing back. */
+/** Calls without a result. */
 export const SEND = [
   'telegram:requestPort',
   'notify:show',
@@ -43,7 +43,7 @@ export const SEND = [
 /** The one synchronous call, made before the page's own scripts run. */
 export const INFO = 'bridge:info';
 
-/** What the shell tells the page. */
+/** Events that the shell sends to the page. */
 export const EVENTS = [
   'api:progress',
   'telegram:port',

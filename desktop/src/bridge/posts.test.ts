@@ -5,7 +5,7 @@ import { carry, postsSent } from './posts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** A POST whose answer comes when the test says so. */
+/** A POST that is answered when the test calls the returned function. */
 function post(): () => void {
   let answer = () => {};
   void carry(new Promise<void>((done) => (answer = done)));
@@ -19,14 +19,14 @@ async function ending(): Promise<() => boolean> {
   return () => ended;
 }
 
-test('the app ends once what was written is out, and after three seconds in any case', async () => {
+test('a quit waits for running requests and those that follow, for three seconds at most', async () => {
   const idle = await ending();
   await vi.advanceTimersByTimeAsync(299);
   expect(idle()).toBe(false);
   await vi.advanceTimersByTimeAsync(1);
   expect(idle()).toBe(true);
 
-  // Written in the same breath, its POST comes after the wish to quit.
+  // The message was sent right before the quit, so its POST starts after it.
   const written = await ending();
   await vi.advanceTimersByTimeAsync(200);
   const first = post();
@@ -51,7 +51,7 @@ test('the app ends once what was written is out, and after three seconds in any 
   answer();
 });
 
-test('the sign-out is answered before its connection is closed with the data of mini apps', async () => {
+test('the data of mini apps is cleared only after the sign-out request has ended', async () => {
   const log: string[] = [];
   const answer = post();
   clearFrameData({ clearData: async () => void log.push('cleared') }, 'https://chat.example');

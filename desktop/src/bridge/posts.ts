@@ -1,6 +1,6 @@
-// The page's requests on their way to the site or to Instagram: what was just written goes out before the app ends, or loads anew.
+// Tracks the page's requests to the site and to Instagram, so that messages are sent before the app quits or the page reloads.
 
-/** Within so long after a key or an answer the page sends what comes next. */
+/** After a key press or a response, the page sends its next request within this time. */
 const NEXT_MS = 300;
 const MOST_MS = 3000;
 
@@ -25,7 +25,7 @@ export async function carry<T>(request: Promise<T>): Promise<T> {
   }
 }
 
-/** Ends once no request is under way and none follows, or after three seconds. Who sends and quits in one breath is waited for too. */
+/** Resolves when no request is running and none has followed, or after three seconds. This covers a message sent right before the quit. */
 export function postsSent(): Promise<void> {
   return new Promise((done) => {
     const late = setTimeout(done, MOST_MS);
@@ -37,5 +37,5 @@ export function postsSent(): Promise<void> {
   });
 }
 
-/** Ends with the requests that are under way now. */
+/** Resolves when the requests that are running now have ended. */
 export const answered = (): Promise<unknown> => Promise.allSettled(underWay);

@@ -1,6 +1,6 @@
-// Files on their way out of the page, piece by piece.
+// Collects files that the page sends in pieces.
 
-/** The page was left or failed halfway. */
+/** A file is dropped after this time without a new piece: the page was reloaded or failed halfway. */
 const FORGET_MS = 60_000;
 
 interface Arriving {
@@ -19,7 +19,7 @@ export class ArrivingFiles {
     this.#most = most;
   }
 
-  /** The first piece begins the file anew: names are used again once the page was loaded again. */
+  /** The first piece replaces an earlier file of the same name: after a reload the page uses the same names again. */
   add(name: unknown, at: unknown, size: unknown, bytes: unknown): void {
     if (typeof name !== 'string' || name.length > 64 || !(bytes instanceof Uint8Array)) throw refused('malformed.');
     if (at === 0) this.#begin(name, Number(size));
@@ -30,7 +30,7 @@ export class ArrivingFiles {
     file.forget.refresh();
   }
 
-  /** Hands the whole file out, once. */
+  /** Returns the complete file, once. */
   take(name: unknown): Buffer {
     const file = this.#drop(name);
     if (!file || file.length < file.space.length) throw refused('malformed.');
@@ -41,7 +41,7 @@ export class ArrivingFiles {
     this.#drop(name);
     if (!Number.isSafeInteger(size) || size < 0) throw refused('malformed.');
     if (size > this.#most) throw refused('body too large.');
-    // Nothing of what the memory held before gets out: only a full one is handed on.
+    // The memory isn't cleared first, which is safe: only a completely filled buffer is returned.
     const space = Buffer.allocUnsafeSlow(size);
     this.#files.set(name, { space, length: 0, forget: setTimeout(() => this.#drop(name), FORGET_MS) });
   }

@@ -1,11 +1,12 @@
-// The disk as it is. The runtime's own `fs` takes every file named "*.asar" for a folder: a user's own could be neither sent, opened nor deleted.
+// File functions that treat "*.asar" as an ordinary file. Electron's own `fs` takes it for a folder: users could neither send, open nor
+// delete such a file.
 import { join } from 'node:path';
 import { promises } from 'original-fs';
 import { codeOf } from '../lib';
 
 export const { chmod, copyFile, lstat, mkdir, mkdtemp, open, readdir, readFile, realpath, stat, writeFile } = promises;
 
-/** Deletes a file, or a folder with all that can go. Node's own way for folders would ask the runtime's `fs` again. */
+/** Deletes a file, or a folder as far as possible. Node's own function for folders would use Electron's `fs` again. */
 export async function erase(path: string): Promise<void> {
   try {
     if (!(await lstat(path)).isDirectory()) return await promises.unlink(path);
@@ -14,7 +15,7 @@ export async function erase(path: string): Promise<void> {
     if (failure) throw failure.reason;
     await promises.rmdir(path);
   } catch (error) {
-    // Whatever is gone already needs nobody.
+    // Somebody else has deleted it already.
     if (codeOf(error) !== 'ENOENT') throw error;
   }
 }

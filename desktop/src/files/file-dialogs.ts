@@ -1,4 +1,4 @@
-// Where files leave or enter the page's folders: each time the user or the system takes the step.
+// Picking, saving and opening files. Only these let files into the page's folders or out of them, and always by the user's choice.
 import { basename, dirname, join } from 'node:path';
 import { app, dialog, nativeImage, shell, type BrowserWindow, type FileFilter, type OpenDialogOptions } from 'electron';
 import type { FileRoots, PickedFile } from '../bridge/bridge';
@@ -16,14 +16,14 @@ const FILTERS = new Map<unknown, FileFilter>([
   ['videos', { name: 'Videos', extensions: VIDEOS }],
   ['media', { name: 'Images and videos', extensions: [...IMAGES, ...VIDEOS] }],
 ]);
-/** What a viewer shows. Anything that could run, or unpack into what could, stays out. */
+/** Types that may be opened in another app. Programs are excluded, and so are archives, which may contain some. */
 const OPENABLE = /^(image|audio|video)\/|^application\/pdf$/;
 
 const MEASURED = /^image\/(jpeg|png|gif|webp)$/;
 
 async function measure(path: string): Promise<Size | null> {
   const bytes = await readFile(path);
-  // From bytes, not from the path: a name ending in "@2x" would halve the size.
+  // Use the bytes, not the path: for a name that ends in "@2x" Electron would halve the size.
   const image = nativeImage.createFromBuffer(bytes);
   const size = image.isEmpty() ? sizeFromHeader(bytes) : image.getSize();
   return size && size.width > 0 && size.height > 0 ? { width: size.width, height: size.height } : null;
@@ -38,11 +38,11 @@ async function describe(path: string): Promise<PickedFile | null> {
   return { path, name: basename(path), size: found.size, type, ...size };
 }
 
-/** Where the user last picked or saved. The runtime's dialogs don't remember it, and a bare name may begin in the app's own folder. */
+/** The folder of the last picked or saved file. Electron's dialogs don't remember it, and may otherwise start in the app's own folder. */
 let lastFolder: string | undefined;
 const startFolder = () => lastFolder ?? app.getPath('downloads');
 
-/** What the user chose in the system's dialog, wherever it lies, or the copies that were asked for. */
+/** Shows the file dialog. Returns the picked files, or their copies if the options ask for copies. */
 export async function pick(window: BrowserWindow | null, roots: FileRoots, options: unknown): Promise<PickedFile[]> {
   if (!isRecord(options)) throw new Error('no options for the file dialog');
   const { kind, multiple, copyTo } = options;
@@ -56,7 +56,7 @@ export async function pick(window: BrowserWindow | null, roots: FileRoots, optio
   const files: PickedFile[] = [];
   if (!canceled && filePaths[0]) lastFolder = dirname(filePaths[0]);
   for (const path of canceled ? [] : filePaths) {
-    // With a full disk, say, it can still be sent from where it lies.
+    // If copying fails, for example on a full disk, the original file can still be sent.
     const copied = isRecord(copyTo) ? await copyOutgoing(roots, copyTo['folder'], path, copyTo['largest']).catch(() => path) : path;
     const file = await describe(copied).catch(() => null);
     if (file) files.push(file);
@@ -64,19 +64,19 @@ export async function pick(window: BrowserWindow | null, roots: FileRoots, optio
   return files;
 }
 
-/** Copies one of the page's files to where the user wants it. False when the user thought better of it. */
+/** Copies one of the page's files to a place that the user chooses. Returns false if the user cancels. */
 export async function saveAs(window: BrowserWindow | null, roots: FileRoots, path: unknown, name: unknown): Promise<boolean> {
   await confine(roots, path);
   const asked = { defaultPath: join(startFolder(), safeName(name)) };
   const { canceled, filePath } = await (window ? dialog.showSaveDialog(window, asked) : dialog.showSaveDialog(asked));
   if (canceled || !filePath) return false;
   lastFolder = dirname(filePath);
-  // Once more: the dialog may have stood open for long.
+  // Check the path again: the dialog may have been open for long.
   await copyFile(await confine(roots, path), filePath);
   return true;
 }
 
-/** Hands one of the page's files to the user's own viewer. */
+/** Opens one of the page's files in the user's default app. */
 export async function openWithSystem(roots: FileRoots, path: unknown): Promise<void> {
   const real = await confine(roots, path);
   if (!OPENABLE.test(contentType(real))) throw new Error('this kind of file is not opened by the system');

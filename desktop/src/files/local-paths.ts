@@ -1,4 +1,4 @@
-// Which paths the page may name, and what their names mean. A path counts as the place it really leads to, never as its text.
+// Checks the paths that come from the page. Links are resolved first: what counts is where a path really leads.
 import { constants } from 'node:fs';
 import type { FileHandle } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path';
@@ -12,16 +12,16 @@ export const OUTSIDE = 'path outside the allowed folders';
 const outside = () => new Error(OUTSIDE);
 export const isOutside = (error: unknown) => error instanceof Error && error.message === OUTSIDE;
 
-/** The real form of a path whose last parts need not exist. */
+/** Resolves links like `realpath`, but the last parts of the path need not exist. */
 export async function realish(path: string): Promise<string> {
   if (path.length > MAX_PATH) throw outside();
   const missing: string[] = [];
-  // As text first: a link followed by ".." is the link's own folder, wherever the link leads.
+  // Resolve ".." in the text first: after a link it means the link's own folder, not the parent of its target.
   for (let current = resolve(path); ; current = dirname(current)) {
     try {
       return join(await realpath(current), ...missing);
     } catch (error) {
-      // What may not be looked at could be anything; what does not exist cannot lead away.
+      // A part without read access could be a link to anywhere. A missing part can't be a link.
       if (codeOf(error) === 'EACCES' || codeOf(error) === 'EPERM' || dirname(current) === current) throw outside();
       missing.unshift(basename(current));
     }
@@ -33,10 +33,10 @@ export function under(child: string, root: string, rootItself: boolean): boolean
   return child.startsWith(root.endsWith(sep) ? root : root + sep);
 }
 
-/** The real path when it lies inside one of the roots. */
+/** The real path if it is inside one of the roots, or null. */
 export async function confineTo(path: unknown, roots: readonly string[], rootItself = false): Promise<string | null> {
   if (typeof path !== 'string' || path.includes('\0') || !isAbsolute(path)) return null;
-  // A device or a second stream of a file would pass as a file that doesn't exist yet.
+  // The name of a device or of an alternate data stream would look like a file that doesn't exist yet.
   if (
     process.platform === 'win32' &&
     resolve(path)
@@ -60,9 +60,9 @@ export async function confine(roots: FileRoots, path: unknown, rootItself = fals
   return real;
 }
 
-/** Opens a confined file for reading. A link put in its way since the check, in any folder above it too, is refused. */
+/** Opens a checked file for reading. Refuses it if the file, or a folder above it, was replaced by a link since the check. */
 export async function openChecked(real: string): Promise<{ handle: FileHandle; size: number }> {
-  // Without waiting: opening a named pipe for reading would otherwise hang until somebody writes to it.
+  // With O_NONBLOCK, opening a named pipe doesn't wait until another program writes to it.
   const handle = await open(real, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0));
   try {
     const [named, opened, now] = await Promise.all([lstat(real, { bigint: true }), handle.stat({ bigint: true }), realpath(real)]);
@@ -101,18 +101,18 @@ const TYPES = new Map(
   }),
 );
 
-/** By extension alone. Nothing gets a type under which it could run, such as HTML or SVG. */
+/** The content type by extension. No file gets a type that could run scripts, such as HTML or SVG. */
 export function contentType(name: string): string {
   const dot = name.lastIndexOf('.');
   return (dot < 0 ? undefined : TYPES.get(name.slice(dot + 1).toLowerCase())) ?? 'application/octet-stream';
 }
 
-/** The device names of Windows: they open a device whatever folder or extension they are given. */
+/** Windows' names of devices. They open the device in any folder and with any extension. */
 const RESERVED = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[0-9\u00b9\u00b2\u00b3])(\..*)?$/is;
-/** With the folders above it, Windows takes little more than this many letters. */
+/** Windows limits the length of the whole path, so a name must leave room for the folders above it. */
 const MAX_NAME = 120;
 
-/** A file name that every supported system accepts. However long the given one is, its ending still says what the file is. */
+/** Returns a file name that every supported system accepts. A long name is shortened, but keeps its extension. */
 export function safeName(name: unknown, mostBytes = MAX_NAME): string {
   const plain = Array.from(String(name ?? ''), (char) => (char < ' ' || char === '/' || char === '\\' ? '_' : char))
     .join('')
@@ -126,15 +126,15 @@ export function safeName(name: unknown, mostBytes = MAX_NAME): string {
     if (bytes > mostBytes || kept.length + char.length + ending.length > MAX_NAME) break;
     kept += char;
   }
-  // A colon would name a second stream of the file, and Windows drops dots and spaces at the end.
+  // On Windows a colon names an alternate data stream, and dots and spaces at the end are dropped.
   let result = (kept + ending).replaceAll(':', '_').replace(/[. ]+$/, '');
-  // Ordinary characters elsewhere, so a colleague's file may well have them.
+  // Other systems allow these characters, so a colleague's file may have them in its name.
   if (process.platform === 'win32') result = result.replace(/[<>"|?*]/g, '_');
   if (RESERVED.test(result.trim())) result = `_${result}`;
   return /^\.*$/.test(result.trim()) ? 'file' : result;
 }
 
-/** Whether Windows would read a part of a path as something else than a file or folder of that name. */
+/** Whether a part of a path has a special meaning on Windows, such as a device, and doesn't name a file or folder. */
 export function badWindowsSegment(segment: string, first: boolean): boolean {
   if (first && /^[a-z]:$/i.test(segment)) return false;
   return /[. ]$/.test(segment) || segment.includes(':') || RESERVED.test(segment.trim());

@@ -1,4 +1,4 @@
-// Serves the page's local files to its image, audio and video elements. Only the main window's own page may ask.
+// Serves local files to the image, audio and video elements of the main window's page, and to nothing else.
 import type { FileHandle } from 'node:fs/promises';
 import { sep } from 'node:path';
 import type { CustomScheme, WebContents } from 'electron';
@@ -13,11 +13,11 @@ export const SCHEME: CustomScheme = {
   privileges: { standard: true, secure: true, supportFetchAPI: true, stream: true, corsEnabled: true },
 };
 
-/** A seek is answered with little, at once; whoever reads on gets larger pieces. */
+/** The first piece is small, so that a seek is answered at once. The following ones get larger. */
 const FIRST_PIECE = 64 * 1024;
 const MAX_PIECE = 512 * 1024;
 
-/** The path that an address names, if it can be taken at its word. */
+/** The path in an address, or null if the address is malformed or ambiguous. */
 function pathIn(url: unknown, win: boolean): string | null {
   const [, host, path] = (typeof url === 'string' && /^tsr-file:\/\/([^/?#]*)(\/[^?#]*)(?:[?#].*)?$/is.exec(url)) || [];
   if (host?.toLowerCase() !== 'local' || path === undefined) return null;
@@ -51,7 +51,7 @@ export async function resolveLocal(
   return real !== null && isPicked(real, now) ? real : null;
 }
 
-/** Whether all that a request tells of its sender is the app's own page. */
+/** Whether the headers of a request name no other sender than the app's own page. */
 export function fromApp(request: Pick<Request, 'headers' | 'referrer'>): boolean {
   const origin = request.headers.get('origin');
   if (origin === 'null') return false;
@@ -60,7 +60,7 @@ export function fromApp(request: Pick<Request, 'headers' | 'referrer'>): boolean
     .every((from) => from === APP_ORIGIN || from?.startsWith(`${APP_ORIGIN}/`));
 }
 
-/** Every frame of the window shares its session and could claim to be the page, so it is the frame itself that counts. */
+/** Whether a request comes from the page's main frame. Mini apps in other frames share its session, and could fake the headers. */
 export function fromMainFrame(
   details: { webContentsId?: number | undefined; frame?: unknown } | null | undefined,
   contents: Pick<WebContents, 'id' | 'mainFrame' | 'isDestroyed'> | null | undefined,
@@ -69,7 +69,7 @@ export function fromMainFrame(
   return details.webContentsId === contents.id && details.frame === contents.mainFrame;
 }
 
-/** The first and last byte to serve. */
+/** The first and the last byte to serve, or null if the range is invalid. */
 export function parseRange(header: string, size: number): [start: number, end: number] | null {
   const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(header.trim()) ?? [];
   if (first === '' && last === '') return null;
@@ -90,7 +90,7 @@ function stream(handle: FileHandle, start: number, end: number): ReadableStream<
         piece = Math.min(2 * piece, MAX_PIECE);
         try {
           const { bytesRead, buffer } = await handle.read(new Uint8Array(wanted), 0, wanted, at);
-          // The length is promised already: a file that shrank must not look like one that ended.
+          // The length has already been sent. If the file has become shorter, the stream must fail instead of ending.
           if (bytesRead === 0) throw new Error('the file ended early');
           at += bytesRead;
           controller.enqueue(buffer.subarray(0, bytesRead));

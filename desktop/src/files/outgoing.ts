@@ -1,4 +1,4 @@
-// The app's copies of what is on its way to Telegram. They lie beside the account's own data, since the library goes on sending after a restart.
+// Copies of files that are being sent to Telegram. They are stored with the account's data, as TDLib continues sending after a restart.
 import { constants } from 'node:fs';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import type { FileRoots } from '../bridge/bridge';
@@ -6,15 +6,15 @@ import { codeOf, onceFree } from '../lib';
 import { chmod, copyFile, erase, mkdir, mkdtemp, stat, writeFile } from './disk';
 import { confineTo, realish, safeName, under } from './local-paths';
 
-/** Below Telegram's folder: the person, their account, and what the copies are for, such as a chat. */
+/** A path inside Telegram's folder: the user, the account, and what the copies are for, such as a chat. */
 const PLACE = /^\d+[/\\][A-Za-z0-9]{2,32}[/\\]outgoing[/\\][A-Za-z0-9-]{1,32}$/;
 
-/** Copies that are being made, and where. */
+/** Copies in progress, with their folders. */
 const making = new Map<Promise<unknown>, string>();
 /** Folders that are being deleted. */
 const leaving = new Set<string>();
 
-/** The recipient sees the name: it keeps all that disks take. */
+/** The recipient sees the name, so it is only cut to the length that file systems allow. */
 const MAX_NAME_BYTES = 240;
 
 const folderThere = (folder: string): Promise<void> =>
@@ -22,9 +22,9 @@ const folderThere = (folder: string): Promise<void> =>
     if (codeOf(error) !== 'EEXIST') throw error;
   });
 
-/** Each copy gets a folder of its own: so two of one name keep it, and none is ever written over. */
+/** Each copy has its own folder, so that files with the same name keep it and don't overwrite each other. */
 async function make(place: string, name: unknown, fill: (path: string) => Promise<void>): Promise<string> {
-  // Step by step: an account that was removed meanwhile must not come back as an empty folder.
+  // Not recursively: if the account was removed in the meantime, its folder must not be created again.
   for (const folder of [dirname(place), place]) await folderThere(folder);
   const folder = await mkdtemp(place + sep);
   try {
@@ -46,22 +46,22 @@ async function copyTo(roots: FileRoots, place: unknown, name: unknown, fill: (pa
   return made.finally(() => making.delete(made));
 }
 
-/** Yields the path of the new copy. */
+/** Writes a new copy and returns its path. */
 export const writeOutgoing = (roots: FileRoots, place: unknown, name: unknown, content: Uint8Array): Promise<string> =>
   copyTo(roots, place, name, (path) => writeFile(path, content, { flag: 'wx', mode: 0o600 }));
 
-/** Copies a file that the user has picked, unless Telegram wouldn't take it anyway. */
+/** Copies a file that the user has picked, unless it is too large for Telegram. */
 export async function copyOutgoing(roots: FileRoots, place: unknown, from: string, largest: unknown): Promise<string> {
   if ((await stat(from)).size > Number(largest)) throw new Error('file too large');
   return copyTo(roots, place, basename(from), async (path) => {
-    // Where the disk can, both share their bytes until one of them changes.
+    // Where the file system can, both files share their data until one of them changes.
     await copyFile(from, path, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
-    // One that may only be read could not be deleted everywhere.
+    // Some systems can't delete a read-only file.
     await chmod(path, 0o600);
   });
 }
 
-/** Deletes a folder of Telegram's once nothing is copied into it any more. */
+/** Deletes a folder of Telegram's data. Waits for copies that are still being written into it. */
 export async function removeWithCopies(real: string): Promise<void> {
   leaving.add(real);
   try {

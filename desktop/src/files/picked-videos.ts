@@ -1,7 +1,7 @@
-// Videos that the user has just chosen. The page may show one for a minute, to learn its length, wherever it lies.
+// Videos that the user has just picked, in any folder. The page may load them for a minute, to read their length.
 const PICKED_TTL_MS = 60_000;
 
-/** Real path to the moment from which it is served no more. */
+/** Real paths, with the time until which they are served. */
 const picked = new Map<string, number>();
 
 export function allowPicked(real: string, now = Date.now()): void {

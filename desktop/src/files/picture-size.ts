@@ -1,4 +1,4 @@
-// Pixel sizes of the two picture kinds that the runtime's decoder does not know.
+// Reads the pixel sizes of GIF and WebP pictures, which Electron's decoder doesn't know.
 
 export interface Size {
   width: number;
@@ -7,7 +7,7 @@ export interface Size {
 
 const read24 = (bytes: Buffer, at: number) => bytes.readUIntLE(at, 3);
 
-/** The size that the first 30 bytes of a GIF or WebP picture name. */
+/** The size in the first 30 bytes of a GIF or WebP picture. */
 export function sizeFromHeader(bytes: Buffer): Size | null {
   const text = bytes.toString('latin1', 0, 16);
   if (bytes.length < 30) return null;

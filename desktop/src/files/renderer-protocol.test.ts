@@ -6,7 +6,7 @@ import { readFile } from 'node:fs/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { handleApp, resolveAppPath } from './renderer-protocol';
 
-// The runtime's loader, as far as a whole file and a byte range go.
+// A fake of Electron's `net.fetch` for whole files and byte ranges.
 vi.mock('electron', () => ({
   protocol: {},
   net: {
@@ -22,7 +22,7 @@ vi.mock('electron', () => ({
   },
 }));
 
-test('a path stands for a file inside the folder or for nothing', () => {
+test('a path gives a file inside the folder, or null', () => {
   const root = path.resolve('/srv/page');
   const cases = [
     ['', 'index.html'],
@@ -75,7 +75,7 @@ test('the app’s host serves the folder and nothing else', async () => {
   for (const [url, init, answer] of cases) expect(await get(url, init), url).toEqual(answer);
 });
 
-test('workers are bound by the page’s policy, since every file brings it along', async () => {
+test('every file is sent with the page’s policy, which also binds workers', async () => {
   const { headers } = await handleApp(new Request('app://tessarine/odd'), folder);
   const policy = headers.get('content-security-policy')!.split('; ');
   expect(policy).toContain("default-src 'none'");

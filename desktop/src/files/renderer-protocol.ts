@@ -35,13 +35,13 @@ export const MIME: Readonly<Record<string, string>> = {
   '.webm': 'video/webm',
 };
 
-/** Must run once, before the runtime is ready. */
+/** Must run once, before Electron is ready. */
 export function registerSchemes(): void {
   const privileges = { standard: true, secure: true, supportFetchAPI: true, stream: true };
   protocol.registerSchemesAsPrivileged([{ scheme: APP_SCHEME, privileges }, SCHEME]);
 }
 
-/** The file inside the folder that an address's path stands for, or null. */
+/** The file for the path of an address, or null if it would be outside the folder. */
 export function resolveAppPath(urlPath: string, rendererDir: string): string | null {
   let decoded: string;
   try {
@@ -62,14 +62,14 @@ export async function handleApp(request: Request, rendererDir: string): Promise<
   try {
     const { host, pathname } = new URL(request.url);
     const file = resolveAppPath(pathname, rendererDir);
-    // The URL parser lower-cases the hosts of the web's own schemes only.
+    // The URL parser lower-cases the host only for the web's own schemes.
     if (!file || host.toLowerCase() !== HOST || (request.method !== 'GET' && request.method !== 'HEAD')) return notFound();
-    // The runtime's loader reads inside the packed archive too, and answers byte ranges.
+    // `net.fetch` can read files in the app's archive, and serves byte ranges.
     const answer = await net.fetch(pathToFileURL(file).href, { headers: request.headers });
     if (!answer.ok) return notFound();
     const headers = new Headers(answer.headers);
     headers.set('Content-Type', MIME[path.extname(file).toLowerCase()] ?? 'application/octet-stream');
-    // The start page's own policy doesn't bind its workers: each file brings it along.
+    // Workers don't inherit the policy of the start page, so it is sent with every file.
     headers.set('Content-Security-Policy', POLICY);
     if (request.method === 'GET') return new Response(answer.body, { status: answer.status, headers });
     await answer.body?.cancel();

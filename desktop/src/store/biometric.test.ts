@@ -10,7 +10,7 @@ vi.mock('electron', () => ({
   safeStorage: { isEncryptionAvailable: vi.fn(() => true) },
 }));
 
-test('Touch ID counts only on macOS, set up and with a key store', () => {
+test('Touch ID is available only on macOS, if it is set up and there is a key store', () => {
   const platform = Object.getOwnPropertyDescriptor(process, 'platform')!;
   const on = (value: string) => {
     Object.defineProperty(process, 'platform', { ...platform, value });
@@ -27,7 +27,7 @@ test('Touch ID counts only on macOS, set up and with a key store', () => {
   }
 });
 
-test('a prompt is passed or not, and never fails', async () => {
+test('the Touch ID prompt gives true or false, and never throws', async () => {
   const ask = vi.mocked(systemPreferences.promptTouchID);
   expect(await prompt('r'.repeat(200))).toBe(true);
   expect(ask.mock.lastCall).toEqual(['r'.repeat(120)]);
@@ -35,7 +35,7 @@ test('a prompt is passed or not, and never fails', async () => {
   expect(await prompt('Unlock')).toBe(false);
 });
 
-test("removes an older shell's key files and nothing else", async () => {
+test('removes the key files of an older version and nothing else', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'older-'));
   const after = async (files: Record<string, string>) => {
     for (const [name, text] of Object.entries(files)) await writeFile(join(folder, name), text);

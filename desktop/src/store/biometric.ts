@@ -1,4 +1,4 @@
-// Touch ID, and the key files that an older shell left behind.
+// Touch ID, and the removal of key files that an older version of the app has left.
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { safeStorage, systemPreferences } from 'electron';
@@ -29,14 +29,14 @@ function newerThanOurs(file: string): boolean {
   }
 }
 
-/** Removes the key files of an older shell; the store replaced them. */
+/** Removes the key files of an older version. The store has replaced them. */
 export function migrate(profile: string): void {
   for (const name of ['biometric.json', 'device.json']) {
     const file = join(profile, name);
     try {
       if (!newerThanOurs(file)) rmSync(file, { force: true });
     } catch (error) {
-      // The app starts all the same, and tries again next time.
+      // The app starts anyway, and tries again at the next start.
       console.error('An old key file stays:', codeOf(error));
     }
   }

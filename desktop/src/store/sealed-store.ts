@@ -1,4 +1,4 @@
-// Small values the page keeps between runs: secrets sealed by the system's key store, the rest as they are.
+// Small values that the page keeps between runs. Secrets are encrypted with the system's key store, the others are stored as plain text.
 import { join } from 'node:path';
 import type { StoreRead, StoreScope } from '../bridge/bridge';
 import { PRODUCT_NAME } from '../config';
@@ -9,7 +9,7 @@ const MAX_VALUE = 64 * 1024;
 const MAX_STORED = 128 * 1024;
 const TOO_LARGE = 'Store value too large.';
 
-/** The part of the runtime that seals with a key of the system's key store. */
+/** The part of Electron's `safeStorage` that is used here. It encrypts with a key from the system's key store. */
 export interface Sealing {
   isEncryptionAvailable(): boolean;
   encryptString(text: string): Buffer;
@@ -34,7 +34,7 @@ function reasonOf(auth: unknown): string {
   return typeof prompt === 'string' && prompt !== '' ? prompt : PRODUCT_NAME;
 }
 
-/** Fails while the key store is locked: whoever hears "none" may delete what the value opens. */
+/** Throws while the key store is locked. If the page were told that there is no value, it might delete the data that the value decrypts. */
 function unsealed(sealing: Sealing, stored: string): string {
   try {
     return sealing.decryptString(Buffer.from(stored, 'base64'));
@@ -44,7 +44,7 @@ function unsealed(sealing: Sealing, stored: string): string {
 }
 
 export function createStore({ folder, sealing, prompt }: StoreDeps) {
-  // Each change reads, changes and replaces the file whole, so the next one must wait for it or undo it.
+  // Each change reads and replaces the whole file, so it must wait for the one before, or it would undo that one.
   const last: Record<StoreScope, Promise<unknown>> = { secret: Promise.resolve(), plain: Promise.resolve() };
   function inTurn<T>(scope: StoreScope, task: (file: string) => Promise<T>): Promise<T> {
     const turn = last[scope].then(() => task(join(folder, FILES[scope])));
@@ -53,7 +53,7 @@ export function createStore({ folder, sealing, prompt }: StoreDeps) {
   }
 
   return {
-    /** A value of null means that there is none; one that can't be read fails. */
+    /** The value is null if there is none. If it can't be read, this throws. */
     async get(rawScope: unknown, rawKey: unknown, auth?: unknown): Promise<StoreRead> {
       const [scope, key] = checked(rawScope, rawKey);
       const loaded = await inTurn(scope, load);
@@ -62,7 +62,7 @@ export function createStore({ folder, sealing, prompt }: StoreDeps) {
       const stored = items.get(key);
       if (stored === undefined) return { value: null, refused: false };
       const asks = (auth !== undefined && auth !== null) || protectedKeys.has(key);
-      // The prompt may stand open for minutes; nobody waits for it but its caller.
+      // The prompt may stay open for minutes. It is outside the queue, so that no other call waits for it.
       if (asks && !(await prompt(reasonOf(auth)))) return { value: null, refused: true };
       if (scope === 'plain') return { value: stored, refused: false };
       return { value: unsealed(sealing, stored), refused: false };

@@ -1,4 +1,4 @@
-// The one store of this profile, on the runtime's key store and Touch ID.
+// The store of this profile. It uses Electron's `safeStorage` and Touch ID.
 import { app, safeStorage } from 'electron';
 import type { StoreRead } from '../bridge/bridge';
 import { prompt } from './biometric';

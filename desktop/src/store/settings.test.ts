@@ -13,7 +13,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(root, { recursive: true }));
 
-/** The module as a new run of the app finds it. */
+/** Loads the module again, as a new start of the app does. */
 async function nextRun() {
   vi.resetModules();
   return import('./settings');
@@ -21,7 +21,7 @@ async function nextRun() {
 
 const DEFAULTS = { bounds: null, maximized: false, welcomed: false };
 
-test('the settings come back in the next run, with what a newer version put there', async () => {
+test('the next start has the same settings, including those of a newer version', async () => {
   (await nextRun()).save({ welcomed: true });
   const file = path.join(profile.path, 'settings.json');
   writeFileSync(file, readFileSync(file, 'utf8').replace('{', '{ "later": 1,'));
@@ -29,7 +29,7 @@ test('the settings come back in the next run, with what a newer version put ther
   expect((await nextRun()).load()).toEqual({ ...DEFAULTS, maximized: true, welcomed: true, later: 1 });
 });
 
-test('a file that says nothing is a first run', async () => {
+test('an unreadable file gives the default settings', async () => {
   mkdirSync(profile.path, { recursive: true });
   for (const text of ['null', '5', '{"welcomed": tr']) {
     writeFileSync(path.join(profile.path, 'settings.json'), text);
@@ -37,7 +37,7 @@ test('a file that says nothing is a first run', async () => {
   }
 });
 
-test('a change that cannot be written still holds for the run', async () => {
+test('a change that can’t be saved applies until the app quits', async () => {
   const errors = vi.spyOn(console, 'error').mockImplementation(() => {});
   writeFileSync(path.join(root, 'new'), 'a file where the folder should be');
   const { load, save } = await nextRun();

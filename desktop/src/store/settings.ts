@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { app } from 'electron';
 
-/** The main window's last normal placement. */
+/** The main window's last position and size, when it was neither maximised nor in full screen. */
 export interface Bounds {
   x?: number;
   y?: number;
@@ -20,7 +20,7 @@ let cache: Settings | undefined;
 
 const file = () => path.join(app.getPath('userData'), 'settings.json');
 
-/** The shell's own small state. An unreadable file is a first run: nothing in it is worth a question. */
+/** The shell's own settings. If the file can't be read, the defaults apply: nothing in it is important enough to ask the user. */
 export function load(): Settings {
   if (cache) return cache;
   cache = { bounds: null, maximized: false, welcomed: false };
@@ -28,7 +28,7 @@ export function load(): Settings {
     const stored: unknown = JSON.parse(readFileSync(file(), 'utf8'));
     if (typeof stored === 'object' && stored !== null) Object.assign(cache, stored);
   } catch {
-    // The defaults stand.
+    // Keep the defaults.
   }
   return cache;
 }

@@ -1,10 +1,10 @@
-/** A record of the library as the binding hands it over: its type stands in "_". */
+/** An object of TDLib as the package `tdl` returns it. Its type is in "_", not in "@type". */
 export interface TdBoundRecord {
   _: string;
   [member: string]: unknown;
 }
 
-/** One client that takes no step by itself. */
+/** A client that sends no requests by itself. */
 export interface TdBareClient {
   /** Rejects with `code` and `message`; throws once the client is closed. */
   invoke(request: object): Promise<TdBoundRecord>;
@@ -15,11 +15,11 @@ export interface TdBareClient {
   isClosed(): boolean;
 }
 
-/** What the worker needs of the Telegram library: the shape of the package `tdl`. */
+/** The part of the package `tdl` that the worker uses. */
 export interface TdBinding {
-  /** Once, before all else. */
+  /** Must be called once, before everything else. */
   configure(settings: { tdjson: string; verbosityLevel: number }): void;
-  /** Answers at once; a refusal is a record of the type "error". */
+  /** Runs a request synchronously. An error is returned as an object of the type "error". */
   execute(request: object): TdBoundRecord | null;
   createBareClient(): TdBareClient;
 }

@@ -54,7 +54,7 @@ function start(packaged = true) {
 }
 const port = (count: number) => ['telegram:port', null, [`page ${count}`]];
 
-test('the first request for a port starts the one worker, and each gets a line of its own', async () => {
+test('the first request for a port starts the worker, and each request gets its own port', async () => {
   using run = start();
   const { host, processes, forks, options } = run;
   const window = new FakeWindow();
@@ -81,13 +81,13 @@ test('the first request for a port starts the one worker, and each gets a line o
   host.allowPaths(['/a']);
 });
 
-test('the page is told when the worker is lost, and its next request starts another', async () => {
+test('the page is told when the worker has died, and its next request starts another', async () => {
   using run = start();
   const { host, processes, log } = run;
   const window = new FakeWindow();
   host.startWorker(run.options);
   await host.requestPort(window);
-  // Out of memory. The report has the user's whole environment in it.
+  // The worker is out of memory. The report contains all environment variables, so it must not be logged.
   processes[0]!.emit('error', 'FatalError', 'v8::Heap', '{"environmentVariables":{}}');
   expect([host.running(), window.got]).toEqual([true, [port(1)]]);
   processes[0]!.emit('exit', 139);
@@ -101,7 +101,7 @@ test('the page is told when the worker is lost, and its next request starts anot
   expect([host.running(), window.got.length, processes.length]).toEqual([false, 3, 2]);
 });
 
-test('a stop lets the worker finish, for 3 s; a port asked for meanwhile comes from the next worker', async () => {
+test('a stop waits up to 3 s for the worker; a port requested in the meantime comes from the next worker', async () => {
   using run = start();
   const { host, processes } = run;
   const window = new FakeWindow();
@@ -133,7 +133,7 @@ test('a stop lets the worker finish, for 3 s; a port asked for meanwhile comes f
   expect(processes).toHaveLength(4);
 });
 
-test('what the worker prints is always read, and shown in a run from source only', async () => {
+test('the worker’s output is always read, but logged only in a run from source', async () => {
   for (const packaged of [true, false]) {
     using run = start(packaged);
     run.host.startWorker(run.options);
@@ -153,7 +153,7 @@ test('what the worker prints is always read, and shown in a run from source only
   }
 });
 
-test('only a build with whole keys has Telegram', () => {
+test('only a build with valid keys has Telegram', () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'tessarine-keys-'));
   const keysFile = path.join(folder, 'telegram-keys.json');
   const read = () => readTelegramConfig({ keysFile, dataRoot: '/data', version: '1.8' });

@@ -1,4 +1,4 @@
-// Owns the worker process that runs the Telegram library, and hands the page its line to it.
+// Starts and stops the worker process that runs TDLib, and gives the page a message port to it.
 import { mkdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { MessageChannelMain, utilityProcess } from 'electron';
@@ -10,7 +10,7 @@ import { MAX_ALLOWED, PICKED_TTL_MS } from './path-guard';
 import type { HostMessage } from './wire';
 
 export const SERVICE_NAME = 'Tessarine TDLib';
-/** From "quit" to the kill. */
+/** The time between the message "quit" and the kill. */
 export const QUIT_GRACE_MS = 3000;
 export const PORT_CHANNEL = 'telegram:port' satisfies EventChannel;
 export const LOST_CHANNEL = 'telegram:lost' satisfies EventChannel;
@@ -20,11 +20,11 @@ export interface WorkerOptions {
   /** The cache of decrypted files, which the worker may read too. */
   openedRoot: string;
   packaged: boolean;
-  /** Another worker program than the one beside the shell. */
+  /** Another worker program instead of the product's own. */
   program?: string | undefined;
 }
 
-/** What the host needs of the window that gets the port. */
+/** The part of the page's window that is used here. */
 export interface PageWindow {
   isDestroyed(): boolean;
   webContents: {
@@ -43,11 +43,11 @@ interface HostDeps {
 export function createHost({ fork, channel, program = path.join(__dirname, 'tdlib-worker.cjs'), log = console.log }: HostDeps) {
   let options: WorkerOptions | undefined;
   let worker: UtilityProcess | undefined;
-  /** Who is told of a loss. */
+  /** The window that is told when the worker has died. */
   let page: PageWindow | undefined;
   let stopping: Promise<void> | undefined;
 
-  /** Unread, a full pipe would block the worker. */
+  /** Reads the worker's output, because a full pipe would block the worker. */
   function drain(packaged: boolean, ...pipes: UtilityProcess['stdout'][]): void {
     const print = (text: unknown) => {
       for (const line of String(text).split('\n')) if (line) log(line);
@@ -63,12 +63,12 @@ export function createHost({ fork, channel, program = path.join(__dirname, 'tdli
       NODE_ENV: packaged ? 'production' : 'development',
       TSR_TDLIB_ROOT: dataRoot,
       TSR_OPENED_ROOT: openedRoot,
-      // Without it Windows opens no socket.
+      // Windows opens no socket without this variable.
       ...(process.platform === 'win32' && { SystemRoot: process.env['SystemRoot'] }),
     };
     const started = fork(options.program ?? program, [], { serviceName: SERVICE_NAME, env, stdio: 'pipe' });
     drain(packaged, started.stdout, started.stderr);
-    // Out of memory, say. Without a listener the runtime shows the user a box with a stack trace; the exit follows in any case.
+    // A fatal error, such as out of memory; "exit" follows. Without a listener Electron would show the user a stack trace.
     started.on('error', (type, location) => log(`TDLib worker: ${type} (${location})`));
     started.on('exit', (code) => {
       if (worker !== started) return;
@@ -82,7 +82,7 @@ export function createHost({ fork, channel, program = path.join(__dirname, 'tdli
 
   const tell = (to: UtilityProcess, message: HostMessage, ports: MessagePortMain[] = []) => to.postMessage(message, ports);
 
-  /** Gives the page a new line to the worker, which then forgets the page before it. */
+  /** Gives the page a new port to the worker. The worker then ignores the ports of earlier pages. */
   async function requestPort(window: PageWindow): Promise<void> {
     while (stopping) {
       await stopping;
@@ -117,13 +117,13 @@ export function createHost({ fork, channel, program = path.join(__dirname, 'tdli
   }
 
   return {
-    /** Takes the options for the next start; the process itself starts with the first port. */
+    /** Sets the options for the next start. The process starts when a port is first requested. */
     startWorker(next: WorkerOptions): void {
       options = next;
       mkdirSync(next.dataRoot, { recursive: true });
     },
     requestPort,
-    /** Lets the library close its databases. The page is not told. */
+    /** Ends the worker after TDLib has closed its databases. The page isn't told. */
     async stopWorker(): Promise<void> {
       if (worker)
         stopping ??= stop(worker).then(() => {
@@ -131,14 +131,14 @@ export function createHost({ fork, channel, program = path.join(__dirname, 'tdli
         });
       await stopping;
     },
-    /** Lets the worker read what the user has just picked. */
+    /** Lets the worker read files that the user has just picked. */
     allowPaths(paths: readonly string[]): void {
       if (!worker) return;
       try {
         for (let at = 0; at < paths.length; at += MAX_ALLOWED)
           tell(worker, { type: 'allow', paths: paths.slice(at, at + MAX_ALLOWED), ttl: PICKED_TTL_MS });
       } catch {
-        // It is going away.
+        // The worker is ending.
       }
     },
     running: (): boolean => worker !== undefined,

@@ -1,4 +1,4 @@
-// The Telegram library: a package of its own for each system, which npm leaves out where there is none.
+// Finds TDLib. It has a package for each system, and npm installs only the one that fits.
 import { existsSync, readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
@@ -8,10 +8,10 @@ const FILES: Partial<Record<string, string>> = { darwin: 'libtdjson.dylib', linu
 const packageFor = (platform: string, arch: string): string =>
   `@prebuilt-tdlib/${platform}-${arch}${platform === 'linux' ? '-glibc' : ''}/package.json`;
 
-/** The system can't load a library out of the app's archive: it lies unpacked beside it. */
+/** The operating system can't load a library from inside the app's archive, so it is in a folder beside it. */
 export const unpacked = (file: string): string => file.replace(/([/\\][^/\\]+\.asar)(?=[/\\])/, '$1.unpacked');
 
-/** Where the library lies and its version, or null where it isn't installed. */
+/** The library's path and version, or null if it isn't installed. */
 export function findLibrary(): { file: string; version: string } | null {
   try {
     const about = createRequire(path.join(__dirname, 'library.cjs')).resolve(packageFor(process.platform, process.arch));

@@ -11,7 +11,7 @@ const platform = Object.getOwnPropertyDescriptor(process, 'platform')!;
 beforeAll(() => void Object.defineProperty(process, 'platform', { ...platform, value: 'win32' }));
 afterAll(() => void Object.defineProperty(process, 'platform', platform));
 
-test('Windows is asked for no path on a computer from which nothing came, nor for one that is too long', () => {
+test('on Windows, a path on an unknown network share, or one that is too long, is refused without a look-up', () => {
   const asked = vi.spyOn(realpathSync, 'native').mockImplementation((name) => String(name).replace('H:', '\\\\home.example\\marcus'));
   const guard = createPathGuard({ dataRoot: 'H:\\app\\telegram', openedRoot: 'C:\\app\\opened' });
   guard.allow(['\\\\files.example\\team\\plan.pdf'], 60_000);

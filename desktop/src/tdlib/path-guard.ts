@@ -1,11 +1,11 @@
-// Which folders and files the page may name to the Telegram library.
+// Checks which folders and files the page may name to TDLib.
 import { realpathSync } from 'node:fs';
 import path from 'node:path';
 import { MAX_PATH, onForeignShare } from '../files/path-text';
 
 /** How long a picked file stays readable, at most. */
 export const PICKED_TTL_MS = 10 * 60 * 1000;
-/** So many are taken from one message. */
+/** The most paths in one message. */
 export const MAX_ALLOWED = 100;
 
 export interface PathGuard {
@@ -13,11 +13,11 @@ export interface PathGuard {
   inData(candidate: unknown): boolean;
   /** Whether the library may read the file for an upload. */
   readable(candidate: unknown): boolean;
-  /** The user has picked these files. */
+  /** Makes files readable that the user has picked, for `ttl` milliseconds. */
   allow(paths: unknown, ttl: unknown): void;
 }
 
-/** The real form of a path that may not exist yet: that of its deepest existing folder, with the rest behind it. */
+/** Resolves links in the existing part of a path. The rest is appended as it is. */
 export function realish(target: string): string {
   const whole = path.resolve(target);
   const missing: string[] = [];
@@ -34,7 +34,7 @@ export function realish(target: string): string {
 const isAbsolute = (candidate: unknown): candidate is string =>
   typeof candidate === 'string' && candidate.length <= MAX_PATH && path.isAbsolute(candidate) && !candidate.includes('\0');
 
-/** ".." is resolved by text here but after following links by the system: behind a link the two differ. */
+/** Paths with ".." are refused. Here ".." is resolved in the text, but the system follows links first: the results could differ. */
 const isPlain = (candidate: unknown): candidate is string => isAbsolute(candidate) && !candidate.split(/[/\\]/).includes('..');
 
 function isInside(real: string, root: string | undefined): boolean {
@@ -44,9 +44,9 @@ function isInside(real: string, root: string | undefined): boolean {
 }
 
 export function createPathGuard({ dataRoot, openedRoot }: { dataRoot: string | undefined; openedRoot: string | undefined }): PathGuard {
-  /** Real path to the time when it stops being readable. */
+  /** Real paths, with the time until which they are readable. */
   const picked = new Map<string, number>();
-  /** Whether a path may be looked up at all. */
+  /** Whether a path may be looked up at all: not if it is on an unknown network share. */
   const isNear = (candidate: string) => {
     const roots = [dataRoot, openedRoot].filter(isAbsolute);
     return !onForeignShare(candidate, [...roots, ...picked.keys()]) || !onForeignShare(candidate, roots.map(realish));

@@ -1,4 +1,4 @@
-// The worker's program: serves the shell with the real library.
+// The entry of the worker process, with the real TDLib.
 import * as tdl from 'tdl';
 import { findLibrary } from './library';
 import { serve } from './worker';

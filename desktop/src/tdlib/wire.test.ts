@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { batchFromWorker, MAX_JSON_LENGTH, parseFromPage, toTdlibShape } from './wire';
 
-test('the page is heard in three kinds of messages, with the fields of their kind alone', () => {
+test('the page may send three kinds of messages, each with its own fields only', () => {
   const json = '{"@type":"getMe","@extra":"3:1"}';
   const whole = 'x'.repeat(MAX_JSON_LENGTH);
   const cases: [unknown, unknown][] = [
@@ -44,7 +44,7 @@ test('the page is heard in three kinds of messages, with the fields of their kin
   for (const message of refused) expect(parseFromPage(message)).toBeNull();
 });
 
-test('objects leave in order, at most 100 to a message', () => {
+test('objects are sent in order, at most 100 in a message', () => {
   const items = Array.from({ length: 250 }, (_, at) => String(at));
   const batches = batchFromWorker(items);
   expect(batches.map((batch) => batch.length)).toEqual([100, 100, 50]);
@@ -52,7 +52,7 @@ test('objects leave in order, at most 100 to a message', () => {
   expect(batchFromWorker([])).toEqual([]);
 });
 
-test('types change their name at every depth, and nothing else changes', () => {
+test('the type field is renamed at every depth, and nothing else changes', () => {
   const bound = { _: 'updateX', id: '7', list: [{ _: 'a' }, [null, { deep: { _: 'b', _a: 1 } }]], text: '{"_":1}' };
   expect(JSON.stringify(toTdlibShape(bound))).toBe(
     '{"@type":"updateX","id":"7","list":[{"@type":"a"},[null,{"deep":{"@type":"b","_a":1}}]],"text":"{\\"_\\":1}"}',

@@ -1,6 +1,6 @@
-// What crosses the port between the page and the worker, and the worker's own line to the shell.
+// The messages between the page and the worker, and from the shell to the worker.
 
-/** The most objects of the library in one message. */
+/** The most objects of TDLib in one message. */
 export const MAX_BATCH = 100;
 /** The longest request text, in UTF-16 units. */
 export const MAX_JSON_LENGTH = 16 * 1024 * 1024;
@@ -13,7 +13,7 @@ export type FromWorker =
   | { t: 'executed'; n: number; json: string | null }
   | { t: 'batch'; items: string[] };
 
-/** From the shell to the worker, which never answers. "port" brings the page's port along. */
+/** From the shell to the worker, which never answers. The page's port is sent along with "port". */
 export type HostMessage = { type: 'port' } | { type: 'allow'; paths: readonly string[]; ttl: number } | { type: 'quit' };
 
 export type JsonRecord = Record<string, unknown>;
@@ -23,7 +23,7 @@ export const isJsonRecord = (value: unknown): value is JsonRecord => typeof valu
 const isCounter = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
 const isText = (value: unknown): value is string => typeof value === 'string' && value.length <= MAX_JSON_LENGTH;
 
-/** The page's message with the fields of its kind and no others, or null. */
+/** The page's message with only the fields of its kind, or null if it is invalid. */
 export function parseFromPage(message: unknown): FromPage | null {
   if (!isJsonRecord(message)) return null;
   const { t, n, id, json } = message;
@@ -39,7 +39,7 @@ export function batchFromWorker(items: readonly string[]): string[][] {
   return batches;
 }
 
-/** The binding names an object's type "_", the library and the page "@type". Every update passes here, so it is a plain loop. */
+/** In `tdl` the field for an object's type is "_", in TDLib and the page it is "@type". A plain loop, as every update passes through it. */
 export function toTdlibShape(value: unknown): unknown {
   if (typeof value !== 'object' || value === null) return value;
   if (Array.isArray(value)) return value.map(toTdlibShape);

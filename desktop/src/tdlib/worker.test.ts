@@ -9,7 +9,7 @@ import type { PagePort, ParentPort } from './worker';
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
 afterEach(() => void vi.useRealTimers());
 
-/** A client as the binding makes it, which answers and closes when the test says. */
+/** A fake client of TDLib, which closes when the test calls `end`. */
 class FakeClient extends EventEmitter implements TdBareClient {
   asked: JsonRecord[] = [];
   answers: Record<string, TdBoundRecord | Error> = {};
@@ -27,7 +27,7 @@ class FakeClient extends EventEmitter implements TdBareClient {
     if (!this.closed) await new Promise((done) => this.once('close', done));
   }
   isClosed = () => this.closed;
-  /** The library has closed it: the last state comes after the event. */
+  /** Closes the client as TDLib does: the last state comes after the event "close". */
   end(): void {
     this.closed = true;
     this.emit('close');
@@ -35,7 +35,7 @@ class FakeClient extends EventEmitter implements TdBareClient {
   }
 }
 
-/** The page's end of a port, which keeps what came. */
+/** A fake port to the page. It keeps what the worker has sent. */
 class FakePort extends EventEmitter implements PagePort {
   got: JsonRecord[] = [];
   closes = 0;
@@ -94,7 +94,7 @@ function start(execute: TdBinding['execute'] = () => null) {
   return { clients, log, ended, configured, tell, open };
 }
 
-test('a request goes to its client, and the answer comes back with its tags', async () => {
+test('a request goes to its client, and the answer has its "@extra" and "@client_id"', async () => {
   const { clients, open, log, configured } = start();
   const page = open();
   page.say({ t: 'create', n: 4 }, { t: 'create', n: 5 });
@@ -135,19 +135,19 @@ test('a request goes to its client, and the answer comes back with its tags', as
   expect(configured).toEqual([{ tdjson: '/lib/tdjson', verbosityLevel: 0 }]);
 });
 
-test('what arises in one turn leaves together, in order and never more than 100 to a message', async () => {
+test('updates of one event loop turn are sent together, in order, at most 100 in a message', async () => {
   const { clients, open } = start();
   const page = open();
   page.say({ t: 'create', n: 1 });
   for (let at = 0; at < 250; at++) clients[0]!.emit('update', { _: 'updateX', at });
-  // A full message does not wait.
+  // A full message is sent at once.
   expect(page.objects).toHaveLength(200);
   await turn();
   expect(page.got.slice(1).map(({ items }) => (items as string[]).length)).toEqual([100, 100, 50]);
   expect(page.objects.map(({ at }) => at)).toEqual(Array.from({ length: 250 }, (_, at) => at));
 });
 
-test('a client that the page closes says so as its last word', async () => {
+test('a client that the page closes reports its final state', async () => {
   const { clients, open, log } = start();
   const page = open();
   page.say({ t: 'create', n: 1 });
@@ -165,14 +165,14 @@ test('a client that the page closes says so as its last word', async () => {
   expect(log).toEqual(['started', 'client closed']);
 });
 
-test('a new page waits until the clients of the pages before it are closed, and hears nothing of them', async () => {
+test('a new page waits until the clients of earlier pages are closed, and gets none of their updates', async () => {
   const { clients, open } = start();
   const first = open();
   first.say({ t: 'create', n: 1 }, { t: 'create', n: 2 });
   const [a, b] = clients as [FakeClient, FakeClient];
   a.emit('update', { _: 'updateUnsent' });
   const second = open();
-  // It reloads once more before the first hand-over is through.
+  // The page reloads again before the first clients are closed.
   const third = open();
   third.say({ t: 'create', n: 1 });
   first.say({ t: 'create', n: 3 });
@@ -186,7 +186,7 @@ test('a new page waits until the clients of the pages before it are closed, and 
   expect([a.closes, b.closes, first.objects, second.got]).toEqual([1, 1, [], []]);
 });
 
-test('a client that never closes delays one page by 5 s, and no page after it', async () => {
+test('a client that never closes delays the next page by 5 s, and no later one', async () => {
   const { clients, open } = start();
   open().say({ t: 'create', n: 1 });
   const page = open();
@@ -201,12 +201,12 @@ test('a client that never closes delays one page by 5 s, and no page after it', 
   expect(next.got).toEqual([{ t: 'created', n: 1, id: 3 }]);
 });
 
-test('it ends once all clients are closed, and not in good order while one is open', async () => {
+test('the worker exits when all clients are closed; if one hangs, the process is killed', async () => {
   const orderly = start();
   const page = orderly.open();
   page.say({ t: 'create', n: 1 }, { t: 'create', n: 2 });
   orderly.tell({ type: 'quit' });
-  // What the page said before the end may come after it.
+  // A message that the page sent before the quit may arrive after it.
   page.ask(1, { '@type': 'setChatDraftMessage' });
   expect(orderly.clients[0]!.asked).toHaveLength(1);
   await vi.advanceTimersByTimeAsync(LAST_WORDS_MS);
@@ -236,7 +236,7 @@ test('it ends once all clients are closed, and not in good order while one is op
   expect(late.ended).toEqual([true]);
 });
 
-test('whatever the page sends, the next request is served', async () => {
+test('after invalid messages the next request still works', async () => {
   const { clients, open, tell, log } = start((request) => {
     if ('fail' in request) throw new Error('x');
     return 'nothing' in request ? null : { _: 'pushReceiverId', id: '5' };

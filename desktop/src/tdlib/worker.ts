@@ -1,4 +1,4 @@
-// The worker process: runs one client of the Telegram library for each that the page asks for, and trusts nothing it is sent.
+// The worker process. It runs TDLib's clients for the page, and checks every message.
 import type { TdBareClient, TdBinding } from './binding';
 import { isAllowedExecute, refusal, tooDeep } from './guard';
 import { createPathGuard } from './path-guard';
@@ -6,10 +6,10 @@ import { batchFromWorker, isJsonRecord, MAX_BATCH, parseFromPage, toTdlibShape }
 import type { FromWorker, JsonRecord } from './wire';
 
 export const MAX_CLIENTS = 16;
-/** How long a new page waits for the old one's clients. */
+/** How long a new page waits until the clients of the old one are closed. */
 export const PORT_WAIT_MS = 5000;
 export const QUIT_WAIT_MS = 2500;
-/** The page's last words, such as a half-written text, come by another way than the end does, and may come after it. */
+/** The page's last messages, such as a draft, don't come over the same port as "quit", and may arrive after it. */
 export const LAST_WORDS_MS = 50;
 
 export interface PagePort {
@@ -30,21 +30,21 @@ export interface WorkerDeps {
   packaged: boolean;
   dataRoot: string | undefined;
   openedRoot: string | undefined;
-  /** Takes only fixed sentences. */
+  /** Call it only with fixed texts: nothing from the page may get into the log. */
   log?(line: string): void;
-  /** Ends the process. While a client is open, an orderly end would crash in the library. */
+  /** Ends the process. While a client is open, a normal exit would crash in TDLib. */
   exit?(clientsOpen: boolean): void;
 }
 
 interface ClientRecord {
   client: TdBareClient;
-  /** Whether the page still hears what the client says. */
+  /** Whether the client's updates are still sent to the page. */
   live: boolean;
 }
 
 const wait = (ms: number) => new Promise<void>((done) => void setTimeout(done, ms).unref());
 
-/** The library's own kind of error, for a request that failed in it or on the way. */
+/** TDLib's own form of an error, for a request that failed in TDLib or before it. */
 export function errorObject(failure: unknown): JsonRecord {
   const { code, message } = isJsonRecord(failure) ? failure : {};
   return {
@@ -71,7 +71,7 @@ function endProcess(clientsOpen: boolean): void {
 export function createWorker(deps: WorkerDeps) {
   const { binding, libraryPath, parentPort, packaged, dataRoot, openedRoot, log = console.log, exit = endProcess } = deps;
   const clients = new Map<number, ClientRecord>();
-  /** Every client that the library has not closed yet, also those that no page knows any more. */
+  /** All clients that TDLib has not closed yet, including those of earlier pages. */
   const open = new Set<TdBareClient>();
   const closing = new Set<Promise<void>>();
   const say = (what: string) => log(`TDLib worker: ${what}`);
@@ -87,7 +87,7 @@ export function createWorker(deps: WorkerDeps) {
     try {
       page?.postMessage(message);
     } catch {
-      // The page is gone; the next one starts afresh.
+      // The page has been closed. The next one gets its own port.
     }
   }
 
@@ -118,14 +118,14 @@ export function createWorker(deps: WorkerDeps) {
     try {
       client = binding.createBareClient();
     } catch {
-      // The library doesn't load on this machine.
+      // TDLib can't be loaded on this machine.
       return post({ t: 'created', n, error: 'No client' });
     }
     const id = ++lastId;
     const record: ClientRecord = { client, live: true };
     clients.set(id, record);
     open.add(client);
-    // In the same turn: the first state comes at once, and only once. The last one comes after "close".
+    // Add the listeners at once: the first state comes immediately and isn't repeated. The last one comes after "close".
     client.on('update', (update) => {
       if (record.live) put(update, { '@client_id': id });
     });
@@ -138,18 +138,18 @@ export function createWorker(deps: WorkerDeps) {
     post({ t: 'created', n, id });
   }
 
-  /** A close that fails counts as finished. */
+  /** Closes a client. A failure counts as closed. */
   async function close(client: TdBareClient): Promise<void> {
     try {
       await client.close();
     } catch {
-      // What is left of it ends with the process.
+      // The client will end with the process.
     }
   }
 
   function send(id: number, json: string): void {
     const record = parseRecord(json);
-    // What it wants back must fit into an answer.
+    // The field "@extra" is sent back with the answer, so it must not be nested too deeply either.
     if (!record || tooDeep(record['@extra'])) return say('bad message');
     const { '@extra': extra, '@client_id': _, ...request } = record;
     const tags: JsonRecord = Object.hasOwn(record, '@extra') ? { '@extra': extra, '@client_id': id } : { '@client_id': id };
@@ -206,14 +206,14 @@ export function createWorker(deps: WorkerDeps) {
     return started;
   }
 
-  /** A new page: no database may be open twice, so it waits for the clients of the pages before it. */
+  /** Connects a new page. It waits until the clients of earlier pages are closed, as no database may be open twice. */
   async function takePort(port: PagePort): Promise<void> {
     closeAll();
     queue = [];
     try {
       page?.close();
     } catch {
-      // It went with its page.
+      // The port was closed with its page.
     }
     page = port;
     let held: unknown[] | null = closing.size > 0 ? [] : null;
@@ -226,7 +226,7 @@ export function createWorker(deps: WorkerDeps) {
     if (!held) return;
     await Promise.race([Promise.all(closing), wait(PORT_WAIT_MS)]);
     if (page !== port) return;
-    // One that hangs delays one page, not every page after it.
+    // A client that hangs delays this page, but no later one.
     closing.clear();
     const waiting = held;
     held = null;
@@ -250,7 +250,7 @@ export function createWorker(deps: WorkerDeps) {
   return { close: closeAll };
 }
 
-/** What a worker program does: serves the shell that started it, with its environment. Started by anything else it does nothing. */
+/** Starts the worker with the settings from the shell in its environment. Does nothing if another program has started the process. */
 export function serve(binding: TdBinding, libraryPath: () => string): void {
   const { parentPort, env } = process;
   if (!parentPort) return;

@@ -1,4 +1,4 @@
-/** The system's tools, by paths that no environment can change. */
+/** The system's tools. With absolute paths, no environment variable can replace them. */
 export const MAC_TOOLS = {
   codesign: '/usr/bin/codesign',
   ditto: '/usr/bin/ditto',

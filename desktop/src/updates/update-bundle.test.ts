@@ -12,7 +12,7 @@ const SYSTEM = path.resolve('standins/system');
 let folder: string;
 let code: string;
 
-/** Some weight, so that a small disk can be full. */
+/** Creates an app bundle. It is large enough to fill a small disk. */
 function app(at: string, version: string, id = APP_ID): string {
   const property = (key: string, value: string) => `<key>${key}</key><string>${value}</string>`;
   mkdirSync(path.join(at, 'Contents'), { recursive: true });
@@ -28,12 +28,12 @@ function archive(name: string, ...apps: string[]): string {
   return file;
 }
 
-// macOS' tools are shell scripts here.
+// The tools of macOS are replaced by shell scripts here.
 const onUnix = test.skipIf(process.platform === 'win32');
 
 beforeAll(async () => {
   folder = mkdtempSync(path.join(tmpdir(), 'tessarine-bundle-'));
-  // Each tool ends the process that called it when told to: before its work, or after it.
+  // Each tool can kill the process that called it, before or after its work.
   const tools = path.join(folder, 'tools');
   mkdirSync(tools);
   for (const name of readdirSync(SYSTEM)) {
@@ -61,7 +61,7 @@ beforeAll(async () => {
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
-/** Version 1.0.0 tries to become what the archive holds. Yields what stands in its place afterwards, and after the next start. */
+/** Updates version 1.0.0 from an archive. Returns the version that is then in place, and the files left beside it. */
 async function replaced(home: string, file: string, env: Record<string, string> = {}) {
   const bundle = app(path.join(home, 'apps/Tessarine.app'), '1.0.0');
   const downloads = path.join(home, 'update');
@@ -77,7 +77,7 @@ async function replaced(home: string, file: string, env: Record<string, string> 
   return { version, error: stderr.trim(), killed: signal !== null, left };
 }
 
-onUnix('a kill at any step leaves a whole app in its place', async () => {
+onUnix('a kill at any step leaves a complete app in place', async () => {
   const good = archive('good.zip', app(path.join(folder, 'new/Tessarine.app'), '2.0.0'));
   const steps = ['download', 'ditto', 'plutil', 'codesign'].flatMap((step) => [`before-${step}`, `after-${step}`]);
   for (const step of [...steps, 'replaced', 'none']) {
@@ -90,7 +90,7 @@ onUnix('a kill at any step leaves a whole app in its place', async () => {
   }
 });
 
-onUnix('what was packed wrongly, or is refused by the system, changes nothing', async () => {
+onUnix('a wrongly packed archive, or one that the system refuses, changes nothing', async () => {
   const wrong = 'the archive holds another application or version';
   const cases: [string, string][] = [
     [archive('old.zip', app(path.join(folder, 'old/Tessarine.app'), '1.9.0')), wrong],
@@ -110,11 +110,11 @@ onUnix('what was packed wrongly, or is refused by the system, changes nothing', 
   expect(await replaced(home, path.join(folder, 'good.zip'))).toMatchObject({ version: '1.0.0', left: ['Tessarine.app'] });
 });
 
-// Only root may make a disk of its own.
+// Only root can mount a small disk.
 test.skipIf(process.getuid?.() !== 0 || process.platform !== 'linux')('a full disk changes nothing', async () => {
   const home = path.join(folder, 'disk');
   mkdirSync(home);
-  // The download, then what is unpacked from it, no longer fits beside the old version.
+  // On the first disk there is no space for the download, on the second none for the unpacked app.
   for (const size of ['1m', '1700k']) {
     execFileSync('mount', ['-t', 'tmpfs', '-o', `size=${size}`, 'tmpfs', home]);
     try {

@@ -17,7 +17,7 @@ const list = Buffer.from(JSON.stringify({ version: '1.2.3', files: {} }));
 let answers: Record<string, RequestListener>;
 let server: Server;
 let folder: string;
-/** What the server has sent when its last listener leaves. */
+/** The number of bytes that each endless response has sent. */
 let sent: Record<string, number>;
 
 beforeEach(async () => {
@@ -49,25 +49,25 @@ const endless =
     more();
   };
 
-test('the list is read to its limit and no further', async () => {
+test('a list above the size limit is refused', async () => {
   expect(await site().signedList()).toEqual({ version: '1.2.3', files: {} });
   answers['update.json'] = (_, answer) => answer.end(Buffer.alloc(64 * 1024 + 1));
   await expect(site().signedList()).rejects.toThrow('the update list is too large');
   answers['update.json'] = (_, answer) => answer.end(list);
   answers['update.json.sig'] = endless('signature');
   await expect(site().signedList()).rejects.toThrow('the update list is too large');
-  // The buffers between the two hold a few megabytes.
+  // The network's buffers hold a few megabytes.
   expect(sent['signature']).toBeLessThan(50_000_000);
 });
 
-test('a list from elsewhere is no list', async () => {
+test('a redirect or an HTTP error gives no list', async () => {
   answers['update.json'] = (_, answer) => answer.writeHead(302, { location: '/desktop/new.zip' }).end();
   await expect(site().signedList()).rejects.toThrow();
   answers['update.json'] = (_, answer) => answer.writeHead(404).end();
   await expect(site().signedList()).rejects.toThrow('update.json: HTTP 404');
 });
 
-test('a download ends with the announced file or fails', async () => {
+test('a download gives the announced file or fails', async () => {
   const target = path.join(folder, 'new.zip');
   const seen: number[] = [];
   await site().download(file, target, (fraction) => seen.push(fraction));

@@ -1,4 +1,4 @@
-// The site's release folder as the updater reads it: no file is taken further than its announced end.
+// Reads the site's release folder. Each download stops at its announced size.
 import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
 import { readList } from './update-lib';
@@ -10,18 +10,18 @@ const MAX_SIGNATURE_BYTES = 256;
 type Fetch = (url: string, init: RequestInit & { cache: 'no-store' }) => Promise<Response>;
 
 export interface ReleaseFolder {
-  /** The folder's own address shows the download page. */
+  /** The folder's address, which is also the address of the download page. */
   readonly address: string;
-  /** A small file as a whole. */
+  /** Reads a small file into memory. */
   read(name: string, most: number, tooLarge: string): Promise<Buffer>;
   /** The verified list of the release that the site publishes now. */
   signedList(): Promise<UpdateList>;
-  /** Leaves exactly the announced file in a new one at `target`, or fails. */
+  /** Downloads a file to a new one at `target`. Fails unless its size and its hash are as announced. */
   download(file: NamedFile, target: string, onProgress: (fraction: number) => void): Promise<void>;
 }
 
 export function releaseFolder(address: string, publicKey: string, fetch: Fetch): ReleaseFolder {
-  /** Hands the body on piece by piece. The request ends with the last one that is wanted. */
+  /** Yields the response piece by piece. The request is aborted when the caller stops reading. */
   async function* fetched(name: string): AsyncGenerator<Uint8Array> {
     const over = new AbortController();
     try {
@@ -69,7 +69,7 @@ export function releaseFolder(address: string, publicKey: string, fetch: Fetch):
         for await (const part of fetched(name)) {
           length += part.length;
           if (length > size) throw new Error(`${name}: longer than announced`);
-          // The disk and the processor work at the same time.
+          // Write and hash at the same time.
           const written = file.appendFile(part);
           hash.update(part);
           await written;

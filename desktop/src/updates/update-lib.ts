@@ -1,4 +1,4 @@
-// What makes a release trustworthy, and how a macOS bundle is exchanged: files and bytes only, nothing of the runtime.
+// Checks the signature of a release, and replaces a macOS bundle. Nothing here uses Electron.
 import { execFile } from 'node:child_process';
 import { createPublicKey, verify } from 'node:crypto';
 import { renameSync } from 'node:fs';
@@ -14,7 +14,7 @@ export interface UpdateFile {
   size: number;
 }
 
-/** One release: its version and the files that its maker signed for. */
+/** A release: its version and its files. The list is signed with the release key. */
 export interface UpdateList {
   version: string;
   files: Record<string, UpdateFile>;
@@ -24,7 +24,7 @@ export interface NamedFile extends UpdateFile {
   name: string;
 }
 
-/** What the auto-update client reads in its platform's feed. Nobody has signed it. */
+/** The platform's update feed, as the update client reads it. It isn't signed. */
 export interface Feed {
   version: string;
   files: readonly { url: string; sha512: string }[];
@@ -33,7 +33,7 @@ export interface Feed {
 export const MAX_FILE_BYTES = 600 * 1024 * 1024;
 
 const VERSION = /^[0-9]+\.[0-9]+\.[0-9]+$/;
-// No separator and no leading point: a name leads nowhere but into its folder.
+// A name has no separator and no leading dot, so it can't lead out of its folder.
 const NAME = /^[A-Za-z0-9][A-Za-z0-9._-]{0,120}$/;
 const SHA512 = /^[A-Za-z0-9+/]{86}==$/;
 
@@ -52,7 +52,7 @@ const isList = (value: unknown): value is UpdateList =>
   isRecord(value['files']) &&
   Object.entries(value['files']).every(([name, file]) => NAME.test(name) && isFile(file));
 
-/** Nothing is parsed before its signature has passed. */
+/** Checks the signature before anything is parsed. */
 export function readList(bytes: Uint8Array, signature: string, publicKey: string): UpdateList {
   const key = createPublicKey({ key: Buffer.from(publicKey, 'base64'), format: 'der', type: 'spki' });
   const signed = Buffer.from(signature.trim(), 'base64');
@@ -77,15 +77,15 @@ export const macArchive = (list: UpdateList, arch: string): NamedFile | null =>
 
 export const windowsInstaller = (list: UpdateList): NamedFile | null => fileEndingIn(list, `-Setup-${list.version}.exe`);
 
-/** ".../Name.app/Contents/MacOS/Name" lies in ".../Name.app". */
+/** For ".../Name.app/Contents/MacOS/Name" this is ".../Name.app". */
 export const bundleOf = (execPath: string): string => path.resolve(execPath, '../../..');
 
-// Beside the bundle, on its volume: renaming is all that the exchange takes.
+// These folders are beside the bundle, and so on the same volume: replacing it only takes renames.
 const beside = (bundle: string, end: string) => path.join(path.dirname(bundle), `.${path.basename(bundle)}.${end}`);
 export const stagingOf = (bundle: string): string => beside(bundle, 'update');
 export const previousOf = (bundle: string): string => beside(bundle, 'previous');
 
-/** Not from a disk image, nor from the read-only copy in which macOS runs what was just downloaded. */
+/** Whether the app can replace its own bundle. It can't on a disk image, nor in the read-only copy from which macOS runs a new download. */
 export async function replaceable(bundle: string): Promise<boolean> {
   if (!bundle.endsWith('.app') || bundle.startsWith('/Volumes/') || bundle.includes('/AppTranslocation/')) return false;
   const writable = [path.dirname(bundle), bundle].map((folder) => access(folder, constants.W_OK));
@@ -102,14 +102,14 @@ export async function unpackedApp(staging: string): Promise<string> {
   return path.join(staging, apps[0]!.name);
 }
 
-/** By the system's own tool: in this process Node takes the archive in a bundle for a folder, and leaves it behind. */
+/** Uses the system's `rm`: Electron's `fs` takes the archive in a bundle for a folder, and doesn't delete it. */
 export const removeFolder = (folder: string): Promise<unknown> => promisify(execFile)(MAC_TOOLS.remove, ['-rf', '--', folder]);
 
-/** Puts the fresh bundle in the place of the running one, which needs its old path no more. */
+/** Replaces the running app's bundle with the new one. The running app no longer needs its files there. */
 export async function swap(bundle: string, fresh: string): Promise<void> {
   const previous = previousOf(bundle);
   await removeFolder(previous);
-  // Nothing may come between the two: whoever ends the app there leaves no app behind.
+  // Both renames are synchronous: if the app ended between them, it would be gone.
   renameSync(bundle, previous);
   try {
     renameSync(fresh, bundle);
@@ -119,7 +119,7 @@ export async function swap(bundle: string, fresh: string): Promise<void> {
   }
 }
 
-/** What cannot go now goes at the next start. */
+/** Deletes what earlier updates have left. If that fails, the next start tries again. */
 export async function removeLeftovers(bundle: string): Promise<void> {
   for (const folder of [previousOf(bundle), stagingOf(bundle)]) await removeFolder(folder).catch(() => {});
 }

@@ -21,14 +21,14 @@ async function after(ms: number): Promise<string> {
   return system.text;
 }
 
-test('a copied secret stays for a minute from its last copying', async () => {
+test('a copied secret is cleared a minute after it was last copied', async () => {
   await copyForAMinute('two\nlines');
   await after(30_000);
   await copyForAMinute('two\nlines');
   expect([await after(59_999), await after(1)]).toEqual(['two\r\nlines', '']);
 });
 
-test('what was copied later stays', async () => {
+test('a text that was copied later is kept', async () => {
   await copyForAMinute('first');
   await after(30_000);
   await copyForAMinute('second');
@@ -38,7 +38,7 @@ test('what was copied later stays', async () => {
   expect(await after(60_000)).toBe('the user’s own');
 });
 
-test('at quit it goes at once, and a clipboard that cannot be read holds nothing up', async () => {
+test('a quit clears the secret at once, and doesn’t wait for a clipboard that can’t be read', async () => {
   const cases: [Partial<typeof system>, string][] = [
     [{}, ''],
     [{ text: 'the user’s own' }, 'the user’s own'],

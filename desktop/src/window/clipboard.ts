@@ -3,13 +3,13 @@ import { clipboard } from 'electron';
 /** How long a copied password or secret may stay on the clipboard. */
 export const CLEAR_AFTER_MS = 60_000;
 
-/** The copied texts whose minute is running. */
+/** The copied texts that are still to be cleared, with their timers. */
 const waiting = new Map<string, NodeJS.Timeout>();
 
-// Windows may hand a text back with its own line ends.
+// Windows may return a text with its own line ends.
 const lines = (text: string) => text.replaceAll('\r\n', '\n');
 
-/** What the user has copied since then stays. */
+/** Clears the clipboard, unless the user has copied something else since. */
 async function takeBack(text: string): Promise<void> {
   clearTimeout(waiting.get(text));
   waiting.delete(text);
@@ -20,7 +20,7 @@ async function takeBack(text: string): Promise<void> {
   }
 }
 
-/** Done here because the page may not read the clipboard, and could not while the user pastes into another window. */
+/** The shell does this because the page may not read the clipboard. While another window has the focus, it couldn't. */
 export async function copyForAMinute(text: unknown): Promise<void> {
   if (typeof text !== 'string') return;
   clearTimeout(waiting.get(text));
@@ -31,7 +31,7 @@ export async function copyForAMinute(text: unknown): Promise<void> {
   await clipboard.writeText(text);
 }
 
-/** Ends every running minute now. Never fails. */
+/** Clears all copied texts now, before their minute is over. Never throws. */
 export async function clearCopied(): Promise<void> {
   await Promise.all([...waiting.keys()].map(takeBack));
 }

@@ -25,7 +25,7 @@ test('closing an alert never deletes anything', async () => {
   }
 });
 
-test('an alert is cleaned, cut and answered with the button pressed', async () => {
+test('an alert is shown with texts of limited length, and returns the pressed button', async () => {
   box.mockResolvedValue({ response: 1 });
   const shown = () => box.mock.lastCall![0];
   expect(await ask(null, { title: 'x'.repeat(300), message: 'y'.repeat(3000), buttons: Array(14).fill({ text: 'z'.repeat(200) }) })).toBe(
@@ -75,7 +75,7 @@ test('a link asks before it leaves the app, one question at a time', async () =>
   expect(opened).toEqual(['https://example.com:8443/a?b=c', 'http://example.com/']);
 });
 
-test('without a window in sight a question stands on its own; on a Mac it waits for the window', async () => {
+test('a dialog has no parent while the window is hidden; on macOS it waits for the window', async () => {
   const { platform } = process;
   const on = (value: string) => Object.defineProperty(process, 'platform', { value });
   onTestFinished(() => void on(platform));

@@ -1,4 +1,4 @@
-// What mini apps and all else that comes in frames keep for themselves: cookies and storage, which the next user must not meet.
+// Deletes the cookies and the storage of mini apps and other frames, so that the next user doesn't get them.
 import type { Session } from 'electron';
 import { answered } from '../bridge/posts';
 import { APP_ORIGIN } from '../config';
@@ -6,18 +6,18 @@ import { APP_ORIGIN } from '../config';
 const LONGEST_MS = 3000;
 let clearing: Promise<unknown> = Promise.resolve();
 
-/** Ends with the work, or without it when that takes long. */
+/** Waits until the work is done, or for three seconds. */
 async function inTime(work: Promise<unknown>): Promise<void> {
   let late: NodeJS.Timeout | undefined;
   await Promise.race([work, new Promise((done) => (late = setTimeout(done, LONGEST_MS)))]);
   clearTimeout(late);
 }
 
-/** The app and its site keep theirs. */
+/** Deletes what mini apps have stored, but not the data of the app and its site. */
 export function clearFrameData(site: Pick<Session, 'clearData'>, baseUrl: string): void {
-  // It closes the connections, and the sign-out may still be on its way.
+  // Clearing the data closes all connections, so wait for the running requests first: the sign-out may be one of them.
   clearing = inTime(answered())
-    // Without the mode, what a frame stores counts as the app's, since it lies in the app's window.
+    // By default a frame's data counts as the app's own, because the frame is in the app's window, and would be kept.
     .then(() => site.clearData({ excludeOrigins: [APP_ORIGIN, baseUrl], originMatchingMode: 'origin-in-all-contexts' }))
     .catch((error: unknown) => console.error('The data of mini apps could not be cleared:', error));
 }

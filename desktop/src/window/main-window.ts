@@ -1,4 +1,4 @@
-// The one main window, as every module of the shell finds it.
+// The main window, for all modules of the shell.
 import type { BrowserWindow } from 'electron';
 import type { EventChannel } from '../bridge/channels';
 import { APP_ORIGIN } from '../config';
@@ -8,7 +8,7 @@ const APP_URL = `${APP_ORIGIN}/`;
 
 let window: BrowserWindow | null = null;
 
-/** The main window while it lives. */
+/** The main window, or null if there is none. */
 export const mainWindow = (): BrowserWindow | null => (window?.isDestroyed() ? null : window);
 
 export function setMainWindow(made: BrowserWindow | null): void {
@@ -23,20 +23,20 @@ export function showWindow(): void {
   shown.focus();
 }
 
-/** An event for a page that is gone is dropped. */
+/** Sends an event to the page, if there is one. */
 export function sendToPage(channel: EventChannel, ...values: unknown[]): void {
   const contents = mainWindow()?.webContents;
   if (contents && !contents.isDestroyed()) contents.send(channel, ...values);
 }
 
 export function loadApp(): void {
-  // A failed load is reported, and tried again, by the window's own listener.
+  // The listener of "did-fail-load" reports a failure and tries again.
   mainWindow()
     ?.loadURL(APP_URL)
     .catch(() => {});
 }
 
-/** Ends once the runtime has told of it, so that what is loaded next gets a process of its own. */
+/** Kills the page's process, and waits until Electron reports its end: only then does the next load get a new process. */
 export async function endPageProcess(): Promise<void> {
   const contents = mainWindow()?.webContents;
   if (!contents || contents.isCrashed()) return;

@@ -17,7 +17,7 @@ vi.mock('../bridge/posts', () => ({
   postsSent: () => new Promise<void>((done) => (reload.end = done)),
 }));
 
-test('the page loads anew after what was written has gone out, once for all presses until then', async () => {
+test('the page reloads after its requests are sent, and only once for several key presses', async () => {
   const menus = applicationMenu().items as unknown as { label: string; submenu: MenuItemConstructorOptions[] }[];
   const press = () =>
     menus.flatMap(({ submenu }) => submenu).find(({ label }) => label === 'Reload')!.click!({} as never, undefined, {} as never);
@@ -34,7 +34,7 @@ test('the page loads anew after what was written has gone out, once for all pres
   }
 });
 
-/** The labels of the menu at a spot; greyed ones in brackets. */
+/** The labels of the context menu, with disabled ones in brackets. */
 function menuAt(spot: Partial<ContextMenuParams>) {
   shown.menus = [];
   const nothing = { isEditable: false, selectionText: '', linkURL: '', dictionarySuggestions: [] };
@@ -42,7 +42,7 @@ function menuAt(spot: Partial<ContextMenuParams>) {
   return shown.menus[0]?.map(({ label = '-', enabled = true }) => (enabled ? label : `(${label})`));
 }
 
-test('a right click offers what can be done at that spot', () => {
+test('the context menu has the items that fit the clicked place', () => {
   const editFlags = { canCut: false, canCopy: false, canPaste: true, canSelectAll: true } as ContextMenuParams['editFlags'];
   const words = ['one', 'two', 'three', 'four', 'five', 'six'];
   const editing = ['(Cut)', '(Copy)', 'Paste', 'Select all'];

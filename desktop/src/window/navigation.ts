@@ -6,15 +6,15 @@ import { blocksNavigation, isAppOrigin, isSafeExternal } from '../lib';
 import type { Navigation } from '../lib';
 import { mainWindow } from './main-window';
 
-/** A window shows the app itself and nothing else. */
+/** Whether a window may show an address. Only the app itself may be shown. */
 export const mayShow = (url: string): boolean => isAppOrigin(url);
 
-/** Hands an address of the shell's own making to the system, without a question. */
+/** Opens an address outside the app without asking the user. */
 export function openOutside(url: string): void {
   if (isSafeExternal(url)) void shell.openExternal(url).catch(() => {});
 }
 
-/** The question before an address of the page leaves for the system; one for the whole process. */
+/** Asks the user before an address from the page is opened outside the app. There is one for all windows, so only one question is open. */
 export const askOutside = createExternalOpener({
   async confirm(host) {
     const { response } = await messageBox(mainWindow(), {
@@ -31,7 +31,7 @@ export const askOutside = createExternalOpener({
   open: openOutside,
 });
 
-/** Keeps a web page where it is. Only the main window's page may ask to leave; any other is stopped in silence. */
+/** Blocks navigation to other sites. For the main window's page, it offers to open the address in the browser. */
 export function lockDown(contents: WebContents): void {
   const leave = (url: string) => {
     if (contents === mainWindow()?.webContents) void askOutside(url);
@@ -42,7 +42,7 @@ export function lockDown(contents: WebContents): void {
     event.preventDefault();
     if (isMainFrame) leave(event.url);
   };
-  // Frames inside the page are mini apps, which load and move within their own frame.
+  // Frames inside the page are mini apps, which may navigate inside their own frame.
   contents.on('will-navigate', judge('navigate'));
   contents.on('will-redirect', judge('redirect'));
   contents.on('will-attach-webview', (event) => event.preventDefault());

@@ -39,7 +39,7 @@ afterEach(() => {
   done.length = 0;
 });
 
-test('a notice takes the place of the earlier one of its id', () => {
+test('a notification replaces the earlier one with its id', () => {
   const { show, dismiss, dismissAll } = createNotifier(Notice, () => null);
   for (const id of ['a', 'b', 'a', 'c']) show({ id, title: id, body: '' });
   Notice.made[0]!.emit('close');
@@ -55,7 +55,7 @@ test('a notice takes the place of the earlier one of its id', () => {
   expect(Notice.made.map(({ closed }) => closed)).toEqual([1, 1, 1, 1]);
 });
 
-test('a notice that timed out into the Action Center is still taken back; one the user closed is forgotten', () => {
+test('a notification that moved to the Action Center can still be removed; one that the user closed is forgotten', () => {
   const { show, dismissAll } = createNotifier(Notice, () => null);
   for (const reason of ['timedOut', 'userCanceled']) {
     show({ id: reason, title: 'Ann', body: 'private words' });
@@ -65,7 +65,7 @@ test('a notice that timed out into the Action Center is still taken back; one th
   expect(Notice.made.map(({ closed }) => closed)).toEqual([1, 0]);
 });
 
-test('a click brings the window back and tells the page which notice it was', () => {
+test('a click on a notification shows the window and is reported to the page', () => {
   let current: BrowserWindow | null = window;
   const { show, onClick } = createNotifier(Notice, () => current);
   const remove = onClick(note('listener'));
@@ -81,7 +81,7 @@ test('a click brings the window back and tells the page which notice it was', ()
   expect(done).toEqual([['listener', 'n', data]]);
 });
 
-test('shows what it is given within bounds', () => {
+test('a notification has a short title and text, and is silent by default', () => {
   const { show } = createNotifier(Notice, () => null);
   const cases: [object, object][] = [
     [

@@ -1,4 +1,4 @@
-// The system's notices: one per id, and a click leads back into the page.
+// The system's notifications, one for each id. A click shows the window and is reported to the page.
 import { Notification, type BrowserWindow } from 'electron';
 import { PRODUCT_NAME } from '../config';
 import { isRecord } from '../lib';
@@ -8,7 +8,7 @@ const MAX_BODY = 240;
 
 type ClickListener = (id: string, data: Record<string, unknown>) => void;
 
-/** What a notifier needs of the runtime. */
+/** The part of Electron's `Notification` that is used here. */
 export interface NoticeMaker {
   new (options: { title: string; body: string; silent: boolean }): {
     on(event: 'click', listener: () => void): unknown;
@@ -20,7 +20,7 @@ export interface NoticeMaker {
   isSupported(): boolean;
 }
 
-/** Never half a character at the end. */
+/** Shortens a text, but doesn't leave half an emoji at its end. */
 const cut = (value: unknown, length: number) =>
   String(value ?? '')
     .slice(0, length)
@@ -59,9 +59,9 @@ export function createNotifier(Notice: NoticeMaker, getWindow: () => BrowserWind
       notice.on('click', () => clicked(id, data));
       notice.on('failed', (_event, error) => console.error('notification failed:', error));
       notice.on('close', (details) => {
-        // On Windows it has only moved to the Action Center, where it can still be read, clicked and taken back.
+        // On Windows the notification has only moved to the Action Center. There it can still be read, clicked and removed.
         if (details?.reason === 'timedOut') return;
-        // A replaced notice reports its closing only after its successor stands in the map.
+        // A replaced notification reports its "close" when the new one is already in the map.
         if (live.get(id) === notice) live.delete(id);
       });
       live.set(id, notice);

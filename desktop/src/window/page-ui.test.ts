@@ -47,7 +47,7 @@ beforeEach(() => {
   ui = pageUi(window);
 });
 
-test('the unread count is a number within bounds, and a growing one asks for attention', () => {
+test('the unread count is limited, and the taskbar button flashes when it grows', () => {
   for (const count of ['3', Number.NaN, Number.POSITIVE_INFINITY, 3.9, 1_000_000, -5]) ui.setUnread(count);
   expect(desk.log).toEqual([{ count: 3, label: '3' }, { count: 99_999, label: '99+' }, null]);
   desk.log = [];
@@ -56,12 +56,12 @@ test('the unread count is a number within bounds, and a growing one asks for att
   expect(desk.log.filter(Array.isArray)).toEqual([['flash', true]]);
 });
 
-test('only another language rebuilds the menus', () => {
+test('the menus are built again only if the language changes', () => {
   for (const locale of ['uk-UA', 'en', null, 'uk', 'uk', 'en']) ui.setLocale(locale);
   expect(desk.log).toEqual(['menu', 'tray', 'menu', 'tray']);
 });
 
-test('a call rings over other windows only while nobody looks at ours', () => {
+test('the call panel shows an incoming call only while our window has no focus', () => {
   ui.ringing({ name: 'Ann', video: false });
   expect(desk.pill).toBeNull();
   desk.focused = false;
@@ -75,7 +75,7 @@ test('a call rings over other windows only while nobody looks at ours', () => {
   ]);
 });
 
-test('sharing puts the window away until it ends, with the page at the latest', () => {
+test('a screen share minimises the window until it ends or the page is closed', () => {
   ui.sharing(true);
   ui.ringing(null);
   expect([desk.pill, desk.minimized]).toEqual(['share', true]);
@@ -86,7 +86,7 @@ test('sharing puts the window away until it ends, with the page at the latest', 
   endPill(window);
   expect([desk.pill, desk.minimized]).toEqual([null, false]);
 
-  // A ring that ends with the page leaves a minimised window where it is.
+  // When the page is closed during an incoming call, a minimised window stays minimised.
   window.minimize();
   ui.ringing({ name: 'Ann' });
   endPill(window);

@@ -28,14 +28,14 @@ export function updateUnread(count: number): void {
 
 const isWatched = (window: BrowserWindow) => window.isVisible() && !window.isMinimized() && window.isFocused();
 
-/** A call or a share of the page ends with the page. */
+/** Closes the small call panel when the page is closed, because its calls have ended. */
 export function endPill(window: BrowserWindow): void {
   const sharing = pillMode() === 'share';
   hidePill();
   if (sharing && !window.isDestroyed() && window.isMinimized()) window.restore();
 }
 
-/** What the page may ask of its window. Values of another form are ignored. */
+/** The window functions for the page. Invalid values are ignored. */
 export const pageUi = (window: BrowserWindow): BridgeDeps['ui'] => ({
   setUnread(count) {
     if (typeof count === 'number' && Number.isFinite(count)) updateUnread(Math.min(Math.max(Math.trunc(count), 0), MAX_UNREAD));
@@ -56,7 +56,7 @@ export const pageUi = (window: BrowserWindow): BridgeDeps['ui'] => ({
   sharing(on) {
     if (on === true) {
       showPill('share');
-      // Out of the way, so that the others don't see it.
+      // Minimise the window, so that the others in the call don't see it.
       window.minimize();
     } else {
       hidePill();

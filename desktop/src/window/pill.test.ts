@@ -42,7 +42,7 @@ beforeEach(() => {
   Panel.made = [];
 });
 
-test('its buttons do what they say, and only its own', () => {
+test('the panel’s buttons have their effects, and other senders are ignored', () => {
   const cases = [
     ['share', 'back', ['window', 'share']],
     ['share', 'answer', ['window', 'share']],
@@ -61,7 +61,7 @@ test('its buttons do what they say, and only its own', () => {
   expect(press('stop')).toEqual([null]);
 });
 
-test('one panel at a time: the same call stays, another mode takes its place', () => {
+test('there is one panel at a time: the same mode keeps it, another one replaces it', () => {
   showPill('ring', { title: 'Ann', text: 'Incoming call' });
   showPill('ring', { title: 'Bob', text: 'Incoming call' });
   expect(Panel.made.map(({ query }) => query['title'])).toEqual(['Ann']);
@@ -73,7 +73,7 @@ test('one panel at a time: the same call stays, another mode takes its place', (
   expect(pillMode()).toBeNull();
 });
 
-test('a name cut in the middle of an emoji still fits into the address of the panel', () => {
+test('a name cut in the middle of an emoji still fits into the panel’s URL', () => {
   showPill('ring', { title: 'Оля 🌻🌻'.slice(0, -1), text: 'Incoming call' });
   expect(Panel.made[0]!.query['title']).toBe('Оля 🌻');
 });

@@ -1,4 +1,4 @@
-// The small panel above all windows: the clock of a screen share, or the caller while the window is out of sight.
+// The small call panel above all windows. It shows how long the screen has been shared, or who is calling while the window isn't in use.
 import { join } from 'node:path';
 import { BrowserWindow, ipcMain, screen } from 'electron';
 import type { PillAction } from '../bridge/bridge';
@@ -21,12 +21,12 @@ export const pillMode = (): PillMode | null => panel?.mode ?? null;
 function queryOf(mode: PillMode, texts: { title: string; text: string } | undefined): Record<string, string> {
   const lang = getLanguage();
   if (mode === 'share') return { mode, title: t('sharingTitle'), back: t('sharingBack'), stop: t('sharingStop'), lang };
-  // Half an emoji, as a shortened name may end in, cannot be put into an address: the panel would never load.
+  // A shortened name may end in half an emoji, which can't be encoded in a URL: the panel would never load.
   const title = texts?.title.replace(/\p{Surrogate}/gu, '') || PRODUCT_NAME;
   return { mode, title, text: texts?.text ?? '', stop: t('decline'), answer: t('answer'), lang };
 }
 
-/** In the same mode the panel only comes forward: a clock runs on, a caller stays. */
+/** Shows the panel. If it is already open in this mode, it only comes to the front: its clock or its caller stays. */
 export function showPill(mode: PillMode, texts?: { title: string; text: string }): void {
   if (panel && !panel.window.isDestroyed() && panel.mode === mode) {
     panel.window.showInactive();
@@ -36,7 +36,7 @@ export function showPill(mode: PillMode, texts?: { title: string; text: string }
   const area = screen.getPrimaryDisplay().workArea;
   const window = new BrowserWindow({
     ...SIZE,
-    // A panel floats over full-screen apps without the app leaving the dock for it.
+    // On macOS a window of the type "panel" can be above full-screen apps, and the app keeps its Dock icon.
     ...(process.platform === 'darwin' && { type: 'panel' }),
     x: Math.round(area.x + (area.width - SIZE.width) / 2),
     y: area.y + FROM_TOP,
@@ -51,7 +51,7 @@ export function showPill(mode: PillMode, texts?: { title: string; text: string }
     fullscreenable: false,
     skipTaskbar: true,
     focusable: false,
-    // It is never the active window, and macOS would spend each click on trying to make it so.
+    // The panel never gets the focus. Without this, macOS would use up each click to try to focus it.
     acceptFirstMouse: true,
     alwaysOnTop: true,
     webPreferences: {
@@ -65,13 +65,13 @@ export function showPill(mode: PillMode, texts?: { title: string; text: string }
   panel = { window, mode };
   window.setAlwaysOnTop(true, 'floating');
   window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true });
-  // The others in the call must not see it.
+  // Others in the call must not see the panel in the shared screen.
   window.setContentProtection(true);
   window.once('ready-to-show', () => window.showInactive());
   window.on('closed', () => {
     if (panel?.window === window) panel = null;
   });
-  // A panel closed while it loads has nothing left to load.
+  // Loading fails if the panel is closed in the meantime.
   window.loadFile(join(__dirname, 'pill.html'), { query: queryOf(mode, texts) }).catch(() => {});
 }
 

@@ -21,7 +21,7 @@ beforeEach(() => {
   state.settings = { bounds: null, maximized: false, welcomed: true };
 });
 
-test('the window returns to its place, if a display still shows it', async () => {
+test('the window’s position is restored if a display still shows it', async () => {
   const { restoredBounds } = await import('./placement');
   const size = { width: 900, height: 700 };
   const cases = [
@@ -39,7 +39,7 @@ test('the window returns to its place, if a display still shows it', async () =>
       { ...size, x: 2000, y: 100 },
       { ...size, x: 2000, y: 100 },
     ],
-    // 80 points of its width must stand inside, and its top edge.
+    // The top edge and 80 pixels of the width must be on a display.
     [
       { ...size, x: -819, y: 15 },
       { ...size, x: -819, y: 15 },
@@ -64,7 +64,7 @@ test('the window returns to its place, if a display still shows it', async () =>
   }
 });
 
-test('a window that never showed, is minimised or full screen forgets nothing', async () => {
+test('a window that was never shown, is minimised or in full screen keeps its saved position', async () => {
   const { rememberBounds, restoreMaximized } = await import('./placement');
   const { setMainWindow } = await import('./main-window');
   const now = { maximized: false, minimized: false, full: false };

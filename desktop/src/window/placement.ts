@@ -4,7 +4,7 @@ import { mainWindow } from './main-window';
 import { load, save } from '../store/settings';
 import type { Bounds } from '../store/settings';
 
-/** Where the window was, or its size alone when no display shows that place any more. */
+/** The window's last position and size, or only the size if no display shows that position any more. */
 export function restoredBounds(): Bounds {
   const saved = load().bounds;
   if (typeof saved?.width !== 'number' || typeof saved.height !== 'number') return { width: WINDOW.width, height: WINDOW.height };
@@ -13,7 +13,7 @@ export function restoredBounds(): Bounds {
   // A window may be stretched over several displays.
   const extent = (start: 'x' | 'y', size: 'width' | 'height') =>
     Math.max(...displays.map(({ bounds }) => bounds[start] + bounds[size])) - Math.min(...displays.map(({ bounds }) => bounds[start]));
-  // The runtime refuses to open a window of an absurd size, and a fraction of a point.
+  // Electron refuses a window with an extreme size or with fractions of a pixel.
   const between = (least: number, size: number, most: number) => Math.round(Math.max(least, Math.min(size, most)));
   const size = {
     width: between(WINDOW.minWidth, saved.width, extent('x', 'width')),
@@ -21,7 +21,7 @@ export function restoredBounds(): Bounds {
   };
   const { x, y } = saved;
   if (typeof x !== 'number' || typeof y !== 'number') return size;
-  // Enough of the window must stand inside to take hold of it.
+  // The user must be able to reach the window's title bar.
   const visible = areas.some(
     (area) => x + size.width > area.x + 80 && x < area.x + area.width - 80 && y >= area.y - 10 && y < area.y + area.height - 80,
   );
@@ -30,13 +30,13 @@ export function restoredBounds(): Bounds {
 
 let settled = false;
 
-/** From its first showing on, the window's state is the user's own. */
+/** Called when the window is first shown. From then on, changes of its state come from the user and are saved. */
 export function restoreMaximized(): void {
   settled = true;
   if (load().maximized) mainWindow()?.maximize();
 }
 
-/** Saves the window's place, and leaves alone what its present state doesn't tell. */
+/** Saves the window's position, size and whether it is maximised, as far as its present state shows them. */
 export function rememberBounds(): void {
   const window = mainWindow();
   // A minimised or full-screen window doesn't say whether it was maximised before, nor does one never shown.

@@ -37,11 +37,11 @@ export function createTray(actions: TrayActions): void {
           label: t('startAtLogin'),
           type: 'checkbox',
           checked: actions.startsAtLogin(),
-          // In a run from source the login item would name the runtime itself.
+          // In a run from source the login item would start plain Electron.
           enabled: app.isPackaged,
           click: ({ checked }) => {
             actions.setStartAtLogin(checked);
-            // The tick shows what the system made of it.
+            // Build the menu again: the system may have refused the change.
             buildMenu();
           },
         },
@@ -54,7 +54,7 @@ export function createTray(actions: TrayActions): void {
   if (process.platform !== 'darwin') made.on('click', () => actions.open());
 }
 
-/** Says everything again, in the current language. */
+/** Updates all texts after the language has changed. */
 export function refreshTray(): void {
   buildMenu();
   if (tray && !tray.isDestroyed()) tray.setToolTip(toolTip());

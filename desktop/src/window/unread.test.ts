@@ -21,7 +21,7 @@ function pixels(label: string, size: number) {
   return (x: number, y: number) => rows.readUInt32BE(y * (size * 4 + 1) + 1 + x * 4);
 }
 
-test('the taskbar button carries the count in two sizes, drawn once', () => {
+test('the badge on the taskbar button has two sizes, and is drawn only once', () => {
   Object.defineProperty(process, 'platform', { ...platform, value: 'win32' });
   const setOverlayIcon = vi.fn();
   for (const unread of [{ count: 100, label: '99+' }, null, { count: 5000, label: '99+' }])
@@ -35,12 +35,12 @@ test('the taskbar button carries the count in two sizes, drawn once', () => {
   expect(again![0]).toBe(first![0]);
 });
 
-test('the disc has a soft edge, and its characters stand in the middle', () => {
+test('the badge has a soft edge, and its characters are centred', () => {
   const disc = pixels('', 16);
   expect([disc(0, 0), disc(1, 1), disc(2, 1), disc(3, 1), disc(2, 2), disc(0, 8), disc(8, 8)]).toEqual(
     [0, 0, 16, 143, 207, 255, 255].map((alpha) => 0xe5393500 + alpha),
   );
-  // Left, top, width and height of what is white.
+  // Left, top, width and height of the white characters.
   const layouts = [
     ['8', 16, [5, 3, 6, 10]],
     ['88', 16, [5, 6, 7, 5]],

@@ -20,7 +20,7 @@ function overlay(label: string): NativeImage {
   return image;
 }
 
-/** The count outside the window: on the dock, the taskbar button or the launcher. */
+/** Shows the unread count on the Dock icon, the taskbar button or the launcher. */
 export function showUnread(window: BrowserWindow, unread: UnreadBadge | null): void {
   if (process.platform === 'darwin') app.dock?.setBadge(unread?.label ?? '');
   else if (process.platform !== 'win32') app.setBadgeCount(unread?.count ?? 0);

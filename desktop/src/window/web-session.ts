@@ -13,16 +13,16 @@ const mainContents = () => mainWindow()?.webContents ?? null;
 
 async function allowedBySystem(permission: string, mediaTypes: readonly string[]): Promise<boolean> {
   if (permission !== 'media' && permission !== 'display-capture') return true;
-  // A capture of the screen names no devices.
+  // A request for the screen has no media types.
   if (permission === 'display-capture' || mediaTypes.length === 0) return screenAllowedBySystem();
   for (const type of mediaTypes) if (!(await mediaAllowedBySystem(type === 'video' ? 'camera' : 'microphone'))) return false;
   return true;
 }
 
-/** Unasked, the runtime identifies the user with their first certificate to any server that a mini app or a picture names. */
+/** Sends the user's client certificate only to the site. By default Electron sends the first one to any server that asks. */
 function keepCertificates(baseUrl: string): void {
   app.on('select-client-certificate', (event, contents, address, _certificates, answer) => {
-    // It comes with or without a scheme.
+    // The address may have no scheme.
     const url = address.includes('://') ? address : `https://${address}`;
     if (!contents || (URL.canParse(url) && new URL(url).host === new URL(baseUrl).host)) return;
     event.preventDefault();
@@ -30,14 +30,14 @@ function keepCertificates(baseUrl: string): void {
   });
 }
 
-/** The one persistent session of the page, with the shell's answers to all it could ask of the system. */
+/** Creates the page's persistent session, and sets what the page may ask of the system. */
 export function configureSession(baseUrl: string): Session {
   keepCertificates(baseUrl);
-  // Customers' photos would lie in a cache on the disk, readable after a lock and a sign-out.
+  // No cache on the disk: customers' photos in it could be read after a lock or a sign-out.
   const site = session.fromPartition(PARTITION, { cache: false });
   site.setUserAgent(`${site.getUserAgent()} ${USER_AGENT_TOKEN}/${app.getVersion()}`);
 
-  // The runtime's own place for them is a foreign host. macOS has its own spelling check.
+  // By default Electron downloads dictionaries from another company. macOS has its own spell checker.
   site.setSpellCheckerDictionaryDownloadURL(new URL(DICTIONARIES_PATH, baseUrl).href);
 
   site.setPermissionCheckHandler((_, permission, origin) => ALLOWED_PERMISSIONS.includes(permission) && isAppOrigin(origin));
