@@ -29,6 +29,6 @@ test('the menu-bar icon is black, with a gap around its unread dot', async () =>
   for (const image of [plain!, unread!]) expect(image.some((value, at) => at % 4 !== 3 && value > 0)).toBe(false);
   const alpha = (image: number[], x: number, y: number) => image[(y * 36 + x) * 4 + 3];
   expect([alpha(plain!, 2, 10), alpha(unread!, 2, 10)]).toEqual([255, 255]);
-  // From the dot's middle down: the dot, the gap, the mark again.
+  // Down from the dot's centre: the dot, the gap, the mark again.
   expect([6, 15, 20].map((y) => alpha(unread!, 29, y))).toEqual([255, 0, 255]);
 });

@@ -8,7 +8,7 @@ let language: Locale = 'en';
 
 export const getLanguage = (): Locale => language;
 
-/** Takes the system's locale or the page's language. */
+/** Sets the language from the system's locale or from the page's language. */
 export function setLocale(locale: string): void {
   language = locale.toLowerCase().startsWith('uk') ? 'uk' : 'en';
 }

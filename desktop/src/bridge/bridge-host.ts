@@ -47,7 +47,7 @@ export interface Endpoint {
   on(channel: string, listener: (event: Sent & { returnValue: unknown }, ...values: unknown[]) => void): unknown;
 }
 
-/** Only the main frame of the window's own page is answered, and only while it shows the app. */
+/** Whether an event comes from an allowed sender: the main frame of the window, while it shows the app. */
 export function senderAllowed(event: Sent, window: BrowserWindow, origin: string): boolean {
   try {
     const frame = event.senderFrame;

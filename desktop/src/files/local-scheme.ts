@@ -36,7 +36,7 @@ function pathIn(url: unknown, win: boolean): string | null {
   return absoluteFrom(segments, sep);
 }
 
-/** The real path to serve: a file in the app's own two folders, or a video, wherever it lies, that the user has just picked. */
+/** The real path to serve: a file in the app's own two folders, or a video in any folder that the user has just picked. */
 export async function resolveLocal(
   url: unknown,
   roots: FileRoots,

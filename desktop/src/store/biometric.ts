@@ -9,7 +9,7 @@ const MAX_REASON = 120;
 export const available = (): boolean =>
   process.platform === 'darwin' && systemPreferences.canPromptTouchID() && safeStorage.isEncryptionAvailable();
 
-/** True when the user passed the prompt; false when it was refused or could not be shown. */
+/** Resolves to true if the user passed the prompt, and to false if it was refused or could not be shown. */
 export async function prompt(reason: unknown): Promise<boolean> {
   try {
     await systemPreferences.promptTouchID(String(reason).slice(0, MAX_REASON));

@@ -19,7 +19,7 @@ export interface Sealing {
 export interface StoreDeps {
   folder: string;
   sealing: Sealing;
-  /** Shows the Touch ID prompt; true when the user passed it. */
+  /** Shows the Touch ID prompt. Resolves to true if the user passed it. */
   prompt(reason: string): Promise<boolean>;
 }
 

@@ -9,9 +9,9 @@ export const PICKED_TTL_MS = 10 * 60 * 1000;
 export const MAX_ALLOWED = 100;
 
 export interface PathGuard {
-  /** Whether the library may keep its own data there. */
+  /** Whether TDLib may keep its own data there. */
   inData(candidate: unknown): boolean;
-  /** Whether the library may read the file for an upload. */
+  /** Whether TDLib may read the file for an upload. */
   readable(candidate: unknown): boolean;
   /** Makes files readable that the user has picked, for `ttl` milliseconds. */
   allow(paths: unknown, ttl: unknown): void;

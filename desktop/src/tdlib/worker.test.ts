@@ -52,7 +52,7 @@ class FakePort extends EventEmitter implements PagePort {
   ask(id: number, request: unknown): void {
     this.say({ t: 'send', id, json: JSON.stringify(request) });
   }
-  /** The objects of all batches. */
+  /** The objects in all batches that the page has received. */
   get objects(): JsonRecord[] {
     return this.got.flatMap(({ items }) => (items as string[] | undefined)?.map((item) => JSON.parse(item) as JsonRecord) ?? []);
   }

@@ -12,7 +12,7 @@ import type { ReleaseFolder } from './update-folder';
 import type { NamedFile } from './update-lib';
 
 const MAX_FEED_BYTES = 64 * 1024;
-/** The block map of the largest release has one megabyte. */
+/** The block map of the largest release is one megabyte long. */
 const MAX_BLOCK_MAP_BYTES = 16 * 1024 * 1024;
 
 /** Members of the client that its types don't include. */

@@ -7,7 +7,7 @@ import type { ReleaseFolder } from './update-folder';
 /** How an update is installed: by the platform's installer, by replacing the macOS bundle, or by the user from the download page. */
 export type UpdateMode = 'updater' | 'bundle' | 'page';
 
-/** Exactly one of the first three follows each check. */
+/** Each check ends with exactly one of the first three calls. */
 export interface ClientReports {
   available(feed: Feed): void;
   none(): void;

@@ -109,7 +109,7 @@ export const removeFolder = (folder: string): Promise<unknown> => promisify(exec
 export async function swap(bundle: string, fresh: string): Promise<void> {
   const previous = previousOf(bundle);
   await removeFolder(previous);
-  // Both renames are synchronous: if the app ended between them, it would be gone.
+  // Both renames are synchronous: if the process ended between them, there would be no app.
   renameSync(bundle, previous);
   try {
     renameSync(fresh, bundle);

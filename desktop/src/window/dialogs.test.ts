@@ -17,7 +17,7 @@ test('closing an alert never deletes anything', async () => {
     [[remove], 0, 0],
     [[{ text: 'A', style: 'odd' }, remove, remove], 0, 0],
   ] as const;
-  // 7 stands for a box that was closed another way.
+  // There is no button 7: the dialog was closed in another way.
   box.mockResolvedValue({ response: 7 });
   for (const [buttons, closed, chosen] of cases) {
     expect(await ask(null, { title: 'Sure?', buttons })).toBe(closed);

@@ -14,7 +14,7 @@ class Notice extends EventEmitter {
     Notice.made.push(this);
   }
   show = () => void this.shown++;
-  /** The system reports the closing later. */
+  /** The event "close" comes later. */
   close = () => void this.closed++;
 }
 

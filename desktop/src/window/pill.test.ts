@@ -13,7 +13,7 @@ class Panel extends EventEmitter {
     Panel.made.push(this);
   }
   isDestroyed = () => this.destroyed;
-  /** The system tells of the closing later. */
+  /** The event "closed" comes later. */
   close = () => void (this.destroyed = true);
   loadFile = async (_: string, { query }: { query: Record<string, string> }) => void (this.query = query);
   showInactive = vi.fn();

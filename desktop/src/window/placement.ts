@@ -39,7 +39,7 @@ export function restoreMaximized(): void {
 /** Saves the window's position, size and whether it is maximised, as far as its present state shows them. */
 export function rememberBounds(): void {
   const window = mainWindow();
-  // A minimised or full-screen window doesn't say whether it was maximised before, nor does one never shown.
+  // A minimised or full-screen window doesn't tell whether it was maximised before. Neither does one that was never shown.
   if (!window || !settled || window.isMinimized() || window.isFullScreen()) return;
   if (window.isMaximized()) save({ maximized: true });
   else save({ maximized: false, bounds: window.getBounds() });
