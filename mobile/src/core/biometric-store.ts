@@ -10,7 +10,7 @@ export interface BiometricRecord {
   secret_key: string;
 }
 
-/** A store of small texts, some of them behind the system's prompt. */
+/** A store of small texts. Some can be read only after the system's prompt, such as Touch ID. */
 export interface SealedItems<Options> {
   /** Fails when the user refuses the prompt. */
   getItemAsync(key: string, options: Options): Promise<string | null>;
@@ -26,7 +26,7 @@ export interface BiometricHardware {
 export interface BiometricStoreOptions<Options> {
   items: SealedItems<Options>;
   hardware: BiometricHardware;
-  /** Made afresh for each use, because the prompt follows the language. */
+  /** Created for each use, as the text of the prompt depends on the current language. */
   protected: () => Options;
   plain: Options;
 }
@@ -66,7 +66,7 @@ function parseRecord(text: string | null): BiometricRecord | null {
   return record?.v === 1 ? record : null;
 }
 
-/** What Touch ID opens: a trusted device's token and the user's keys, and beside them a label that needs no prompt. */
+/** Stores the Touch ID record: the trusted device's token and the user's keys. The label beside it can be read without a prompt. */
 export class BiometricStore<Options = unknown> {
   readonly #options: BiometricStoreOptions<Options>;
 
@@ -95,13 +95,13 @@ export class BiometricStore<Options = unknown> {
     try {
       await items.setItemAsync(LABEL, JSON.stringify({ user_id, name, device_id } satisfies BiometricLabel), plain);
     } catch (failure) {
-      // Without its label nothing would ever offer, replace or delete the record.
+      // A record without its label would never be offered, replaced or deleted.
       await this.forget();
       throw failure;
     }
   }
 
-  /** Asks the user with the system's prompt; null when it was refused or there is no valid record. */
+  /** Reads the record after the system's prompt. Null if the user refuses or there is no valid record. */
   async release(): Promise<BiometricRecord | null> {
     let text: string | null;
     try {

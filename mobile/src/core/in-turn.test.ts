@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { type InTurn, inTurnOf } from './in-turn';
 
-test('tasks about the same wait for each other, also for one that fails; each caller hears of its own', async () => {
+test('tasks with the same key run one after another, even if one fails; each caller gets its own result', async () => {
   const lines = new Map<string, InTurn>();
   const log: string[] = [];
   let open = () => {};

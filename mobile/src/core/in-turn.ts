@@ -1,4 +1,4 @@
-/** Runs the task once all those before it have ended, however they did. The caller hears how its own task ends. */
+/** Queues a task: it runs when all earlier ones have ended, even if they failed. The promise has the task's own result. */
 export type InTurn = <T>(task: () => T | Promise<T>) => Promise<T>;
 
 export function oneAfterAnother(): InTurn {
@@ -15,7 +15,7 @@ interface Lines<Key> {
   set(key: Key, line: InTurn): unknown;
 }
 
-/** For tasks that wait only for those with the same key. */
+/** Queues a task behind those with the same key. */
 export function inTurnOf<Key, T>(lines: Lines<Key>, key: Key, task: () => T | Promise<T>): Promise<T> {
   const line = lines.get(key) ?? oneAfterAnother();
   lines.set(key, line);

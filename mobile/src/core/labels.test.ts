@@ -6,7 +6,7 @@ const at = (...parts: [number, number, number, number?, number?]) => new Date(..
 
 afterAll(() => setLocale('en'));
 
-test('a time is as short as the day allows', () => {
+test('dates and times are as short as the day allows', () => {
   const cases: [then: Date, now: Date, time: string, dateTime: string, day: string, seen: string][] = [
     [at(2026, 5, 10, 9, 5), at(2026, 5, 10, 23, 59), '09:05', '09:05', 'Today', 'last seen at 09:05'],
     [at(2026, 5, 9, 23, 59), at(2026, 5, 10, 0, 1), '9 Jun', '9 Jun, 23:59', 'Yesterday', 'last seen yesterday at 23:59'],
@@ -29,7 +29,7 @@ test('a time is as short as the day allows', () => {
   expect(dayLabel(at(2026, 2, 5).getTime() / 1000, at(2026, 5, 10))).toBe('5 березня');
 });
 
-test('a time follows the computer into another time zone, also where summer there is winter here', () => {
+test('times follow the computer into another time zone, with its summer time', () => {
   const inZone = (zone: string, ...days: Date[]) => (vi.stubEnv('TZ', zone), days.map((day) => clockTime(day.getTime() / 1000)));
   const days = [new Date('2026-01-15T12:00Z'), new Date('2026-07-15T12:00Z')];
   const times = ['UTC', 'Europe/Kyiv', 'Europe/Warsaw', 'Asia/Kathmandu'].map((zone) => inZone(zone, ...days).join(' '));

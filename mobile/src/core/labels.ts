@@ -16,10 +16,10 @@ function write(seconds: number, fields: keyof typeof FIELDS): string {
   const tag = locale() === 'uk' ? 'uk-UA' : 'en-GB';
   const key = `${tag} ${fields}`;
   let format = formats.get(key);
-  // Making one takes far longer than using it, and a list shows hundreds of times.
+  // A format is slow to create, and a list shows hundreds of dates.
   if (!format) formats.set(key, (format = new Intl.DateTimeFormat(tag, { ...FIELDS[fields], timeZone: 'UTC' })));
   const ms = seconds * 1000;
-  // A format keeps the time zone in which it was made, and a laptop travels.
+  // A format keeps its time zone, but the computer may move to another one. So format in UTC, shifted by the current offset.
   return format.format(ms - new Date(ms).getTimezoneOffset() * 60_000);
 }
 

@@ -62,7 +62,7 @@ function page() {
   const phase = (next: string) => state.set((old) => ({ ...old, phase: next }));
   const api = { refreshCsrf: () => ask('reach') };
   const stop = startLifecycle({ api, session, realtime, chats, calls, groupCalls } as unknown as LifecycleServices);
-  /** What happened since the last look. */
+  /** The log entries since the last call. */
   const since = () => log.splice(0);
   return { stop, phase, state, up, key, heard, since, meeting, site };
 }
@@ -73,7 +73,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
-test('a ready session is connected, and polls exactly while realtime is down', () => {
+test('a ready session connects, and polls only while the realtime connection is down', () => {
   const { phase, up, since, heard, stop } = page();
   vi.advanceTimersByTime(POLL_MS);
   expect(since()).toEqual(['uk']);
@@ -99,7 +99,7 @@ test('a ready session is connected, and polls exactly while realtime is down', (
   expect([since(), vi.getTimerCount(), heard.size]).toEqual([[], 0, 0]);
 });
 
-test('what fails after a cut is asked again, less and less often, until it is answered or nobody is there', async () => {
+test('a request that fails after a reconnect is retried with growing pauses, until it succeeds or the app locks', async () => {
   const { phase, up, since, heard, site, stop } = page();
   phase('ready');
   up.set(true);
@@ -114,7 +114,7 @@ test('what fails after a cut is asked again, less and less often, until it is an
   expect(since().toSorted()).toEqual(['call', 'list']);
   await vi.advanceTimersByTimeAsync(10 * 60_000);
   const asked = since().length;
-  // Half a minute apart at most, a quarter at least.
+  // The retries are 15 to 30 seconds apart.
   expect([asked >= 2 * 20, asked <= 2 * 44]).toEqual([true, true]);
   site.there = true;
   await vi.advanceTimersByTimeAsync(30_000);
@@ -130,7 +130,7 @@ test('what fails after a cut is asked again, less and less often, until it is an
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test('an app that was there before its network starts by itself, and leaves "Try again" to the user until then', async () => {
+test('an app that starts offline retries by itself, and shows "Try again" until the site answers', async () => {
   const { phase, state, since, site, stop } = page();
   since();
   site.there = false;
@@ -147,7 +147,7 @@ test('an app that was there before its network starts by itself, and leaves "Try
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test('a hidden window stays connected; a shown one looks after itself first', () => {
+test('a hidden window stays connected; when it is shown again, it locks if the key has expired, else it refreshes', () => {
   const { phase, key, since } = page();
   phase('ready');
   windowShown.set(true);
@@ -163,7 +163,7 @@ test('a hidden window stays connected; a shown one looks after itself first', ()
   expect(since()).toEqual(['disconnect']);
 });
 
-test('thirty minutes without input lock, a real key press starts them anew, the system lock is immediate', () => {
+test('the app locks after thirty minutes without real key presses, and at once with the system', () => {
   const { phase, state, heard, key, since } = page();
   const press = (trusted: boolean) => document.dispatchEvent(Object.defineProperty(new Event('keydown'), 'isTrusted', { value: trusted }));
   phase('ready');
@@ -185,7 +185,7 @@ test('thirty minutes without input lock, a real key press starts them anew, the 
   expect(state.get().phase).toBe('locked');
 });
 
-test('who listens to a meeting is there, until it ends', () => {
+test('a group call keeps the app unlocked until it ends', () => {
   const { phase, state, meeting } = page();
   phase('ready');
   meeting.on = true;
@@ -196,7 +196,7 @@ test('who listens to a meeting is there, until it ends', () => {
   expect(state.get().phase).toBe('locked');
 });
 
-test('the shell speaks the language of the user, and is told once', () => {
+test('the shell is told the language of the user, once per change', () => {
   const { state, since } = page();
   state.set({ phase: 'locked', user: { id: 7, locale: 'uk' } });
   state.set({ phase: 'locked', user: { id: 7, locale: 'de' } });

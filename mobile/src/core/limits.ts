@@ -1,5 +1,5 @@
-/** Without a touch for this long the user's key is forgotten. */
+/** The user's key is deleted from memory after this long without activity. */
 export const KEY_IDLE_MS = 30 * 60 * 1000;
 export const MAX_FILE_BYTES = 25 * 1024 * 1024;
-/** How often the page asks while no realtime connection stands. */
+/** The polling interval while there is no realtime connection. */
 export const POLL_MS = 5000;

@@ -1,4 +1,4 @@
-/** What a piece of a message's text points at. */
+/** A link, mention or other entity in a message's text, not yet checked. */
 export type LinkRef =
   /** `hidden` when the address isn't the visible text. */
   | { kind: 'url'; url: string; hidden: boolean }
@@ -11,7 +11,7 @@ export type LinkRef =
   | { kind: 'custom_emoji'; id: string }
   | { kind: 'timestamp'; seconds: number };
 
-/** What may be done with it. */
+/** The action that a click on the link may start. */
 export type LinkTarget =
   /** Nothing to open. */
   | { kind: 'text' }
@@ -34,7 +34,7 @@ function webTarget(address: string): LinkTarget {
   if (protocol === 'tg:') return { kind: 'telegram', url: address };
   if ((protocol !== 'http:' && protocol !== 'https:') || hostname === '') return TEXT;
   if (TELEGRAM_HOSTS.includes(hostname.replace(/^www\./, ''))) return { kind: 'telegram', url: href };
-  // Parsing has written the host in ASCII: a look-alike letter can't pass for another site.
+  // The parser writes the host in ASCII (Punycode), so a look-alike letter can't imitate another site.
   return { kind: 'web', url: href, host };
 }
 

@@ -2,7 +2,7 @@ import type { NotificationResponse, PresentedNotice } from '../desktop/notificat
 
 export type NoticeData = Record<string, unknown>;
 
-/** Where a notice of the organisation's own leads. */
+/** The target of a notification from the organisation's site. */
 export type PushRoute =
   | { type: 'instagram'; account: string; kind: 'comment' | 'message' }
   | { type: 'notifications' }
@@ -27,7 +27,7 @@ export function routeFromData(data: NoticeData): PushRoute | null {
   if (NOTIFICATIONS_LINK.test(url) || tag.startsWith('system-')) return { type: 'notifications' };
   const named = text(data['conversation_id']) ?? CHAT_LINK.exec(url)?.[1] ?? '';
   if (!CONVERSATION.test(named)) return null;
-  // The site writes its ids in lower case, and a chat is found only by the exact text.
+  // The site writes its ids in lower case, and chats are looked up by the exact text.
   const conversationId = named.toLowerCase();
   return tag.startsWith('call-') ? { type: 'chat', conversationId, groupCall: true } : { type: 'chat', conversationId };
 }

@@ -51,7 +51,7 @@ function routed(pane = { ready: true }) {
   return { pane, stop, onNavigationReady, list, counts, phase: (phase: string) => state.set({ phase }) };
 }
 
-test('a notice shows unless the user is looking at what it tells of', async () => {
+test('a notification is shown unless its chat is on the screen', async () => {
   const cases: [Record<string, unknown>, boolean][] = [
     [{ tg_account: 'a', tg_chat: 42 }, false],
     [{ tg_account: 'a', tg_chat: 43 }, true],
@@ -80,7 +80,7 @@ test('a notice shows unless the user is looking at what it tells of', async () =
   expect([log, handleError.mock.calls]).toEqual([[], [['lost', new Error('handler failed')]]]);
 });
 
-test('a click opens what the notice belongs to', () => {
+test('a click on a notification opens its chat or page', () => {
   const { phase } = routed();
   phase('ready');
   const cases: [Record<string, unknown>, unknown[]][] = [
@@ -103,7 +103,7 @@ test('a click opens what the notice belongs to', () => {
   expect(log).toEqual([]);
 });
 
-test('a click made while locked opens once, when the pane stands after the unlock', () => {
+test('a click made while locked opens its chat once, after the unlock, when the pane can navigate', () => {
   const pane = { ready: false };
   const { phase, onNavigationReady } = routed(pane);
   click('old', { conversation_id: `7${CHAT.slice(1)}` });
@@ -116,7 +116,7 @@ test('a click made while locked opens once, when the pane stands after the unloc
   expect(log).toEqual([['chat', { id: CHAT, groupCall: false }]]);
 });
 
-test('what one person clicked is not opened for the next', () => {
+test('a click of the previous user opens nothing for the next one', () => {
   const { phase } = routed();
   click('theirs', { tg_account: 'a', tg_chat: 42 });
   phase('signed_out');
@@ -125,7 +125,7 @@ test('what one person clicked is not opened for the next', () => {
   expect(log).toEqual([]);
 });
 
-test('a lock and a sign-out take the notices away, but no call that rings', async () => {
+test('a lock and a sign-out remove all notifications except ringing calls', async () => {
   const { phase } = routed();
   phase('ready');
   const show = (identifier: string, data = {}) => void scheduleNotificationAsync({ identifier, content: { title: 'Mira', data } });
@@ -140,11 +140,11 @@ test('a lock and a sign-out take the notices away, but no call that rings', asyn
   show('aa:3:1', { tg_account: 'aa' });
   show('ig-shop-1', { ig_key: 'shop' });
   show('unsent-1', { conversation_id: CHAT });
-  // Still on its way when the lock comes.
+  // This notification is still being created when the lock comes.
   show('signed out by Telegram');
   for (const [next, shown] of steps) {
     phase(next);
-    // This one names nobody.
+    // Notifications that are created while the app is locked contain no names, so they stay.
     if (next === 'locked') show('hidden');
     await dismissNotificationAsync('none');
     expect(await left(), next).toEqual(shown);
@@ -152,7 +152,7 @@ test('a lock and a sign-out take the notices away, but no call that rings', asyn
   await dismissNotificationAsync('aa:call:9');
 });
 
-test('the badge adds every messenger, and a sign-out clears it', () => {
+test('the badge adds up the unread counts of every messenger, and a sign-out clears it', () => {
   const { phase, list, counts } = routed();
   phase('ready');
   list.set(3);

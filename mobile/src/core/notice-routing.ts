@@ -15,9 +15,9 @@ export interface InstagramTarget {
   kind?: 'comment' | 'message';
 }
 
-/** What the routing needs of the screens, which it must not know. */
+/** The screens' side of the routing. It is passed in, as this module must not import screens. */
 export interface NoticeScreens {
-  /** The pane can navigate. */
+  /** Whether the pane can navigate yet. */
   ready(): boolean;
   openChat(target: { id: string; groupCall: boolean }): void;
   openNotificationsPage(): void;
@@ -32,15 +32,15 @@ export interface NoticeServices {
   chats: { list: Pick<Store<unknown>, 'subscribe'>; openConversationId: string | null; unreadTotal(): number };
   calls: { askSystemPermissions(): Promise<void> };
   push: { enable(): Promise<void> };
-  /** Unread counts of other messengers: each source reports the whole list of its accounts, at once and on every change. */
+  /** Unread counts of other messengers. Each source reports the counts of all its accounts, immediately and on every change. */
   unread: readonly ((report: (counts: readonly number[]) => void) => () => void)[];
 }
 
-/** The unread total of team chats and of every other account. */
+/** The unread total of team chats and all other accounts. */
 export const badgeCount = (total: number, counts: readonly number[]): number =>
   counts.reduce((sum, count) => (Number.isFinite(count) && count > 0 ? sum + count : sum), Math.max(0, total));
 
-/** The latest click of each kind that could not be opened yet. */
+/** The targets of clicks that can't be opened yet: the latest of each kind. */
 interface Waiting {
   chat?: { id: string; groupCall: boolean };
   notifications?: true;
@@ -48,7 +48,7 @@ interface Waiting {
   instagram?: InstagramTarget;
 }
 
-/** What a click means: another messenger's chat first, then a page of the organisation's own. */
+/** Returns what a click opens. Another messenger's chat takes precedence over a page of the organisation's own. */
 function clickTarget(data: NoticeData): Waiting {
   const { ig_key: key, ig_thread: thread } = data;
   if (typeof key === 'string') return { instagram: { key, ...(typeof thread === 'string' && { thread }) } };
@@ -67,7 +67,7 @@ function clickTarget(data: NoticeData): Waiting {
   }
 }
 
-/** Whether the user looks at what the notice tells of. */
+/** Whether the notification's chat is on the screen. */
 function onScreen(data: NoticeData, openConversation: string | null, screens: NoticeScreens): boolean {
   const { ig_key: key, ig_thread: thread } = data;
   const telegram = telegramTarget(data);
@@ -77,10 +77,10 @@ function onScreen(data: NoticeData, openConversation: string | null, screens: No
   return route?.type === 'chat' && route.conversationId === openConversation;
 }
 
-/** Whoever sits down at a locked computer reads no names and no messages. A call goes on ringing. */
+/** Removes the notifications at a lock, so that nobody reads names and messages on a locked computer. Ringing calls stay. */
 const dismissNotices = () => dismissNotificationsWhere(({ identifier }) => !identifier.includes(':call:'));
 
-/** Decides which notices are shown, and opens what a click on one means as soon as that is possible. */
+/** Decides which notifications are shown. Opens the target of a click as soon as the app is unlocked and the pane can navigate. */
 export function noticeRouting(screens: NoticeScreens) {
   let sessionReady = () => false;
   let waiting: Waiting = {};
@@ -96,7 +96,7 @@ export function noticeRouting(screens: NoticeScreens) {
     if (target.instagram) screens.openInstagram(target.instagram);
   }
 
-  /** Opens the clicks that had to wait for the unlock or for the pane. */
+  /** Opens the targets of clicks that had to wait for the unlock or for the pane. */
   function onNavigationReady(): void {
     const targets = waiting;
     waiting = {};
@@ -137,7 +137,7 @@ export function noticeRouting(screens: NoticeScreens) {
           onNavigationReady();
         } else if (last === 'signed_out') {
           seen = false;
-          // What one person clicked is not opened for the next.
+          // The next user must not see what the previous one clicked.
           waiting = {};
           counts = unread.map(() => []);
           void setBadgeCountAsync(0);

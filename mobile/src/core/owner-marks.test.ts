@@ -18,7 +18,7 @@ function store(text: string | null = null) {
   return { kept, get: read, set: async (_key: string, next: string) => void (kept.text = next) };
 }
 
-/** People with a folder here; those without data have an empty list of accounts. */
+/** Users with a folder on this computer. The folders of those in `empty` contain no accounts. */
 function accounts(stored: readonly number[], empty: readonly number[] = []) {
   const wiped: number[] = [];
   let running = 0;
@@ -40,7 +40,7 @@ function accounts(stored: readonly number[], empty: readonly number[] = []) {
   };
 }
 
-test('marks survive each other, and a store that cannot be read is not written', async () => {
+test('parallel changes of the marks lose nothing, and a store that cannot be read is not written', async () => {
   const marks = store('[1]');
   await Promise.all([rememberOwner(marks, 3, 'c'), rememberOwner(marks, 2, 'b'), rememberOwner(marks, 3, 'new')]);
   await forgetOwner(marks, 3, 'c');
@@ -53,7 +53,7 @@ test('marks survive each other, and a store that cannot be read is not written',
   expect(JSON.parse(marks.kept.text!)).toEqual({ 2: 'b', 3: 'new' });
 });
 
-test('the site decides over at most twenty others who have data here', async () => {
+test('the site is asked about at most twenty other users with data, and decides whose data is deleted', async () => {
   const everybody = Array.from({ length: 28 }, (_, at) => 28 - at);
   const place = { store: store('{"1":"me","3":"c","x":"y","40":"no data"}'), accounts: accounts(everybody, [2]) };
   place.accounts.fails.add(5);
@@ -79,7 +79,7 @@ test('the site decides over at most twenty others who have data here', async () 
   expect([asked.length, place.accounts.wiped]).toEqual([2, [3, 6]]);
 });
 
-test('a mark stays until no messenger holds data of its user', async () => {
+test('a mark stays until no messenger has data of its user', async () => {
   const [telegram, instagram] = [accounts([2, 3]), accounts([2])];
   const marks = store('{"2":"b","3":"c"}');
   const ask = async () => ({ wipe: [2, 3] });
@@ -100,7 +100,7 @@ test('a new sign-in during the wipe keeps its mark', async () => {
   expect(await ownerMarks(place.store)).toEqual([{ id: 2, mark: 'new' }]);
 });
 
-test('everybody else can be wiped by hand, three at a time', async () => {
+test('the data of all other users can be deleted, three users at a time', async () => {
   const place = { store: store('{"9":"no folder"}'), accounts: accounts([1, 7, 6, 5, 4, 3, 2], [4]) };
   place.accounts.fails.add(3);
   const told: string[] = [];

@@ -1,15 +1,15 @@
-// Who else has used this computer, and whose data the site wants gone from it.
+// The users who have signed in on this computer. The site decides whose local Telegram and Instagram data is deleted from it.
 import { AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY, getItemAsync, setItemAsync } from '../desktop/sealed-store';
 import { type InTurn, inTurnOf } from './in-turn';
 
-/** A small store whose reads fail when they can't be answered: null means that there is nothing. */
+/** A small key-value store. A read that fails must throw: null means that the key has no value. */
 export interface MarkStore {
   get(key: string): Promise<string | null>;
   set(key: string, text: string): Promise<void>;
 }
 
 const plain = { keychainAccessible: AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY } as const;
-/** The one that every messenger shares. */
+/** Telegram and Instagram share this store. */
 export const ownerMarkStore: MarkStore = {
   get: (key) => getItemAsync(key, plain),
   set: (key, text) => setItemAsync(key, text, plain),
@@ -17,18 +17,18 @@ export const ownerMarkStore: MarkStore = {
 
 export interface OwnerMark {
   id: number;
-  /** What the site gave this computer when the user last signed in; empty when it isn't known. */
+  /** An opaque text that the site sent at the user's last sign-in on this computer; empty if unknown. */
   mark: string;
 }
 
-/** One messenger's accounts, person by person. */
+/** The accounts of one messenger, grouped by user. */
 export interface OwnerAccounts {
-  /** Whose accounts are open. */
+  /** The user whose accounts are open. */
   readonly owner: number | null;
-  /** Everybody who has a folder here. */
+  /** The users who have a folder on this computer. */
   storedOwners(): Promise<readonly number[]>;
   hasData(owner: number): Promise<boolean>;
-  /** Fails when something is left. */
+  /** Fails if some data could not be deleted. */
   wipeOwner(owner: number): Promise<void>;
 }
 
@@ -53,7 +53,7 @@ function parseMarks(text: string | null): Marks {
 
 const lines = new WeakMap<MarkStore, InTurn>();
 
-/** Each change reads and writes all marks, so it waits for the one before. Without a read nothing is written. */
+/** Changes run one after another, as each reads and writes all marks. If the read fails, nothing is written. */
 function change(store: MarkStore, edit: (marks: Marks) => void): Promise<void> {
   return inTurnOf(lines, store, async () => {
     const marks = parseMarks(await store.get(KEY));
@@ -70,13 +70,13 @@ export async function ownerMarks(store: MarkStore): Promise<readonly OwnerMark[]
 export const rememberOwner = (store: MarkStore, id: number, mark: string): Promise<void> =>
   change(store, (marks) => void marks.set(id, mark));
 
-/** With a mark, only that one is forgotten: a newer one belongs to a new sign-in. */
+/** If `mark` is given, a different one is kept: it belongs to a newer sign-in. */
 export const forgetOwner = (store: MarkStore, id: number, mark?: string): Promise<void> =>
   change(store, (marks) => {
     if (mark === undefined || marks.get(id) === mark) marks.delete(id);
   });
 
-/** Of those who were asked about, whom the site names. */
+/** Returns the users of `asked` whose data the site wants deleted, never the current user. */
 export function toWipe(asked: readonly OwnerMark[], answer: unknown, current: number): number[] {
   const named = typeof answer === 'object' && answer !== null ? (answer as { wipe?: unknown }).wipe : undefined;
   return Array.isArray(named) ? asked.map(({ id }) => id).filter((id) => id !== current && named.includes(id)) : [];
@@ -85,11 +85,11 @@ export function toWipe(asked: readonly OwnerMark[], answer: unknown, current: nu
 interface Place {
   store: MarkStore;
   accounts: OwnerAccounts;
-  /** The other messenger's accounts: it asks with the same marks, so one stays for as long as it holds data. */
+  /** The other messenger's accounts. Both use the same marks, so a user's mark stays while either has data of that user. */
   elsewhere?: Pick<OwnerAccounts, 'hasData'> | null;
 }
 
-/** Everybody but the current user who left a folder or a mark here. */
+/** Returns all other users who have a folder or a mark here. */
 async function others({ store, accounts }: Place, current: number): Promise<OwnerMark[]> {
   const marks = new Map((await ownerMarks(store)).map(({ id, mark }) => [id, mark]));
   const stored = await accounts.storedOwners().catch(() => []);
@@ -99,7 +99,7 @@ async function others({ store, accounts }: Place, current: number): Promise<Owne
     .map((id) => ({ id, mark: marks.get(id) ?? '' }));
 }
 
-/** Yields those of whom nothing is left; one that fails keeps its mark and stops no other. */
+/** Returns the users whose data was deleted. If one fails, that user's mark stays and the others go on. */
 async function wipe(
   { store, accounts, elsewhere }: Place,
   owners: readonly OwnerMark[],
@@ -118,7 +118,7 @@ async function wipe(
         if (!(await elsewhere?.hasData(id))) await forgetOwner(store, id, mark);
         gone.add(id);
       } catch {
-        // Its data is still there, and so is its mark: the next run tries again.
+        // The data and the mark are still there: the next run tries again.
       }
       progress?.(++done, owners.length);
     }
@@ -128,12 +128,12 @@ async function wipe(
 }
 
 export interface Departure extends Place {
-  /** Asks the site whose data is to go. */
+  /** Asks the site whose data must be deleted. */
   ask(owners: readonly OwnerMark[]): Promise<unknown>;
   stillCurrent?: () => boolean;
 }
 
-/** Deletes what people left here whom the site names as departed. */
+/** Asks the site which other users' data must be deleted from this computer, and deletes it. Returns those users. */
 export async function wipeDepartedOwners({ ask, stillCurrent = () => true, ...place }: Departure, current: number): Promise<number[]> {
   const asked: OwnerMark[] = [];
   for (const owner of await others(place, current)) {
@@ -156,6 +156,6 @@ export async function otherOwnersWithData(place: Place, current: number): Promis
   return owners;
 }
 
-/** Deletes what everybody else left here. */
+/** Deletes the data of all other users. */
 export const wipeOtherOwners = async (place: Place, current: number, progress?: Progress): Promise<number[]> =>
   wipe(place, await others(place, current), () => true, progress);

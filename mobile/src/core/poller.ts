@@ -38,10 +38,10 @@ export class Poller {
   }
 }
 
-/** Everybody loses the site at the same moment: each waits a while of its own, or they would all come back together. */
+/** Shortens a delay by a random part, up to half. After an outage all clients would otherwise return to the site at the same moment. */
 export const apart = (ms: number): number => ms * (1 - Math.random() / 2);
 
-/** The longest pause, however long the site is away. */
+/** The longest pause between two retries. */
 const MOST_MS = 30_000;
 
 /** Runs a task after longer and longer pauses, until it is stopped. */
@@ -65,7 +65,7 @@ export class Retry {
   #wait(ms: number): void {
     const timer = setTimeout(async () => {
       await this.#task().catch(() => {});
-      // Stopped meanwhile, it may have been started anew.
+      // The retry may have been stopped, or stopped and restarted, during the task.
       if (timer === this.#timer) this.#wait(Math.min(2 * ms, MOST_MS));
     }, apart(ms));
     this.#timer = timer;

@@ -1,6 +1,6 @@
 import { requestPermissionsAsync } from '../desktop/notifications';
 
-/** The device's push tokens at the site. The desktop has none, so there is nothing to register or to take back: notices come while the app runs. */
+/** The desktop has no push tokens, so nothing is registered at the site: notifications arrive only while the app runs. */
 export class PushRegistration {
   async enable(): Promise<void> {
     await requestPermissionsAsync();

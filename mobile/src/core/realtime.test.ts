@@ -5,7 +5,7 @@ import { channelAuthorizer, Realtime, type ChannelsClient } from './realtime';
 
 type Listener = (data: never, metadata?: { user_id?: string }) => void;
 
-/** A channels client that writes down what it was told and lets the test speak for the site. */
+/** A Pusher client that records its calls. With `say` the test sends the site's events. */
 function fakeClient(log: string[]) {
   const bound = new Map<string, Set<Listener>>();
   const at = (key: string) => bound.get(key) ?? bound.set(key, new Set()).get(key)!;
@@ -45,7 +45,7 @@ function connected(userId = 7) {
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('one connection per user, and a closed one has no more say', async () => {
+test('there is one connection per user, and events of a closed one are ignored', async () => {
   const { realtime, made, log, site } = connected();
   realtime.connect(7);
   site.state('connected');
@@ -53,7 +53,7 @@ test('one connection per user, and a closed one has no more say', async () => {
   site.state('unavailable');
   expect(realtime.up.get()).toBe(false);
   realtime.connect(8);
-  // The library's own retry, which nobody wants any more.
+  // The library's own retry after the disconnect.
   site.state('connecting');
   site.state('connected');
   await Promise.resolve();
@@ -66,7 +66,7 @@ test('one connection per user, and a closed one has no more say', async () => {
   expect(silent.up.get()).toBe(false);
 });
 
-test('a lock and an unlock take the same client; another user or other settings get their own', () => {
+test('a lock and an unlock reuse the same client; another user or other settings get a new one', () => {
   const { api, realtime, made, log, site } = connected();
   const heard = vi.fn();
   realtime.onChat(heard);
@@ -103,7 +103,7 @@ test('events reach the listeners of their kind, in order', () => {
   expect(heard).toEqual(['listening', ['first', 'message'], ['second', 'message'], ['call', 'ring']]);
 });
 
-test('a refused subscription is asked for again while the connection stands', () => {
+test('a refused subscription is retried while the connection is open', () => {
   const { realtime, log, site } = connected();
   site.say('private-user.7 pusher:subscription_error', {});
   vi.advanceTimersByTime(POLL_MS);
@@ -138,7 +138,7 @@ test('a typing signal counts only from the member who sent it', () => {
   ]);
 });
 
-test('the site signs a subscription in the background', async () => {
+test('the site signs a subscription by a background request', async () => {
   const asked: unknown[] = [];
   const answers = [Response.json({ auth: 'k:00' }), Response.json({ error: 'forbidden' }, { status: 403 })];
   const api = new ApiClient({

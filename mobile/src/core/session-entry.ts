@@ -6,7 +6,7 @@ import { SessionLock, type SessionSnapshot } from './session-lock';
 import type { SessionUser, SignInAnswer } from './session-state';
 import { SiteLogin, type LogoutMark } from './site-login';
 
-/** The steps that every way into the app shares. */
+/** The steps that all kinds of sign-in and unlock share. */
 export class SessionEntry extends SessionLock {
   protected readonly api: ApiClient;
   protected readonly site: SiteLogin;
@@ -31,7 +31,7 @@ export class SessionEntry extends SessionLock {
     await this.refreshBiometric();
   }
 
-  /** Sends what signs in; null when the user has left meanwhile, and then the site is told. Call it in turn. */
+  /** Sends a sign-in request. If the user has cancelled meanwhile, it logs out again and returns null. Call it within `site.inTurn`. */
   protected async enter(path: string, body: object, since: SessionSnapshot): Promise<SignInAnswer | null> {
     const answer = await this.api.post<SignInAnswer>(path, body, { auth: true });
     this.site.replaced();
@@ -59,12 +59,12 @@ export class SessionEntry extends SessionLock {
     if (this.state.get().recoveryCodes.length > 0) return this.update({ phase: 'recovery_codes' });
     const offered = offer && this.hasKey() && (await this.#offersBiometrics(user));
     if (this.ended(since)) return;
-    // Asked again after the waits: "ready" never stands without a key.
+    // Check the key again after the awaits: the phase must never be "ready" without a key.
     if (!this.hasKey()) this.update({ phase: 'locked' });
     else this.update({ phase: offered ? 'offer_biometrics' : 'ready', notice: null });
   }
 
-  /** Whether to offer the system's prompt; a device that has it already is tied to the new sign-in instead. */
+  /** Whether to offer Touch ID. If this device already has the user's record, it is linked to the new sign-in instead. */
   async #offersBiometrics(user: SessionUser): Promise<boolean> {
     if (!(await this.biometric?.available())) return false;
     const label = await this.biometric?.label();

@@ -13,13 +13,13 @@ import { listen } from './listeners';
 import { initialState, type SessionState, type SessionUser } from './session-state';
 import { createStore, type Store } from './store';
 
-/** What an operation found when it began. */
+/** The lock and sign-out counters at the start of an operation. They show whether either happened since. */
 export interface SessionSnapshot {
   locks: number;
   ends: number;
 }
 
-/** Runs every hook: one that fails must keep neither the others nor the next phase from happening. */
+/** Runs every hook. A failing hook must stop neither the others nor the change of phase. */
 function runAll<Args extends unknown[]>(hooks: Set<(...args: Args) => void>, ...args: Args): void {
   for (const hook of hooks) {
     try {
@@ -30,16 +30,16 @@ function runAll<Args extends unknown[]>(hooks: Set<(...args: Args) => void>, ...
   }
 }
 
-/** The session's state and the user's key that comes and goes with it. */
+/** Holds the session's state and the user's key, which a lock or a sign-out deletes. */
 export class SessionLock {
   readonly state: Store<SessionState> = createStore(initialState);
-  /** Typed at sign-in: opens the key, or stands in for the current password in a demanded change. */
+  /** The password typed at sign-in. It opens the key, and counts as the current password if the site demands a new one. */
   protected password: string | null = null;
   readonly #signOutHooks = new Set<() => Promise<unknown>>();
   readonly #lockHooks = new Set<() => void>();
   readonly #resetHooks = new Set<(isLost: boolean) => void>();
   readonly #signedInHooks = new Set<(user: SessionUser, mark: string | null) => void>();
-  // Compared after every wait: a lock, a sign-out or a cancel that came meanwhile wins over a late operation.
+  // Compared after every await: a late operation must not undo a lock, a sign-out or a cancel.
   #locks = 0;
   #ends = 0;
 
@@ -51,37 +51,37 @@ export class SessionLock {
     return this.state.get().user;
   }
 
-  /** A copy that the caller overwrites with zeros when done; null once the key is gone. */
+  /** Returns a copy of the key, which the caller overwrites with zeros when done. Null if no key is open. */
   unlockedKey(): UnlockedKey | null {
     const user = this.user();
     return user && loadUnlockedKey(user.id);
   }
 
-  /** Hears that the key is gone: whatever it opened has to go too. */
+  /** The hook is called when the key has been deleted. It must clear everything that the key decrypted. */
   onLock(hook: () => void): () => void {
     return listen(this.#lockHooks, hook);
   }
 
-  /** Hears the end of the signed-in state, while the state still shows it, and whether the site has ended it and not the user. */
+  /** The hook is called when a session ends, while the state still has its user. `isLost`: the site ended the session, not the user. */
   onReset(hook: (isLost: boolean) => void): () => void {
     return listen(this.#resetHooks, hook);
   }
 
-  /** Is waited for before the site hears of the user's own sign-out. */
+  /** The user's own sign-out waits for these hooks before it tells the site. */
   onBeforeSignOut(hook: () => Promise<unknown>): () => void {
     return listen(this.#signOutHooks, hook);
   }
 
-  /** Hears each new sign-in, with this device's mark for the user. */
+  /** The hook is called at each new sign-in. `mark` is the user's mark for this computer, see `owner-marks.ts`. */
   onSignedIn(hook: (user: SessionUser, mark: string | null) => void): () => void {
     return listen(this.#signedInHooks, hook);
   }
 
-  /** The user did something: the key stays for another while. */
+  /** Call it on user input: the key's idle time starts again. */
   touch(): void {
     this.lockIfExpired();
     if (this.hasKey()) touchUnlockedKey();
-    // Somebody begins to type the password: by the time it is there, so is what opens the key with it.
+    // The user is starting to type the password: start the key derivation's worker early.
     else if (this.state.get().phase === 'locked') prepareDerivation();
   }
 
@@ -95,7 +95,7 @@ export class SessionLock {
   lockNow(): void {
     this.#locks++;
     forgetUnlockedKey();
-    // The site may have demanded a new password in the middle of work: what was opened until then is still there.
+    // The site may have demanded a new password while the app was in use: decrypted content is still in memory.
     if (this.state.get().phase === 'password_change') runAll(this.#lockHooks);
     this.lockIfExpired();
   }
@@ -108,12 +108,12 @@ export class SessionLock {
     return { locks: this.#locks, ends: this.#ends };
   }
 
-  /** Whether the user has left since: then the operation changes nothing more. */
+  /** Whether a sign-out or a cancel happened since. The operation must then change nothing more. */
   protected ended(since: SessionSnapshot): boolean {
     return this.#ends !== since.ends;
   }
 
-  /** Makes every operation under way a late one. */
+  /** Invalidates all running operations. */
   protected end(): void {
     this.#locks++;
     this.#ends++;
@@ -126,7 +126,7 @@ export class SessionLock {
     return key !== null;
   }
 
-  /** Stores the key unless a lock came meanwhile; the given copy is overwritten either way. */
+  /** Stores the key, unless a lock happened meanwhile. The given copy is overwritten in either case. */
   protected keep(key: UnlockedKey, since: SessionSnapshot): void {
     if (this.#locks === since.locks) storeUnlockedKey(key);
     key.secretKey.fill(0);
@@ -137,7 +137,7 @@ export class SessionLock {
       try {
         await hook();
       } catch {
-        // Nothing stops a sign-out.
+        // A failing hook must not stop the sign-out.
       }
     }
   }
@@ -146,7 +146,7 @@ export class SessionLock {
     runAll(this.#signedInHooks, user, typeof mark === 'string' ? mark : null);
   }
 
-  /** Ends the signed-in state on this side. */
+  /** Ends the session in the page. The site isn't told. */
   protected drop(idle: boolean): void {
     this.end();
     forgetUnlockedKey();

@@ -22,7 +22,7 @@ export interface SessionUser {
   show_online: boolean;
 }
 
-/** Says without a prompt whose Touch ID record this device keeps. */
+/** Tells whose Touch ID record this device has. Unlike the record, this label can be read without a prompt. */
 export interface BiometricLabel {
   user_id: number;
   name: string;
@@ -34,11 +34,11 @@ export type BiometricKind = 'fingerprint' | 'biometrics';
 export interface SessionState {
   phase: SessionPhase;
   user: SessionUser | null;
-  /** The site ended the session, not the user. */
+  /** Whether the site ended the session, and not the user. */
   idle: boolean;
   /** New codes that the user has not acknowledged yet. */
   recoveryCodes: readonly string[];
-  /** The password change need not ask for the current password. */
+  /** Whether the password change can do without the current password. */
   passwordKnown: boolean;
   biometric: { available: boolean; kind: BiometricKind; label: BiometricLabel | null };
   /** Shown by the lock screen in place of its usual hint. */

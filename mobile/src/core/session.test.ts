@@ -16,7 +16,7 @@ type Answer = object | number | typeof NETWORK | Promise<object>;
 
 const refusal = (status: number, error: string) => ({ refused: status, error });
 
-/** A site that answers by script and writes down what it was asked. */
+/** A session with a site that gives scripted answers and records its requests. */
 function world({ touchId = false }: { touchId?: boolean } = {}) {
   const asked: string[] = [];
   const answers: Record<string, Answer | ((body: Record<string, unknown>) => Answer)> = {
@@ -86,7 +86,7 @@ function world({ touchId = false }: { touchId?: boolean } = {}) {
   return { session, api, keys, answers, asked, items, prompt, open, mark, stand, handedOut };
 }
 
-/** An answer that comes when the test says so. */
+/** An answer that arrives when the test calls `arrive`. */
 function later<T extends object>(value: T) {
   let arrive = () => {};
   const answer = new Promise<T>((resolve) => (arrive = () => resolve(value)));
@@ -104,7 +104,7 @@ async function unlocked(options?: { touchId?: boolean }) {
 beforeAll(() => sodiumReady());
 beforeEach(() => void vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} }));
 
-test('a start finds out where the user stands', async () => {
+test('the start asks the site whether a user is signed in', async () => {
   const cases: [string, Answer, string, string | null][] = [
     ['/api/auth/state', { state: 'signed_in' }, 'locked', 'Olena'],
     ['/api/auth/state', { state: 'password_expired' }, 'password_change', 'Olena'],
@@ -121,7 +121,7 @@ test('a start finds out where the user stands', async () => {
   }
 });
 
-test('a second start cannot end after the first, when a sign-in has begun', async () => {
+test('two starts share one run, so that a late answer cannot undo a sign-in', async () => {
   const { session, answers, stand } = world();
   const late = later({ state: 'signed_out' });
   const states = [{ state: 'signed_out' }, late.answer];
@@ -134,7 +134,7 @@ test('a second start cannot end after the first, when a sign-in has begun', asyn
   expect(stand().phase).toBe('two_factor');
 });
 
-test('a first sign-in leads over the new codes and the Touch ID offer into the app', async () => {
+test('a first sign-in shows the recovery codes, then the Touch ID offer, then the app', async () => {
   const { session, answers, asked, stand, items, handedOut } = world({ touchId: true });
   answers['/api/auth/state'] = { state: 'signed_out' };
   answers['/api/auth/login'] = { next: 'two_factor_setup' };
@@ -169,7 +169,7 @@ test('a first sign-in leads over the new codes and the Touch ID offer into the a
   expect(handedOut.map((key) => key.secretKey[0])).toEqual([0]);
 });
 
-test('a lock, a sign-out or a cancel wins over an operation that ends late', async () => {
+test('a late operation does not undo a lock, a sign-out or a cancel', async () => {
   type World = ReturnType<typeof world>;
   const stayLocked = { phase: 'locked', user: 'Olena', idle: false, key: null };
   const out = { phase: 'signed_out', user: null, idle: false, key: null };
@@ -215,7 +215,7 @@ test('a lock, a sign-out or a cancel wins over an operation that ends late', asy
   }
 });
 
-test('a sign-out without network is made good before the next sign-in and at the next start', async () => {
+test('a logout that failed offline is sent before the next sign-in and at the next start', async () => {
   const { session, answers, asked, stand, mark } = await unlocked();
   answers['/api/auth/logout'] = NETWORK;
   await session.signOut();
@@ -231,7 +231,7 @@ test('a sign-out without network is made good before the next sign-in and at the
   expect([asked, mark.owed]).toEqual([['/api/csrf', '/api/auth/logout', '/api/auth/state'], false]);
 });
 
-test('a sign-out does not wait for a silent site, but the next sign-in does', async () => {
+test('a sign-out waits only a short time for the site, but the next sign-in waits for the logout', async () => {
   const { session, answers, asked, stand, mark } = await unlocked();
   const { answer, arrive } = later({});
   answers['/api/auth/logout'] = answer;
@@ -250,7 +250,7 @@ test('a sign-out does not wait for a silent site, but the next sign-in does', as
   expect([stand().phase, mark.owed]).toEqual(['two_factor', false]);
 });
 
-test('a logout that the site refuses keeps nobody from signing in, and never ends the new login', async () => {
+test('a logout that the site refuses does not block the next sign-in, and never ends the new login', async () => {
   for (const status of [403, 404, 429, 500]) {
     const { session, answers, asked, stand, mark } = await unlocked();
     answers['/api/auth/logout'] = status;
@@ -293,7 +293,7 @@ test('a key made for a cancelled sign-in is not sent', async () => {
   expect(asked.slice(-2)).toEqual(['/api/keys/me', '/api/auth/logout']);
 });
 
-test('a lock during a demanded password change takes what the key had opened', async () => {
+test('a lock during a demanded password change also clears what the key had decrypted', async () => {
   const { session, api, answers, stand } = await unlocked();
   const locks = vi.fn();
   session.onLock(locks);
@@ -303,11 +303,11 @@ test('a lock during a demanded password change takes what the key had opened', a
   expect([stand(), locks.mock.calls.length]).toEqual([{ phase: 'password_change', user: 'Olena', idle: false, key: null }, 1]);
 });
 
-test('the site ends a session with its reason, and the hooks still see who it was', async () => {
+test('a session that the site ends shows the reason, and its reset hooks still see the user', async () => {
   const cases: [number, string, object][] = [
     [401, 'unauthenticated', { phase: 'signed_out', user: null, idle: true, key: null }],
     [403, 'password_expired', { phase: 'password_change', user: 'Olena', idle: false, key: 5 }],
-    // Both notices come; without a user there is no password to change.
+    // Both reasons are reported. The user is signed out by then, so there is no password to change.
     [401, 'password_expired', { phase: 'signed_out', user: null, idle: true, key: null }],
   ];
   for (const [status, error, end] of cases) {
@@ -320,7 +320,7 @@ test('the site ends a session with its reason, and the hooks still see who it wa
   }
 });
 
-test('the key goes after thirty idle minutes, and a touch renews it', async () => {
+test('the key is deleted after thirty idle minutes, and a touch restarts them', async () => {
   vi.useFakeTimers({ now: 0 });
   try {
     const { session, stand } = await unlocked();
@@ -347,7 +347,7 @@ test('an unlock says why it failed', async () => {
   await expect(session.unlockWithPassword('right')).rejects.toMatchObject({ status: 409, code: 'no_key' });
 });
 
-test('a demanded password change proves the password typed at sign-in', async () => {
+test('a demanded password change uses the password typed at sign-in as the current one', async () => {
   const { session, answers, asked, stand } = world();
   answers['/api/auth/2fa'] = { user: OLENA, next: 'password_change' };
   await session.signIn('olena', 'right');
@@ -367,7 +367,7 @@ test('a demanded password change proves the password typed at sign-in', async ()
   await expect(session.changeOwnPassword('wrong', 'x')).rejects.toMatchObject({ status: 403, code: 'invalid_credentials' });
 });
 
-test('a password change whose answer got lost counts as done at the next try', async () => {
+test('a password change whose answer was lost succeeds at the retry', async () => {
   const { session, open, answers, asked, stand } = await unlocked();
   const record = { password: 'right' };
   const unwrap = open.getMockImplementation()!;
@@ -377,7 +377,7 @@ test('a password change whose answer got lost counts as done at the next try', a
       () => 'done',
       (failure: ApiFailure) => failure.code,
     );
-  // Without such a loss, a new password that happens to be the old one proves nothing.
+  // A new password that already opens the key proves nothing unless an earlier answer was lost.
   expect(await change('wrong', 'right')).toBe('invalid_credentials');
   answers['/api/auth/password'] = ({ password }) => ((record.password = String(password)), NETWORK);
   expect(await change('right', 'better')).toBe('network');
@@ -386,7 +386,7 @@ test('a password change whose answer got lost counts as done at the next try', a
   expect(await change('right', 'better')).toBe('invalid_credentials');
 });
 
-test('a first key that could not be made is tried for again, as long as the user waits for it', async () => {
+test('creating the first key is retried, unless the user cancels', async () => {
   vi.useFakeTimers();
   try {
     for (const [failures, cancelled, phase, tries] of [
@@ -425,7 +425,7 @@ test('Touch ID unlocks and signs in, until the record no longer fits', async () 
   await session.unlockWithBiometrics();
   expect(stand()).toEqual({ phase: 'ready', user: 'Olena', idle: false, key: 5 });
 
-  // The site ended the session: the record is the way back.
+  // The site has ended the session: the record still signs the user in.
   const signIn = async (answer: Record<string, Answer>) => {
     answers['/api/conversations'] = refusal(401, 'unauthenticated');
     await made.api.get('/api/conversations').catch(() => {});
@@ -462,7 +462,7 @@ test('a record that cannot be saved leaves no trusted device behind', async () =
   expect([asked, items.size]).toEqual([['/api/profile/devices/trust', '/api/profile/devices/trusted/3/delete'], 0]);
 });
 
-test('the own sign-out forgets the own Touch ID record and no other, also when the site had ended the session already', async () => {
+test('a sign-out deletes the Touch ID record of its own user only, even if the site has already ended the session', async () => {
   for (const [owner, left] of [
     [7, 0],
     [8, 2],

@@ -30,24 +30,24 @@ export interface KeyService {
 
 const AUTH = { auth: true };
 
-/** How often a new user's key is tried for: without it only another sign-in helps. */
+/** Attempts to read or create the user's key. A new user without a key can't unlock the app and has to sign in again. */
 const KEY_TRIES = 3;
 const KEY_PAUSE_MS = 1000;
 
 const signedOut = () => new ApiFailure(401, 'unauthenticated');
 
-/** Turns "this password does not open the key" into the failure that a screen explains. */
+/** Turns a `WrongKeyPassword` into an `ApiFailure` with a code that the screens can explain. */
 const refusedAs = (code: string) => (failure: unknown) => {
   throw failure instanceof WrongKeyPassword ? new ApiFailure(403, code) : failure;
 };
 
-/** Who is signed in, and which screen leads on from here. */
+/** The user's session: sign-in, unlock and sign-out. Its phase decides which screen is shown. */
 export class Session extends SessionEntry {
   readonly #keys: KeyService;
   #starting: Promise<void> | null = null;
-  /** The sign-out under way. */
+  /** The running sign-out. */
   #leaving: Promise<void> | null = null;
-  /** Whose new password the site may have taken without an answer. */
+  /** The user whose password change got no answer from the site: it may have succeeded. */
   #unanswered: number | null = null;
 
   constructor(
@@ -62,7 +62,10 @@ export class Session extends SessionEntry {
     this.onReset(() => api.changeLogin());
   }
 
-  /** Finds out where the user stands, at the start and at each retry. Once at a time: a late "signed out" would undo a sign-in. */
+  /**
+   * Asks the site for the session's state, at the start and at each retry. Only one runs at a time: a late "signed out" would undo a
+   * sign-in.
+   */
   start(): Promise<void> {
     return (this.#starting ??= this.#start().finally(() => (this.#starting = null)));
   }
@@ -99,12 +102,12 @@ export class Session extends SessionEntry {
     });
     if (this.ended(since)) return;
     this.password = password;
-    // The site names the step, but only those that need nobody signed in yet.
+    // Accept only steps for which no user is signed in yet: no answer of the site may open the app without a user.
     const step = (['two_factor', 'two_factor_setup'] as const).find((known) => known === next);
     this.update({ phase: step ?? 'signed_out', idle: false });
   }
 
-  /** For the authenticator app: the secret to type and the address that carries it. */
+  /** Returns the secret for the authenticator app, and the same as an `otpauth:` address. */
   setupSecret(): Promise<{ secret: string; uri: string }> {
     return this.api.get('/api/auth/2fa/setup', AUTH);
   }
@@ -131,14 +134,14 @@ export class Session extends SessionEntry {
     void this.continueAfterUnlock(true, this.begin());
   }
 
-  /** The change that the site demands before anything else. */
+  /** The password change that the site demands before the app opens. */
   async changePassword(current: string | null, next: string): Promise<void> {
     const since = this.begin();
     await this.#savePassword(current, next, since);
     await this.continueAfterUnlock(true, since);
   }
 
-  /** A change from the settings: the phase stays. */
+  /** A password change from the settings: the phase stays the same. */
   changeOwnPassword(current: string | null, next: string): Promise<void> {
     return this.#savePassword(current, next, this.begin());
   }
@@ -154,10 +157,10 @@ export class Session extends SessionEntry {
     await this.continueAfterUnlock(false, since);
   }
 
-  /** Leaves a half-finished sign-in. */
+  /** Cancels an unfinished sign-in. */
   cancelSignIn(): void {
     if (this.user()) {
-      // The site has accepted already; only the key was still to come.
+      // The site has already accepted the sign-in and only the key is missing: log out there, too.
       void this.site.leave();
       return this.drop(false);
     }
@@ -178,7 +181,7 @@ export class Session extends SessionEntry {
     if (user) this.update({ user: { ...user, locale } });
   }
 
-  /** Keeps the user's key behind the system's prompt from now on. */
+  /** Stores the user's key behind the system's Touch ID prompt. */
   async enableBiometrics(): Promise<void> {
     const since = this.begin();
     const user = this.user();
@@ -201,7 +204,7 @@ export class Session extends SessionEntry {
       } finally {
         key.secretKey.fill(0);
       }
-      // A sign-out that came meanwhile has forgotten the record before it was written.
+      // A sign-out during the awaits deleted the record before it was written: delete it again.
       if (this.ended(since)) return this.forgetBiometricRecord();
       await this.refreshBiometric();
     }
@@ -234,7 +237,7 @@ export class Session extends SessionEntry {
     try {
       await this.#unlockFromRecord(record, since);
     } catch {
-      // The sign-in stands; the password opens the key once the site answers again.
+      // The sign-in itself succeeded. The lock screen now asks for the password, which opens the key.
       await this.continueAfterUnlock(false, since);
     }
   }
@@ -251,19 +254,19 @@ export class Session extends SessionEntry {
     this.end();
     await this.beforeSignOut();
     const label = await this.biometric?.label();
-    // The user's own sign-out is meant for good; a lost session keeps the record as the way back.
+    // Only the user's own sign-out deletes the Touch ID record. If the site ends the session, the record still signs the user in.
     if (label && label.user_id === this.user()?.id) await this.forgetBiometricRecord();
-    // What is still to go must not find the next user.
+    // Requests that are still waiting must not be sent with the next user's login.
     this.api.changeLogin();
     await this.site.leave();
     this.drop(false);
   }
 
-  /** Opens or makes the user's key. Without it the lock screen asks for the password again. */
+  /** Opens or creates the user's key. If that fails, the lock screen asks for the password again. */
   async #ensureKey(userId: number, password: string, since: SessionSnapshot): Promise<void> {
     const api = {
       get: (path: string) => this.api.get(path),
-      // Sent late, a new key would be stored for whoever has signed in since.
+      // A late request would store the new key for the user who has signed in since.
       post: (path: string, body: object) => (this.ended(since) ? Promise.reject(signedOut()) : this.api.post(path, body)),
     };
     for (let tries = 1; !this.ended(since); tries++) {
@@ -286,7 +289,7 @@ export class Session extends SessionEntry {
       .catch((failure: unknown) => this.#changedBefore(failure, user.id, next))
       .catch(refusedAs('invalid_credentials'));
     try {
-      // Nothing has changed yet, so a silent end would tell the user of a new password that isn't.
+      // Nothing has changed yet: returning without an error would look like a successful password change.
       if (this.ended(since)) throw signedOut();
       if (body) {
         const answer = await this.api.post<{ user: SessionUser }>('/api/auth/password', body, AUTH).catch((failure: unknown) => {
@@ -305,7 +308,7 @@ export class Session extends SessionEntry {
     if (!key) await this.#ensureKey(user.id, next, since);
   }
 
-  /** An earlier try has arrived, and only its answer got lost, when the new password opens the key already. */
+  /** Handles a retry after a lost answer: if the new password already opens the key, the earlier attempt succeeded. */
   async #changedBefore(failure: unknown, userId: number, next: string): Promise<{ body: null; key: UnlockedKey }> {
     if (this.#unanswered !== userId || !(failure instanceof WrongKeyPassword)) throw failure;
     const { key: record } = await this.api.get<{ key: UserKeyRecord | null }>('/api/keys/me');
@@ -328,7 +331,7 @@ export class Session extends SessionEntry {
   }
 
   #lost(reason: SignedOutReason): void {
-    // During the own sign-out a refusal is no news, and the rest of it still needs to know who leaves.
+    // During the user's own sign-out a refusal is expected, and the remaining steps still need the user.
     if (!this.user() || this.#leaving) return;
     if (reason === 'password_expired') this.update({ phase: 'password_change', passwordKnown: false });
     else this.drop(true);

@@ -2,7 +2,7 @@ import type { ApiClient } from './api-client';
 import { ApiFailure } from './api-failure';
 import { oneAfterAnother } from './in-turn';
 
-/** Remembers, also over a restart, that the site has not heard of a sign-out yet. */
+/** Remembers, even after a restart, that the site still has to be told of a sign-out. */
 export interface LogoutMark {
   get(): boolean;
   set(owed: boolean): void;
@@ -10,16 +10,16 @@ export interface LogoutMark {
 
 const KEY = 'tsr.logout-owed';
 
-/** How long a sign-out waits for the site: on a dead line the user's chats would stay open for minutes. */
+/** How long a sign-out waits for the site. On a dead connection the user's chats would otherwise stay open for minutes. */
 export const LOGOUT_WAIT_MS = 2000;
 
-/** A storage that fails must not stop a sign-out: then the mark holds for this run. */
+/** Keeps the mark in `localStorage`. If that fails, the sign-out must still go on: the mark then lasts until the app quits. */
 export function savedLogoutMark(): LogoutMark {
   let owed = false;
   try {
     owed = localStorage.getItem(KEY) !== null;
   } catch {
-    // Nothing could be saved there either.
+    // If the storage can't be read, no mark could be saved either.
   }
   return {
     get: () => owed,
@@ -46,13 +46,13 @@ export class SiteLogin {
     this.#mark = mark;
   }
 
-  /** Sends the logout that the site still has to hear. Call it in turn. */
+  /** Sends the pending logout, if there is one. Call it within `inTurn`. */
   async settle(): Promise<void> {
     if (!this.#mark.get()) return;
     try {
       await this.#api.post('/api/auth/logout', {}, { auth: true });
     } catch (failure) {
-      // "Nobody is signed in" is as good as done; any other answer leaves the login alive.
+      // A 401 means that nobody is signed in any more. After any other failure the login may still be valid.
       if (!(failure instanceof ApiFailure) || failure.status !== 401) throw failure;
     }
     this.#mark.set(false);
@@ -60,8 +60,8 @@ export class SiteLogin {
   }
 
   /**
-   * Makes way for a sign-in. One takes the old login's place at the site, so a logout that the site refuses stands in nobody's
-   * way; it stays owed until `replaced`. Call it in turn.
+   * Sends the pending logout before a new sign-in. If the site refuses it, the sign-in goes on, as the new login replaces the old one
+   * there. The logout stays pending until `replaced`. Call it within `inTurn`.
    */
   async settleOldLogin(): Promise<void> {
     await this.settle().catch((failure: unknown) => {
@@ -69,12 +69,12 @@ export class SiteLogin {
     });
   }
 
-  /** A new login stands: the logout still owed to the old one would end it. */
+  /** A new login has replaced the old one: the old login's pending logout would now end the new one. */
   replaced(): void {
     this.#mark.set(false);
   }
 
-  /** Logs out in turn. Ends with the site's answer, or without it when that takes long. */
+  /** Logs out within `inTurn`. Resolves after the site's answer, or after `LOGOUT_WAIT_MS` at most. */
   leave(): Promise<void> {
     return new Promise((resolve) => {
       const late = setTimeout(resolve, LOGOUT_WAIT_MS);
@@ -85,7 +85,7 @@ export class SiteLogin {
     });
   }
 
-  /** Logs out now, or as soon as the site can be reached again. Call it in turn. */
+  /** Logs out now. If the site can't be reached, the logout stays pending for `settle`. Call it within `inTurn`. */
   async logOut(): Promise<void> {
     this.#mark.set(true);
     await this.settle().catch(() => {});

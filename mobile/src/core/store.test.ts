@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createObservable, createStore } from './store';
 
-test('a value is reported once per real change, by identity', () => {
+test('listeners are called once per real change, and values are compared by identity', () => {
   const store = createStore<number>(Number.NaN);
   const seen: number[] = [];
   const stop = store.subscribe(() => seen.push(store.get()));
@@ -16,7 +16,7 @@ test('a value is reported once per real change, by identity', () => {
   expect(seen).toEqual([-0, 0, 1]);
 });
 
-test('listeners added or removed during a report: a store reaches the live set, an observable those who were there', () => {
+test('listeners added or removed during a report: a store calls the current ones, an observable those from before it', () => {
   for (const [create, calls] of [
     [createStore, ['first', 'added']],
     [createObservable, ['first', 'removed']],

@@ -24,8 +24,8 @@ function holder<T>(initial: T, walk: (listeners: Set<() => void>) => Iterable<()
   };
 }
 
-/** Reports a change to the live set: a listener added meanwhile hears it too, one removed before its turn doesn't. */
+/** Calls the current set of listeners: one that is added during a report is called, too; one that is removed before its turn isn't. */
 export const createStore = <T>(initial: T): Store<T> => holder(initial, (listeners) => listeners);
 
-/** Reports a change to those who listened when it happened. */
+/** Calls the listeners that were there when the value changed, even if they are removed or others added during the report. */
 export const createObservable = <T>(initial: T): Observable<T> => holder(initial, (listeners) => [...listeners]);
