@@ -13,7 +13,7 @@ const messageOf = (failure: unknown): string =>
     ? String(failure.message)
     : String(failure);
 
-/** Runs where it is called. */
+/** Runs Argon2id in the calling thread. */
 export async function argon2Here({ password, salt, opslimit, memlimit }: Argon2Task): Promise<Argon2Answer> {
   try {
     await sodium.ready;

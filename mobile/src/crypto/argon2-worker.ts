@@ -1,6 +1,6 @@
 import { type Argon2Task, argon2Here } from './argon2-here';
 
-// The page's types know a worker only from outside.
+// The page's type definitions don't include a worker's global scope.
 const scope = globalThis as unknown as {
   onmessage: ((event: MessageEvent<Argon2Task>) => void) | null;
   postMessage(message: unknown): void;

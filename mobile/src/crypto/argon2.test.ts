@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { KdfUnavailableError, derivePasswordKey, prepareDerivation, withSharedWorkers } from './argon2';
 
-/** What the page sees of a worker. */
+/** A fake of the page's `Worker`. */
 class PageWorker {
   static started: PageWorker[] = [];
   static answer: object = { key: new Uint8Array(32).fill(1) };
@@ -32,7 +32,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('takes the worker that was started early, and ends each after its task', async () => {
+it('uses the worker that was started early, and stops each worker after its task', async () => {
   prepareDerivation();
   prepareDerivation();
   expect(await derive()).toEqual(new Uint8Array(32).fill(1));
@@ -41,7 +41,7 @@ it('takes the worker that was started early, and ends each after its task', asyn
   expect(ended()).toEqual([true, true]);
 });
 
-it('keeps no early worker that nobody needs or that could not start', async () => {
+it('stops an early worker that is not used or failed to start', async () => {
   prepareDerivation();
   vi.advanceTimersByTime(60_000);
   expect(ended()).toEqual([true]);
@@ -51,7 +51,7 @@ it('keeps no early worker that nobody needs or that could not start', async () =
   expect(ended()).toEqual([true, true, true]);
 });
 
-it('shares workers within a series, and ends them with the series however that ends', async () => {
+it('shares workers within a task, and stops them even if the task fails', async () => {
   const series = withSharedWorkers(async () => {
     await derive();
     await derive();
@@ -65,7 +65,7 @@ it('shares workers within a series, and ends them with the series however that e
   expect(ended()).toEqual([true, true, true]);
 });
 
-it('says so when the memory is not to be had', async () => {
+it('reports a lack of memory', async () => {
   PageWorker.answer = { failure: 'out of memory' };
   await expect(derive()).rejects.toEqual(new KdfUnavailableError('out of memory'));
   expect(ended()).toEqual([true]);

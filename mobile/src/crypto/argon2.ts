@@ -1,7 +1,7 @@
 import { type Argon2Answer, type Argon2Task, argon2Here } from './argon2-here';
 import { toUtf8, wipe } from './sodium';
 
-/** Argon2id could not run at the asked limits, for instance for want of memory. */
+/** Argon2id could not run with the requested limits, for example for lack of memory. */
 export class KdfUnavailableError extends Error {
   override name = 'KdfUnavailableError';
 }
@@ -10,13 +10,13 @@ const PREPARED_MS = 60_000;
 
 const startWorker = () => new Worker(new URL('./argon2-worker.ts', import.meta.url), { type: 'module' });
 
-/** A worker that started early and waits for its one task. */
+/** A worker that was started early and waits for its only task. */
 let prepared: { worker: Worker; timer: ReturnType<typeof setTimeout> } | null = null;
 
-/** Those of a series between two of its tasks. */
+/** Idle workers of `withSharedWorkers`, ready for the next derivation. */
 const warm: Worker[] = [];
 
-/** Starts the worker while the password is still being typed. It ends by itself when nobody needs it within a minute. */
+/** Starts a worker while the user is still typing the password. It is stopped if nothing uses it within a minute. */
 export function prepareDerivation(): void {
   if (!prepared && typeof Worker !== 'undefined') keepReady(startWorker());
 }
@@ -26,7 +26,7 @@ function keepReady(worker: Worker): void {
     if (prepared?.worker === worker) prepared = null;
     worker.terminate();
   };
-  // One that could not start would leave the next derivation without an answer.
+  // Drop a worker that failed to start: the next derivation would wait for its answer forever.
   worker.onerror = end;
   prepared = { worker, timer: setTimeout(end, PREPARED_MS) };
 }
@@ -43,7 +43,7 @@ function takeWorker(): Worker {
 
 let runningSeries = 0;
 
-/** The task's derivations share their workers: the first in a new one takes twice as long as the next. */
+/** Runs a task whose derivations share their workers. The first derivation in a new worker takes twice as long as the following ones. */
 export async function withSharedWorkers<T>(task: () => Promise<T>): Promise<T> {
   runningSeries++;
   try {
@@ -53,7 +53,7 @@ export async function withSharedWorkers<T>(task: () => Promise<T>): Promise<T> {
   }
 }
 
-/** In the page it would freeze the window for a second and keep 235 MB for good: the worker takes both with it. */
+/** Runs Argon2 in a worker. In the page it would freeze the window for a second, and its 235 MB of memory would never be freed. */
 async function argon2InWorker(task: Argon2Task): Promise<Argon2Answer> {
   const worker = takeWorker();
   let sound = false;
@@ -72,7 +72,7 @@ async function argon2InWorker(task: Argon2Task): Promise<Argon2Answer> {
   }
 }
 
-/** Argon2id over the password's UTF-8 bytes: 32 bytes that belong to the caller. */
+/** Returns the Argon2id hash of the password's UTF-8 bytes: 32 bytes, which the caller wipes. */
 export async function derivePasswordKey(
   password: string,
   salt: Uint8Array,

@@ -17,7 +17,7 @@ beforeAll(async () => {
 const member = ({ userId, publicKey }: { userId: number; publicKey: Uint8Array }) => ({ id: userId, public_key: b64Encode(publicKey) });
 
 describe('chat keys', () => {
-  it('reach every member, or nobody', async () => {
+  it('are encrypted for every member, or not at all', async () => {
     const [ann, ben] = [person(1), person(2)];
     const chatKey = await newChatKey();
     const sealed = await sealForAll(chatKey, 4, [member(ann), member(ben)]);
@@ -31,7 +31,7 @@ describe('chat keys', () => {
     );
   });
 
-  it('stay missing when a copy does not open, and the first that opens stays', async () => {
+  it('are missing if no copy can be decrypted, and the first valid copy is kept', async () => {
     const ann = person(1);
     const [first, second, foreign] = [await newChatKey(), await newChatKey(), await newChatKey()];
     const short = new Uint8Array(31);
@@ -54,7 +54,7 @@ describe('chat keys', () => {
 });
 
 describe('message payloads', () => {
-  it('open only where they were sealed, and whole', async () => {
+  it('can be decrypted only in their conversation and epoch, and undamaged', async () => {
     const key = await newChatKey();
     const payload: MessagePayload = { t: 'text', text: '\uFEFFПривіт 👋' };
     const { ciphertext, nonce } = await encryptPayload(key, CHAT, 2, payload);
@@ -70,7 +70,7 @@ describe('message payloads', () => {
     for (const [name, opened, expected] of cases) expect([name, await opened]).toEqual([name, expected]);
   });
 
-  it('are taken without the fields that have the wrong form', () => {
+  it('are accepted without their invalid optional fields', () => {
     const file = { t: 'file', name: 'a', type: 'b', size: 1, key: 'k' };
     const poll = { t: 'poll', question: '?', options: ['a', 'b'], multiple: false };
     const cases: [unknown, unknown][] = [

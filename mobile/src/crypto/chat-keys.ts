@@ -3,7 +3,7 @@ import { type MessagePayload, asPayload } from './payloads';
 import { b64Decode, b64Encode, fromUtf8, randomBytes, sodiumReady, toUtf8, wipe } from './sodium';
 import type { UnlockedKey } from './user-key';
 
-/** One member's copy of a chat key, as the maker of the key posts it. */
+/** A chat key encrypted for one member, as the creator of the key sends it to the site. */
 export interface SealedChatKey {
   user_id: number;
   epoch: number;
@@ -20,7 +20,7 @@ export async function newChatKey(): Promise<Uint8Array> {
   return randomBytes(sodium.crypto_aead_xchacha20poly1305_ietf_KEYBYTES);
 }
 
-/** A copy of the chat key for each member, or none at all: a member left out could never read along. */
+/** Encrypts the chat key for every member. Fails if one of them has no public key yet: that member could never read the messages. */
 export async function sealForAll(
   chatKey: Uint8Array,
   epoch: number,
@@ -33,7 +33,7 @@ export async function sealForAll(
   });
 }
 
-/** A payload moved to another conversation or epoch no longer opens. */
+/** Additional data that binds a payload to its conversation and epoch: moved to another one, it can't be decrypted. */
 const payloadContext = (conversationId: string, epoch: number) => toUtf8(`${CHAT_PAYLOAD_TAG}:${conversationId}:${epoch}`);
 
 export async function encryptPayload(
@@ -50,7 +50,7 @@ export async function encryptPayload(
   return { ciphertext: b64Encode(ciphertext), nonce: b64Encode(nonce) };
 }
 
-/** The payload, or null for anything that doesn't open or is none. */
+/** Returns the payload, or null if it is invalid or can't be decrypted. */
 export async function decryptPayload(
   chatKey: Uint8Array,
   conversationId: string,
@@ -68,7 +68,7 @@ export async function decryptPayload(
   }
 }
 
-/** The opened chat keys of one user. Its owner wipes the user key it was made with. */
+/** The decrypted chat keys of one user. Whoever creates this object also wipes the user key. */
 export class ChatKeys {
   readonly #user: UnlockedKey;
   readonly #conversations = new Map<string, Map<number, Uint8Array>>();
@@ -77,7 +77,7 @@ export class ChatKeys {
     this.#user = user;
   }
 
-  /** Opens the copies whose epochs aren't held yet; one that doesn't open leaves its epoch missing. */
+  /** Decrypts the chat keys of epochs that aren't loaded yet. One that can't be decrypted is skipped. */
   async load(conversationId: string, entries: readonly { epoch: number; sealed_key: string }[]): Promise<void> {
     const sodium = await sodiumReady();
     const held = this.#conversations.get(conversationId) ?? new Map<number, Uint8Array>();
@@ -86,16 +86,16 @@ export class ChatKeys {
       if (held.has(epoch)) continue;
       try {
         const key = sodium.crypto_box_seal_open(b64Decode(sealed_key), this.#user.publicKey, this.#user.secretKey);
-        // Anybody can seal anything to this user: held, it would keep the right one out.
+        // Anyone can encrypt anything to this user's public key. A key of the wrong length must not take the place of the right one.
         if (key.length === sodium.crypto_aead_xchacha20poly1305_ietf_KEYBYTES) held.set(epoch, key);
         else wipe(key);
       } catch {
-        // Sealed to another key, or damaged.
+        // Encrypted for another key, or damaged.
       }
     }
   }
 
-  /** The held key itself, good until `forget`. */
+  /** Returns the key itself, not a copy: `forget` overwrites it. */
   get(conversationId: string, epoch: number): Uint8Array | null {
     return this.#conversations.get(conversationId)?.get(epoch) ?? null;
   }

@@ -7,21 +7,21 @@ import { withFallbackLimits } from './user-key';
 
 export const CLIENT_KEY_BYTES = 32;
 
-/** What the password and the client key of a one-time secret give together. */
+/** The keys that are derived from the password and the client key of a one-time secret. */
 export interface DerivedKeys {
   encryptionKey: Uint8Array;
   fileKey: Uint8Array;
-  /** The site releases the sealed content to whoever shows this. */
+  /** The site returns the encrypted content to whoever sends this token. */
   claimToken: string;
 }
 
-/** What a new secret is sealed with. Opening it takes the password and, for the client key, the recipient's user key. */
+/** The keys of a new secret. To open it, the recipient needs the password, and their user key to decrypt the client key. */
 export interface SecretKeys extends DerivedKeys {
   clientKey: string;
   params: KdfParams;
 }
 
-/** Content under a password, with its derivation parameters beside it. */
+/** Encrypted content, with the parameters for deriving its key from the password. */
 export interface SecretEnvelope extends KdfParams {
   ciphertext: string;
   nonce: string;

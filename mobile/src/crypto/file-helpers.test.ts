@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { insideFolder, photoName, safeThumb, truncateUtf8 } from './file-names';
 import { WipeEpoch, shareDecrypted } from './wipe-epoch';
 
-it('names and places files', () => {
+it('names photos, shortens names, and recognizes files inside a folder', () => {
   const names: [string | null, string, string][] = [
     ['IMG.1.HEIC', 'image/jpeg', 'IMG.1.jpg'],
     ['a.heif', 'image/png', 'a.heif'],
@@ -29,7 +29,7 @@ it('names and places files', () => {
   ]);
 });
 
-it('leaves no decrypted file behind a wipe', async () => {
+it('deletes a decrypted file that was written during a wipe', async () => {
   const epoch = new WipeEpoch();
   const undone: string[] = [];
   const save = (during: () => void) =>
@@ -50,7 +50,7 @@ it('leaves no decrypted file behind a wipe', async () => {
   ).rejects.toThrow('The decrypted files were wiped.');
 });
 
-it('removes a shared file in every case', async () => {
+it('deletes a shared file in every case', async () => {
   const calls: string[] = [];
   const files = (fails: boolean) => ({
     share: async (uri: string, type: string) => {

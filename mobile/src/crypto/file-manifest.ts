@@ -3,13 +3,13 @@ import { FALLBACK_FILE_NAME, MAX_FILE_NAME_BYTES, truncateUtf8, uprightName, utf
 import { FileStreamError } from './file-stream';
 import { toUtf8 } from './sodium';
 
-/** The `v` of a sealed file manifest and of a file secret's frame. */
+/** The version (`v`) in an encrypted file manifest and in the upload of a file secret. */
 export const FILE_ENVELOPE_VERSION = 5;
 export const FILE_SECRET_CONTENT_TYPE = 'application/vnd.tessa.file-secret';
 export const DEFAULT_MAX_FILE_BYTES = 25 * 1024 * 1024;
 const MAX_TYPE_BYTES = 255;
 
-/** Describes the file of a one-time secret; travels sealed. */
+/** Describes the file of a one-time secret. It is sent encrypted. */
 export interface FileManifest {
   kind: 'file';
   name: string;
@@ -66,7 +66,7 @@ export async function sealManifest(
   return { ...(await sealEnvelope(toUtf8(JSON.stringify(manifest)), keys)), v: FILE_ENVELOPE_VERSION };
 }
 
-/** What an encrypted file is uploaded as: the length of its description, the description, the stream. */
+/** Returns the upload body of an encrypted file: the length of the description in four bytes, the description as JSON, the stream. */
 export function fileFrame(description: unknown, stream: readonly Uint8Array[]): Uint8Array[] {
   const text = toUtf8(JSON.stringify(description));
   const length = new Uint8Array(4);

@@ -5,7 +5,7 @@ export const FALLBACK_FILE_NAME = 'file';
 
 export const utf8Length = (text: string): number => toUtf8(text).length;
 
-/** The longest start of the text, in whole characters, that takes at most so many bytes. */
+/** Returns the longest start of the text that fits into `most` bytes of UTF-8, without splitting a character. */
 export function truncateUtf8(text: string, most: number): string {
   let bytes = 0;
   let end = 0;
@@ -17,7 +17,7 @@ export function truncateUtf8(text: string, most: number): string {
   return text.slice(0, end);
 }
 
-/** A received name, or the text of a link, without the marks that turn text around: with one of them "fdp.exe" reads "exe.pdf". */
+/** Removes direction marks from a received file name or link text: after such a mark, "fdp.exe" is displayed as "exe.pdf". */
 export const uprightName = (name: string): string => name.replace(/[\u202A-\u202E\u2066-\u2069]/g, '');
 
 const IMAGE_ENDINGS: Readonly<Record<string, string>> = {
@@ -29,14 +29,14 @@ const IMAGE_ENDINGS: Readonly<Record<string, string>> = {
 
 export const isImageType = (type: string): boolean => Object.hasOwn(IMAGE_ENDINGS, type);
 
-/** The name a picked photo is sent under; `n` tells nameless ones apart. */
+/** Returns the file name under which a picked photo is sent. `n` numbers the photos without a name. */
 export function photoName(name: string | null | undefined, type: string, n: number): string {
   // The picker hands a HEIC photo over as JPEG, but keeps its name.
   if (name) return type === 'image/jpeg' ? name.replace(/\.hei[cf]$/i, '.jpg') : name;
   return `photo-${n}.${isImageType(type) ? IMAGE_ENDINGS[type] : 'jpg'}`;
 }
 
-/** A received thumbnail, when it is the only form that is ever drawn. */
+/** Returns a received thumbnail only if it is an embedded JPEG, the only kind that is displayed. */
 export const safeThumb = (value: unknown): string | null =>
   typeof value === 'string' && value.startsWith('data:image/jpeg;base64,') ? value : null;
 

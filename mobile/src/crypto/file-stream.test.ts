@@ -31,7 +31,7 @@ async function readAll(stream: Uint8Array, size: number): Promise<void> {
   reader.end();
 }
 
-it('refuses what is damaged, cut, swapped or foreign, and says why', async () => {
+it('refuses a damaged, truncated, reordered or foreign stream, and says why', async () => {
   const good = await sealed(150_000);
   const flipped = good.slice();
   flipped[good.length - 1]! ^= 1;
@@ -81,10 +81,10 @@ it('reads and writes slices of any length', async () => {
   }
 });
 
-it('leaves neither keys nor plaintext behind', async () => {
+it('wipes keys and plaintext', async () => {
   const drawn = vi.spyOn(crypto, 'getRandomValues');
   const { key, stream } = await encryptFile(plain(150_000));
-  // Of the random bytes only the file's key has 32.
+  // The file's key is the only random value of 32 bytes.
   const keys = drawn.mock.calls.map(([bytes]) => bytes as Uint8Array).filter(({ length }) => length === 32);
   expect(keys).toEqual([new Uint8Array(32)]);
 
@@ -100,8 +100,8 @@ it('leaves neither keys nor plaintext behind', async () => {
   vi.restoreAllMocks();
 });
 
-it('gives way to the window while it works', async () => {
-  // Four pauses. The first may end before any turn is counted: that depends on where in the event loop the test begins.
+it('yields to the event loop during long work', async () => {
+  // There are four pauses. The first may end before a turn is counted: that depends on the event loop's phase when the test starts.
   const size = 5 * 1024 * 1024;
   let turns = 0;
   const count = () => void (turns++, (timer = setImmediate(count)));
@@ -114,7 +114,7 @@ it('gives way to the window while it works', async () => {
   expect(turns - whileWriting).toBeGreaterThanOrEqual(3);
 });
 
-it('describes files, and takes no damaged description', () => {
+it('describes files, and refuses a damaged description', () => {
   expect(buildManifest({ name: '', type: '', note: '' }, 3)).toEqual({
     kind: 'file',
     name: 'file',

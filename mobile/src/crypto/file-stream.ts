@@ -11,16 +11,16 @@ const STATE_BYTES = 52;
 const TAG_MESSAGE = 0;
 const TAG_FINAL = 3;
 
-/** A damaged, cut or foreign file, as against any other failure. */
+/** The encrypted file is damaged, truncated or of another format. */
 export class FileStreamError extends Error {
   override name = 'FileStreamError';
 }
 
-/** Length of the stream of a file. */
+/** The length of the encrypted stream for a file of this size. */
 export const fileStreamLength = (size: number): number =>
   HEADER_BYTES + size + CHUNK_OVERHEAD * Math.max(1, Math.ceil(size / FILE_CHUNK_BYTES));
 
-/** The library's state of one stream. It lies in the library's own memory, key included, and nobody else clears it. */
+/** libsodium's state of one stream. It contains the key and lies in the library's own memory, which is wiped only by `free`. */
 class State {
   #address: StateAddress | null;
 
@@ -43,7 +43,7 @@ class State {
   }
 }
 
-/** Gathers bytes into full blocks. A full block leaves only when more bytes follow, so that the last one may be full too. */
+/** Collects bytes into full blocks. A full block is held back until more bytes follow, as the last block must be marked as final. */
 class Blocks {
   readonly #pending: Uint8Array;
   #filled = 0;
@@ -52,7 +52,7 @@ class Blocks {
     this.#pending = new Uint8Array(size);
   }
 
-  /** Hands each full block to `take`, which must not keep it. */
+  /** Passes each full block to `take`, which must not keep it: the memory is reused. */
   add(bytes: Uint8Array, take: (block: Uint8Array) => void): void {
     const size = this.#pending.length;
     let at = 0;
@@ -106,7 +106,7 @@ export class FileStreamWriter {
     return sodium.crypto_secretstream_xchacha20poly1305_push(this.#state.get(), chunk, null, tag);
   }
 
-  /** The chunks that these bytes completed. */
+  /** Returns the encrypted chunks that these bytes completed. */
   write(bytes: Uint8Array): Uint8Array[] {
     this.#state.get();
     const chunks: Uint8Array[] = [];
@@ -115,7 +115,7 @@ export class FileStreamWriter {
     return chunks;
   }
 
-  /** The final chunk. */
+  /** Returns the final chunk. */
   end(): Uint8Array {
     try {
       return this.#push(this.#blocks.rest(), TAG_FINAL);
@@ -124,7 +124,7 @@ export class FileStreamWriter {
     }
   }
 
-  /** Forgets the key and what is pending; for a stream that is given up. */
+  /** Wipes the key and the pending bytes. Needed if the stream is abandoned before `end`. */
   close(): void {
     this.#state.free();
     this.#blocks.wipe();
@@ -135,7 +135,7 @@ export class FileStreamWriter {
   }
 }
 
-/** Decrypts one file from slices of any length. It gives out no byte that wasn't authenticated, and none beyond the expected size. */
+/** Decrypts one file from slices of any length. It returns only authenticated bytes, and never more than the expected size. */
 export class FileStreamReader {
   readonly #key: Uint8Array;
   readonly #size: number;
@@ -177,7 +177,7 @@ export class FileStreamReader {
     return opened.message;
   }
 
-  /** The pieces that these bytes completed. */
+  /** Returns the decrypted pieces that these bytes completed. */
   write(bytes: Uint8Array): Uint8Array[] {
     const pieces: Uint8Array[] = [];
     try {
@@ -195,7 +195,7 @@ export class FileStreamReader {
     }
   }
 
-  /** The last piece. */
+  /** Returns the last piece. Fails if the stream is truncated. */
   end(): Uint8Array {
     try {
       const rest = this.#blocks.rest();
@@ -206,7 +206,7 @@ export class FileStreamReader {
     }
   }
 
-  /** Forgets the key; for a stream that is given up. */
+  /** Wipes the key and the pending bytes. Needed if the stream is abandoned before `end`. */
   close(): void {
     this.#state?.free();
     this.#blocks.wipe();
@@ -216,7 +216,7 @@ export class FileStreamReader {
 
 const MIB = 1024 * 1024;
 
-/** Feeds long input in pieces, with room for the window between them. */
+/** Processes long input in pieces, and lets the page render between them. */
 async function inPieces(bytes: Uint8Array, take: (piece: Uint8Array) => void): Promise<void> {
   for (let at = 0; at < bytes.length; at += MIB) {
     if (at > 0) await yieldToEventLoop();
@@ -224,7 +224,7 @@ async function inPieces(bytes: Uint8Array, take: (piece: Uint8Array) => void): P
   }
 }
 
-/** The whole stream of a file, as a list of blocks. */
+/** Returns the whole encrypted stream of a file, as a list of blocks. */
 export async function encryptFileStream(bytes: Uint8Array, key: Uint8Array): Promise<Uint8Array[]> {
   const writer = await FileStreamWriter.create(key);
   try {
@@ -237,7 +237,7 @@ export async function encryptFileStream(bytes: Uint8Array, key: Uint8Array): Pro
   }
 }
 
-/** Gives the blocks' memory back bit by bit. Left to the collector, those of several files go at once and hold up the window. */
+/** Frees the blocks' memory step by step. The garbage collector would free the blocks of several files at once and freeze the window. */
 export async function releaseStream(stream: readonly Uint8Array[]): Promise<void> {
   for (const [at, block] of stream.entries()) {
     if (at > 0 && at % (MIB / FILE_CHUNK_BYTES) === 0) await yieldToEventLoop();
@@ -268,13 +268,13 @@ async function decryptStream(stream: Uint8Array, key: Uint8Array, size: number):
   }
 }
 
-/** The file in a stream; the key stays the caller's. */
+/** Decrypts a stream into the bytes of its file. The caller wipes the key. */
 export async function decryptFileStream(stream: Uint8Array, key: Uint8Array, manifest: { size: number }): Promise<Uint8Array<ArrayBuffer>> {
   if (stream.length !== fileStreamLength(manifest.size)) throw new FileStreamError('The stream does not match the file size.');
   return decryptStream(stream, key, manifest.size);
 }
 
-/** Encrypts an attachment under a new key, which travels in the message. */
+/** Encrypts an attachment with a new key. The key is sent in the encrypted message. */
 export async function encryptFile(bytes: Uint8Array): Promise<{ key: string; stream: Uint8Array[] }> {
   const key = randomBytes(32);
   try {
@@ -285,7 +285,7 @@ export async function encryptFile(bytes: Uint8Array): Promise<{ key: string; str
   }
 }
 
-/** Decrypts an attachment with the key and the size that its message names. */
+/** Decrypts an attachment with the key and the size from its message. */
 export async function decryptFile(stream: Uint8Array, fileKey: string, size: number): Promise<Uint8Array<ArrayBuffer>> {
   await sodiumReady();
   if (stream.length !== fileStreamLength(size)) throw new FileStreamError('The file does not match its size.');

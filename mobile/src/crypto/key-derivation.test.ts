@@ -7,7 +7,7 @@ import { sodiumReady } from './sodium';
 
 beforeAll(() => sodiumReady());
 
-it('signs as HMAC-SHA-256 does, for the keys it takes', async () => {
+it('computes HMAC-SHA-256 for all supported key lengths', async () => {
   const message = new Uint8Array([1, 2, 3]);
   for (const length of [0, 16, 32, 65, 200]) {
     const key = new Uint8Array(length).fill(7);
@@ -16,14 +16,14 @@ it('signs as HMAC-SHA-256 does, for the keys it takes', async () => {
   for (const length of [33, 64]) await expect(hmacSha256(new Uint8Array(length), message)).rejects.toThrow(RangeError);
 });
 
-it('derives up to 255 blocks', async () => {
+it('derives up to 255 blocks with HKDF', async () => {
   const nothing = new Uint8Array();
   expect(await hkdfSha256(nothing, nothing, nothing, 8160)).toHaveLength(8160);
   for (const length of [0, 8161, 1.5])
     await expect(hkdfSha256(nothing, nothing, nothing, length)).rejects.toThrow('HKDF output length out of range.');
 });
 
-it('uses no derivation parameters beyond the limits', async () => {
+it('refuses derivation parameters outside the limits', async () => {
   const sane = { salt: 'AAAAAAAAAAAAAAAAAAAAAA==', opslimit: 3, memlimit: 67_108_864 };
   const cases: [object, boolean][] = [
     [{}, true],
@@ -40,7 +40,7 @@ it('uses no derivation parameters beyond the limits', async () => {
   await expect(deriveKeys(sane, 'AAAA', 'password')).rejects.toThrow('Client key must be exactly 32 bytes.');
 });
 
-it('draws passwords that can be read out', () => {
+it('generates passwords without ambiguous characters', () => {
   const drawn = Array.from({ length: 200 }, generateStrongPassword);
   for (const password of drawn) expect(password).toMatch(/^(?:[A-HJ-NP-Za-km-z2-9]{4}-){4}[A-HJ-NP-Za-km-z2-9]{4}$/);
   expect(new Set(drawn.join('').replaceAll('-', '')).size).toBe(57);

@@ -11,7 +11,7 @@ const HASH_BYTES = 32;
 export async function hmacSha256(key: Uint8Array, message: Uint8Array): Promise<Uint8Array> {
   const sodium = await sodiumReady();
   if (key.length > 32 && key.length <= 64) throw new RangeError('An HMAC key of 33 to 64 bytes is not supported.');
-  // The library takes exactly 32 bytes; zeros behind a shorter key change nothing in HMAC.
+  // libsodium takes a key of exactly 32 bytes. Padding a shorter one with zeros doesn't change the result: HMAC itself does the same.
   const prepared = key.length > 64 ? sodium.crypto_hash_sha256(key) : new Uint8Array(32);
   if (key.length <= 32) prepared.set(key);
   try {
@@ -46,7 +46,7 @@ export async function hkdfSha256(ikm: Uint8Array, salt: Uint8Array, info: Uint8A
 /** HKDF-SHA-256 with a salt of 32 zero bytes and 32 bytes of output, as every key here is derived. */
 export const hkdf = (ikm: Uint8Array, info: Uint8Array): Promise<Uint8Array> => hkdfSha256(ikm, new Uint8Array(32), info, 32);
 
-/** How a one-time secret's password is hashed; a missing `pwnorm` means the password as typed. */
+/** The parameters for hashing a one-time secret's password. Without `pwnorm` the password is hashed as typed. */
 export interface KdfParams {
   salt: string;
   opslimit: number;
@@ -57,7 +57,7 @@ export interface KdfParams {
 const within = (value: unknown, least: number, most: number): boolean =>
   Number.isInteger(value) && (value as number) >= least && (value as number) <= most;
 
-/** Whether parameters that came from the site may be used. Works once the library is ready. */
+/** Whether parameters from the site are within the allowed limits. Call it only after `sodiumReady`. */
 export function areSaneKdfParams(params: { [field in keyof KdfParams]?: unknown }): params is KdfParams {
   const { salt, opslimit, memlimit, pwnorm } = params;
   if (!within(opslimit, KDF_OPSLIMIT_MIN, KDF_OPSLIMIT_MAX) || !within(memlimit, KDF_MEMLIMIT_MIN, KDF_MEMLIMIT_MAX)) return false;

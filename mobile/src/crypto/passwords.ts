@@ -1,13 +1,13 @@
 import { wipe } from './sodium';
 
-/** The normalization that this client applies and records. */
+/** The version of the password normalization that this client applies and stores with each key. */
 export const PASSWORD_NORMALIZATION_VERSION = 1;
 
-// Soft hyphen, zero-width and direction marks, word joiners, byte-order mark: pasted along, never seen.
+// Invisible characters that get pasted with a password: soft hyphens, zero-width and direction marks, word joiners, byte-order marks.
 const INVISIBLE = /[\u00AD\u200B-\u200F\u202A-\u202E\u2060-\u2064\u2066-\u2069\uFEFF]/g;
 const GENERATED = /^[A-Za-z0-9]{4}(?:[\s-]?[A-Za-z0-9]{4}){4}$/;
 
-/** What is hashed for a typed password. A generated one counts the same with hyphens, with spaces or run together. */
+/** Returns the form of a password that is hashed. A generated password may be typed with hyphens, with spaces or without either. */
 export function normalizePassword(password: string, version: number = PASSWORD_NORMALIZATION_VERSION): string {
   if (version === 0) return password;
   const cleaned = password.normalize('NFC').replace(INVISIBLE, '').trim();

@@ -1,11 +1,11 @@
 import { uprightName } from './file-names';
 
 interface Forwardable {
-  /** Display name of the first author, on a forwarded copy. */
+  /** The original author's display name, on a forwarded message. */
   fwd?: string;
 }
 
-/** What is `unknown` here is checked by the view that shows it. */
+/** Fields of type `unknown` are checked by the view that shows them. */
 export interface TextPayload extends Forwardable {
   t: 'text';
   text: string;
@@ -47,7 +47,7 @@ export const POLL_OPTION_MAX = 100;
 
 const isTextUpTo = (value: unknown, most: number): boolean => typeof value === 'string' && value !== '' && [...value].length <= most;
 
-/** The rules of a received poll; lengths count whole characters. */
+/** Whether a received poll is valid. Lengths are counted in whole characters: an emoji counts as one. */
 export function validPoll(value: object): boolean {
   const { question, options, multiple } = value as Partial<Record<keyof PollPayload, unknown>>;
   return (
@@ -79,14 +79,14 @@ const OPTIONAL: Readonly<Record<OptionalField<MessagePayload>, (value: unknown) 
   h: isAbove,
 };
 
-/** A copy without the optional fields that have the wrong form: another client's slip costs the field, not the message. */
+/** Returns a copy without the invalid optional fields. Another client's mistake must cost only the field, not the whole message. */
 function clean(payload: Record<string, unknown>): MessagePayload {
   const copy = { ...payload };
   for (const [field, fits] of Object.entries(OPTIONAL)) if (field in copy && !fits(copy[field])) delete copy[field];
   return copy as unknown as MessagePayload;
 }
 
-/** The payload in an opened message, or null when it is none that this client knows. */
+/** Returns the payload of a decrypted message, or null if it is invalid or of an unknown kind. */
 export function asPayload(value: unknown): MessagePayload | null {
   if (typeof value !== 'object' || value === null) return null;
   const payload = value as Record<string, unknown>;

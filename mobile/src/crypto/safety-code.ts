@@ -2,7 +2,7 @@ import { b64Decode, sodiumReady } from './sodium';
 
 const CROCKFORD = '0123456789ABCDEFGHJKMNPQRSTVWXYZ';
 
-/** What two people compare outside the app to know that a public key is the other one's: XXXX-XXXX-XXXX. */
+/** Returns the safety code of a public key: XXXX-XXXX-XXXX. Two people compare it outside the app to verify each other's key. */
 export async function safetyCode(publicKey: string): Promise<string> {
   const sodium = await sodiumReady();
   const digest = sodium.crypto_hash_sha256(b64Decode(publicKey));

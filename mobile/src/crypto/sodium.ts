@@ -1,22 +1,22 @@
 import sodium from 'libsodium-wrappers-sumo';
 
-/** The library, once it can be used. */
+/** Resolves to libsodium once it is loaded. */
 export async function sodiumReady(): Promise<typeof sodium> {
   await sodium.ready;
   return sodium;
 }
 
 const encoder = new TextEncoder();
-// A byte-order mark belongs to the text: dropping it would change what was sealed.
+// Keep a byte-order mark: without it the decrypted text would differ from the original.
 const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
 
 export const toUtf8 = (text: string): Uint8Array<ArrayBuffer> => encoder.encode(text);
 export const fromUtf8 = (bytes: Uint8Array): string => decoder.decode(bytes);
 
-/** From the source that the library uses too, but in one step: it asks for four bytes at a time. */
+/** Uses the same random source as libsodium, but in one call: libsodium asks for four bytes at a time. */
 export const randomBytes = (length: number): Uint8Array<ArrayBuffer> => crypto.getRandomValues(new Uint8Array(length));
 
-/** Overwrites secrets; takes null so that a `finally` needs no questions. */
+/** Overwrites secrets with zeros. Null is allowed, so that a `finally` needs no check. */
 export function wipe(...secrets: readonly (Uint8Array | null | undefined)[]): void {
   for (const secret of secrets) secret?.fill(0);
 }
@@ -31,25 +31,25 @@ export function concat(...pieces: readonly Uint8Array[]): Uint8Array<ArrayBuffer
   return joined;
 }
 
-// The library's own default is the URL-safe alphabet: every call here names the one it means.
+// Always name the base64 variant: libsodium's default is the URL-safe alphabet.
 
-/** The platform's own base64, where there is one: a message with a picture in it opens many times faster. */
+/** The platform's own base64 functions, if it has them. A message with a picture then opens many times faster. */
 interface Native {
   toBase64?(): string;
 }
 const native = Uint8Array as { fromBase64?(text: string, options: { lastChunkHandling: 'strict' }): Uint8Array };
 
-/** Standard alphabet, padded. Works once the library is ready. */
+/** Standard alphabet, padded. Call it only after `sodiumReady`. */
 export const b64Encode = (bytes: Uint8Array & Native): string =>
   bytes.toBase64?.() ?? sodium.to_base64(bytes, sodium.base64_variants.ORIGINAL);
 export const b64Decode = (text: string): Uint8Array =>
   native.fromBase64?.(text, { lastChunkHandling: 'strict' }) ?? sodium.from_base64(text, sodium.base64_variants.ORIGINAL);
 
-/** URL-safe alphabet without padding. Works once the library is ready. */
+/** URL-safe alphabet without padding. Call it only after `sodiumReady`. */
 export const b64urlEncode = (bytes: Uint8Array): string => sodium.to_base64(bytes, sodium.base64_variants.URLSAFE_NO_PADDING);
 export const b64urlDecode = (text: string): Uint8Array => sodium.from_base64(text, sodium.base64_variants.URLSAFE_NO_PADDING);
 
-/** Lets the window draw and answer between two pieces of long work. A timer would wait 4 ms each time. */
+/** Lets the page render and handle input between two steps of long work. `setTimeout` would wait 4 ms each time. */
 export function yieldToEventLoop(): Promise<void> {
   return new Promise((resolve) => {
     const { port1, port2 } = new MessageChannel();

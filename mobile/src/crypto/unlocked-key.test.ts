@@ -6,7 +6,7 @@ beforeAll(() => sodiumReady());
 
 const key = { userId: 7, publicKey: new Uint8Array(32).fill(1), secretKey: new Uint8Array(32).fill(2) };
 
-it('keeps the key for its user until it was idle for too long', () => {
+it('keeps the key for its user until it has been idle for too long', () => {
   const store = memoryKeyStore();
   setKeyStore(store, { idleMs: 1000 });
   const after = (change: () => void, userId: number, now: number) => {
@@ -28,7 +28,7 @@ it('keeps the key for its user until it was idle for too long', () => {
   for (const [name, change, userId, now, expected] of cases) expect([name, ...after(change, userId, now)]).toEqual([name, ...expected]);
 });
 
-it('hands out copies', () => {
+it('returns copies', () => {
   storeUnlockedKey(key);
   loadUnlockedKey(7)!.secretKey.fill(0);
   expect(loadUnlockedKey(7)).toEqual(key);

@@ -1,7 +1,7 @@
 import { b64Decode, b64Encode } from './sodium';
 import type { UnlockedKey } from './user-key';
 
-/** Holds one text. */
+/** Stores a single text. */
 export interface KeyStore {
   get(): string | null;
   set(text: string): void;
@@ -36,7 +36,7 @@ interface Kept {
   active_at: number;
 }
 
-/** A kept text that can't be read is dropped. */
+/** Reads the stored key. If it is unreadable, it is deleted. */
 function read(): Kept | null {
   const text = store.get();
   if (text === null) return null;
@@ -44,7 +44,7 @@ function read(): Kept | null {
     const kept: unknown = JSON.parse(text);
     if (typeof kept === 'object' && kept !== null) return kept as Kept;
   } catch {
-    // Dropped below.
+    // Deleted below.
   }
   store.clear();
   return null;
@@ -55,16 +55,16 @@ export function storeUnlockedKey(key: UnlockedKey, now: number = Date.now()): vo
   store.set(JSON.stringify(kept));
 }
 
-/** A fresh copy of the key, or null; a key of another user or idle for too long is gone from then on. */
+/** Returns a copy of the stored key, or null. A key of another user, or one that was idle for too long, is deleted. */
 export function loadUnlockedKey(userId: number, now: number = Date.now()): UnlockedKey | null {
   const kept = read();
   if (!kept) return null;
   try {
-    // Written so that a time that is no number counts as over.
+    // Written so that an `active_at` that isn't a number counts as expired.
     if (kept.user_id === userId && now - kept.active_at <= idleMs)
       return { userId, publicKey: b64Decode(kept.public_key), secretKey: b64Decode(kept.secret_key) };
   } catch {
-    // Damaged: dropped below.
+    // The stored key is damaged: it is deleted below.
   }
   store.clear();
   return null;

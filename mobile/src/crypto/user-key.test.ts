@@ -13,7 +13,7 @@ import {
   wrapSecretKey,
 } from './user-key';
 
-// A quick stand-in for the password hash, which takes a second on purpose; the vectors run the real one.
+// Replaces the password hash, which is slow on purpose. The tests in `vectors.test.ts` use the real one.
 vi.mock('./argon2', async (load) => ({ ...(await load<object>()), derivePasswordKey: vi.fn() }));
 const hash = vi.mocked(derivePasswordKey);
 
@@ -29,7 +29,7 @@ beforeEach(() => {
   );
 });
 
-// Whatever came of it, no password hash stays in memory.
+// After every test, all password hashes must have been wiped.
 afterEach(async () => {
   const handed = await Promise.allSettled(hash.mock.results.map(({ value }) => value as Promise<Uint8Array>));
   for (const one of handed) if (one.status === 'fulfilled') expect(one.value).toEqual(new Uint8Array(32));
@@ -41,7 +41,7 @@ const outcome = (task: Promise<unknown>) =>
     (failure: Error) => `${failure.name}: ${failure.message}`,
   );
 
-/** The site's two key operations; `refusals` creations are answered with "key_exists". */
+/** A site with the two key operations. It refuses the first `refusals` new keys with "key_exists". */
 function site(record: UserKeyRecord | null, refusals = 0, foundAfter: UserKeyRecord | null = null) {
   const posts: object[] = [];
   const api: KeyApi = {
@@ -57,7 +57,7 @@ function site(record: UserKeyRecord | null, refusals = 0, foundAfter: UserKeyRec
 }
 
 describe('the user key', () => {
-  it('opens for its owner with its password alone', async () => {
+  it('opens only for its owner and with its password', async () => {
     const { key, record } = await createUserKey(7, 'aB3d-eF5h-jK7m-nP9r-tU2w');
     const other = await createUserKey(7, 'aB3d-eF5h-jK7m-nP9r-tU2w');
     const wrong = 'WrongKeyPassword: The password does not open the key.';
@@ -83,8 +83,8 @@ describe('the user key', () => {
     expect(b64Decode(record.public_key)).toEqual(key.publicKey);
   });
 
-  it('refuses a record whose public half is another one', async () => {
-    // Wrapped by its owner around a foreign public key: it opens, and still isn't the key that others seal to.
+  it('refuses a record with another public key', async () => {
+    // The owner wrapped the secret key with another public key. It can be decrypted, but doesn't match the key that others encrypt to.
     const { key } = await createUserKey(7, 'the right password');
     const foreign = (await createUserKey(7, 'x')).key.publicKey;
     const wrapped = await wrapSecretKey({ ...key, publicKey: foreign }, 'the right password');
@@ -92,7 +92,7 @@ describe('the user key', () => {
     expect(await outcome(unwrapUserKey(7, record, 'the right password'))).toBe('WrongKeyPassword: The key record does not match.');
   });
 
-  it('is wrapped at lower limits where the memory is missing, and never opened at others than its own', async () => {
+  it('is wrapped with lower limits if memory is short, and opened only with the limits of its record', async () => {
     const real = hash.getMockImplementation()!;
     hash.mockImplementation(async (...task) => {
       if (task[3] > 67_108_864) throw new KdfUnavailableError('no memory');
@@ -106,7 +106,7 @@ describe('the user key', () => {
     expect(await outcome(unwrapUserKey(7, large, 'a password'))).toBe('KdfUnavailableError: no memory');
   });
 
-  it('is made once, whichever device is faster', async () => {
+  it('is created only once, even if another device is faster', async () => {
     const { key, record } = await createUserKey(7, 'a password');
     const fresh = site(null);
     const made = await ensureUserKey(fresh.api, 7, 'a password');

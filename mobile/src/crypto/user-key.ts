@@ -4,14 +4,14 @@ import { USER_KEY_TAG, USER_KEY_WRAP_LABEL } from './labels';
 import { PASSWORD_NORMALIZATION_VERSION, normalizePassword } from './passwords';
 import { b64Decode, b64Encode, concat, randomBytes, sodiumReady, toUtf8, wipe } from './sodium';
 
-/** An opened user key. Each one handed out is a copy of the receiver's own, who wipes `secretKey` when done. */
+/** A decrypted user key. Every receiver gets a copy of its own, and wipes `secretKey` when done. */
 export interface UnlockedKey {
   userId: number;
   publicKey: Uint8Array;
   secretKey: Uint8Array;
 }
 
-/** The secret key as the site keeps it: only the account password opens it. */
+/** The secret key as the site stores it, encrypted with a key that is derived from the account password. */
 export interface WrappedKey {
   wrapped_secret_key: string;
   key_nonce: string;
@@ -47,10 +47,10 @@ async function wrappingKey(
   }
 }
 
-/** Binds the wrapped key to its owner and to its public half. */
+/** Additional data that binds the wrapped key to its user and to its public key. */
 const wrapContext = (userId: number, publicKey: Uint8Array) => concat(toUtf8(`${USER_KEY_TAG}:${userId}:`), publicKey);
 
-/** Runs at the moderate limits, or, where they can't be had, once more at the interactive ones. */
+/** Runs the task with libsodium's "moderate" limits for Argon2, or with the "interactive" ones if Argon2 can't run with those. */
 export async function withFallbackLimits<T>(task: (limits: KdfLimits) => Promise<T>): Promise<T> {
   const sodium = await sodiumReady();
   try {
@@ -66,7 +66,7 @@ export async function wrapSecretKey(key: UnlockedKey, password: string): Promise
   return withFallbackLimits((limits) => wrapSecretKeyAt(key, password, limits, salt));
 }
 
-/** Wraps at chosen limits: the record carries them, and opens at them alone. */
+/** Wraps the key with the given limits. They are stored in the record, and only the same limits can open it. */
 export async function wrapSecretKeyAt(
   key: UnlockedKey,
   password: string,
@@ -105,7 +105,7 @@ export async function createUserKey(userId: number, password: string): Promise<{
   }
 }
 
-/** The record's bytes. One that lost its shape on the way is no matter of memory: it reads as not opened. */
+/** Decodes the record. A malformed one must fail like a wrong password: Argon2 would report it as a `KdfUnavailableError`. */
 function readRecord(record: UserKeyRecord) {
   try {
     const salt = b64Decode(record.key_salt);
@@ -139,7 +139,7 @@ export async function unwrapUserKey(userId: number, record: UserKeyRecord, passw
   throw new WrongKeyPassword('The key record does not match.');
 }
 
-/** What the key operations need of the API client. */
+/** The part of the API client that the key operations need. */
 export interface KeyApi {
   get(path: string): Promise<unknown>;
   post(path: string, body: object): Promise<unknown>;
@@ -149,10 +149,10 @@ const readKey = async (api: KeyApi) => ((await api.get('/api/keys/me')) as { key
 
 const isKeyExists = (failure: unknown): boolean => failure instanceof Error && 'code' in failure && failure.code === 'key_exists';
 
-/** A site that refuses a new key and shows no old one would otherwise be asked for ever. */
+/** Stops the loop if the site keeps refusing a new key as "key_exists" but returns no existing one. */
 const MAX_CREATIONS = 3;
 
-/** The user's key, made on first use; null when the password does not open the one there is. */
+/** Returns the user's key, and creates it on first use. Null if the password doesn't open the existing key. */
 export async function ensureUserKey(api: KeyApi, userId: number, password: string): Promise<UnlockedKey | null> {
   for (let attempt = 1; ; attempt++) {
     const known = await readKey(api);
@@ -182,7 +182,7 @@ export interface PasswordChange {
   key: UnlockedKey | null;
 }
 
-/** What a password change sends: without the key wrapped anew, the new password would never open it again. */
+/** Prepares the request for a password change. It contains the key wrapped with the new password, which could not open it otherwise. */
 export async function rewrapForPasswordChange(api: KeyApi, userId: number, current: string, next: string): Promise<PasswordChange> {
   const record = await readKey(api);
   const passwords = { current_password: current, password: next };

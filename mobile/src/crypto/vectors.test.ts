@@ -1,4 +1,4 @@
-// The files in `vectors` fix every format that leaves this client. Where Node has the primitives, the other side is computed with them.
+// The files in `vectors` define every format that this client sends. Where possible, Node's own crypto checks the results, too.
 import { createCipheriv, createDecipheriv, hkdfSync } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { beforeAll, describe, expect, it } from 'vitest';
@@ -17,7 +17,7 @@ const bytes = (base64: string) => new Uint8Array(Buffer.from(base64, 'base64'));
 const fromHex = (hex: string) => new Uint8Array(Buffer.from(hex, 'hex'));
 const plain = (size: number) => Uint8Array.from({ length: size }, (_, at) => (at * 7) & 255);
 
-/** HChaCha20: what a ChaCha20 block holds before its input is added. */
+/** HChaCha20: a ChaCha20 block without the final addition of the input. */
 function subkey(key: Uint8Array, nonce: Uint8Array): Buffer {
   const start = Buffer.concat([Buffer.from('expand 32-byte k'), key, nonce]);
   const block = createCipheriv('chacha20', key, nonce).update(Buffer.alloc(64));
@@ -42,7 +42,7 @@ function openWithNode(key: Uint8Array, nonce: Uint8Array, context: string, seale
   return Buffer.concat([cipher.update(sealed.subarray(0, -16)), cipher.final()]).toString();
 }
 
-/** Reads a stream without the library: tags and plaintext of its chunks. */
+/** Decrypts a stream without libsodium. Returns the tags and the plaintext of its chunks. */
 function readStream(stream: Uint8Array, key: Uint8Array): { tags: number[]; content: Buffer } {
   const chunkKey = subkey(key, stream.subarray(4, 20));
   const mask = Buffer.from(stream.subarray(20, 28));
@@ -98,7 +98,7 @@ describe('fixed vectors', () => {
     expect(keys.get('chat', 1)).toEqual(bytes(chat_key));
   });
 
-  it('opens message payloads, and seals what others open', async () => {
+  it('decrypts message payloads, and encrypts them so that others can decrypt them', async () => {
     const { chat_key, conversation_id, epoch, additional_data } = payloads;
     const key = bytes(chat_key);
     for (const { payload, ciphertext, nonce } of payloads.messages) {
@@ -108,7 +108,7 @@ describe('fixed vectors', () => {
     }
   });
 
-  it('opens file streams, and writes what others open', async () => {
+  it('decrypts file streams, and encrypts them so that others can decrypt them', async () => {
     for (const { size, stream } of fileStream.lengths) expect(core.fileStreamLength(size)).toBe(stream);
     for (const { size, stream } of fileStream.streams)
       expect(await core.decryptFile(bytes(stream), fileStream.key, size)).toEqual(plain(size));
@@ -127,12 +127,12 @@ describe('fixed vectors', () => {
     }
   });
 
-  it('frames an upload', () => {
+  it('builds the body of an upload', () => {
     expect(Buffer.concat(core.fileFrame(uploadFrame.head, [bytes(uploadFrame.stream)])).toString('base64')).toBe(uploadFrame.frame);
     expect(core.FILE_SECRET_CONTENT_TYPE).toBe(uploadFrame.content_type);
   });
 
-  it('opens one-time secrets', async () => {
+  it('decrypts one-time secrets', async () => {
     const { params, client_key, password, encryption_key, file_key, claim_token, text, file } = envelopes;
     const keys = await core.deriveKeys(params, client_key, password);
     expect(keys).toEqual({ encryptionKey: bytes(encryption_key), fileKey: bytes(file_key), claimToken: claim_token });

@@ -1,4 +1,4 @@
-/** The opened files were emptied (lock, sign-out) while one more was being written. */
+/** A lock or a sign-out deleted all decrypted files while this one was being written. */
 export class WipedError extends Error {
   override name = 'WipedError';
   constructor() {
@@ -6,7 +6,7 @@ export class WipedError extends Error {
   }
 }
 
-/** Counts the wipes of the decrypted files, so that none is written across one. */
+/** Counts how often all decrypted files were deleted, so that a file that was written meanwhile can be deleted, too. */
 export class WipeEpoch {
   #count = 0;
 
@@ -18,7 +18,7 @@ export class WipeEpoch {
     this.#count++;
   }
 
-  /** Runs the task only while the epoch lasts; what it made across a wipe is undone. */
+  /** Runs the task, unless a wipe has happened since `epoch`. If one happens during the task, `undo` removes its result. */
   async guard<T>(epoch: number, task: () => Promise<T>, undo: (made: T) => unknown): Promise<T> {
     if (epoch !== this.#count) throw new WipedError();
     const made = await task();
@@ -33,7 +33,7 @@ export interface SharingFiles<Options> {
   discard(uri: string): Promise<unknown>;
 }
 
-/** Offers a decrypted file to the user while it is still wanted, and removes it in every case. */
+/** Lets the user save a copy of a decrypted file, if that is still wanted. The decrypted file is deleted in any case. */
 export async function shareDecrypted<Options>(
   files: SharingFiles<Options>,
   stillWanted: () => boolean,
