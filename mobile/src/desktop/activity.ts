@@ -9,7 +9,7 @@ const INPUTS = ['pointerdown', 'keydown', 'wheel'] as const;
 
 type Page = Pick<Document, 'visibilityState' | 'addEventListener' | 'removeEventListener'>;
 
-/** Locks after thirty idle minutes and at the system's own lock, and tells the shell which language its menus speak. */
+/** Locks the app after thirty idle minutes and when the system locks. Also tells the shell the language for its menus. */
 export function startActivity(
   session: Session,
   isTalking: () => boolean,
@@ -28,7 +28,7 @@ export function startActivity(
     }, KEY_IDLE_MS);
   };
   const onInput = (event: Event) => {
-    // A script's own events must not keep the key.
+    // Events created by a script must not keep the app unlocked.
     if (event.isTrusted === false) return;
     arm();
     const now = Date.now();
@@ -51,7 +51,7 @@ export function startActivity(
   page.addEventListener('visibilitychange', onVisibility);
   const check = setInterval(() => {
     session.lockIfExpired();
-    // Who listens to a meeting presses nothing, and is there all the same.
+    // A call counts as activity: its participants may not press a key for a long time.
     if (session.state.get().phase !== 'ready' || !isTalking()) return;
     session.touch();
     arm();
@@ -60,7 +60,7 @@ export function startActivity(
   const stopSession = session.state.subscribe(() => {
     tellLocale();
     const { phase } = session.state.get();
-    // The first key press on the lock screen counts at once.
+    // The first key press on the lock screen must reach `touch` without a delay.
     if (phase === 'locked') touched = -Infinity;
     if (idle === null && phase === 'ready') arm();
   });
@@ -77,5 +77,5 @@ export function startActivity(
   };
 }
 
-/** Hears that the Telegram transport is gone. */
+/** The listener is called when the process that runs the Telegram library has ended unexpectedly. */
 export const onTransportLost = (listener: () => void): (() => void) => bridge().telegram.onLost(listener);

@@ -9,23 +9,23 @@ export interface AlertButton {
 export interface AlertOptions {
   cancelable?: boolean;
   onDismiss?: () => void;
-  /** After every other answer, and when the dialog couldn't be shown. */
+  /** Called after every answer, and also if the dialog can't be shown. */
   onClosed?: () => void;
 }
 
 let promptReported = false;
 let locks = 0;
-/** Questions that wait for their answer. */
+/** The open dialogs, by title and message. */
 const standing = new Set<string>();
 
-/** Whoever answers what still stands there may be somebody else now, so nothing follows from it. */
+/** Ignores the answers to all open alerts: another user may give them. */
 export function disownAlerts(): void {
   locks++;
   standing.clear();
 }
 
 async function ask(title: string, message: string | undefined, given: readonly AlertButton[], options: AlertOptions): Promise<void> {
-  // The box is the system's own, so its one button speaks the language the shell started with.
+  // The system draws this dialog, so its default button has the language in which the shell started.
   const buttons = given.length > 0 ? given : [{ text: bridge().locale === 'uk' ? 'Гаразд' : 'OK' }];
   const asked = locks;
   const pressed = await bridge().ui.dialog({
@@ -39,11 +39,11 @@ async function ask(title: string, message: string | undefined, given: readonly A
   if (button?.style === 'cancel' && options.cancelable) options.onDismiss?.();
 }
 
-/** The page's one dialog, shown by the system. */
+/** The page's dialogs, shown by the system. */
 export const Alert = {
   alert(title: string, message?: string, buttons: readonly AlertButton[] = [], options: AlertOptions = {}): void {
     const question = JSON.stringify([title, message]);
-    // A double click asks twice, and each answer would act.
+    // A double click would open the dialog twice, and each answer would run its action.
     if (buttons.length > 0 && standing.has(question)) return options.onClosed?.();
     standing.add(question);
     ask(title, message, buttons, options)

@@ -1,8 +1,8 @@
 let element: HTMLAudioElement | null = null;
 
-/** Plays the other side of a call. */
+/** Plays the other side's audio in a call. */
 export const desktopAudio = {
-  // The system chooses the loudspeaker on a desktop.
+  // On a desktop the system chooses the loudspeaker.
   start(): void {},
   speaker(_on: boolean): void {},
 

@@ -14,5 +14,5 @@ void available().then(
   () => {},
 );
 
-/** The answer of the one question asked when the page loaded; false until it came. */
+/** Whether Touch ID can be used. The shell is asked once, when the page loads; until it answers, this is false. */
 export const canUseBiometricAuthentication = (): boolean => usable;

@@ -1,7 +1,7 @@
 const PRIVATE = 'tsr-file://local';
 const FILE = 'file://';
 
-/** The address under which the shell serves one of the page's own files. */
+/** Returns the URL under which the shell serves a local file to the page. */
 export function localUri(path: string): string {
   const slashed = path.replaceAll('\\', '/');
   return `${PRIVATE}${slashed.startsWith('/') ? '' : '/'}${slashed.split('/').map(encodeURIComponent).join('/')}`;
@@ -9,7 +9,7 @@ export function localUri(path: string): string {
 
 export const isLocalUri = (uri: string): boolean => uri.startsWith(`${PRIVATE}/`);
 
-/** The path in an address. A plain path stays as it is: "#", "?" and "%" are letters of a file's name there. */
+/** Returns the path in a file URL. A plain path is returned unchanged: "#", "?" and "%" may be part of its file name. */
 export function localPath(uri: string): string {
   const scheme = [PRIVATE, FILE].find((start) => uri.startsWith(start));
   if (scheme === undefined) return uri;

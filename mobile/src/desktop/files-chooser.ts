@@ -1,4 +1,4 @@
-/** Asks for files through the window's own chooser, whose files the page may read wherever they lie. None when the user cancels. */
+/** Lets the user choose files in the browser's dialog. The page may read them from any folder. Returns none if the user cancels. */
 export function chooseFiles({ accept = '', multiple = false }: { accept?: string; multiple?: boolean } = {}): Promise<File[]> {
   const input = Object.assign(document.createElement('input'), { type: 'file', accept, multiple, hidden: true });
   return new Promise((resolve) => {
@@ -6,7 +6,7 @@ export function chooseFiles({ accept = '', multiple = false }: { accept?: string
       input.remove();
       resolve([...(input.files ?? [])]);
     };
-    // An input outside the document may be collected while its chooser is open.
+    // An input outside the document may be garbage-collected while its dialog is open.
     document.body.append(input);
     input.click();
   });

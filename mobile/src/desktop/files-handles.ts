@@ -14,7 +14,7 @@ export interface FileState {
 
 const MISSING: FileState = { exists: false, size: null, directory: false };
 
-/** What was last seen of each path, so that `exists` and `size` answer at once. The oldest goes first. */
+/** The last known state of each path, so that `exists` and `size` can answer synchronously. The oldest entry is dropped first. */
 const seen = new Map<string, FileState>();
 
 function remember(path: string, state: FileState): FileState {
@@ -64,7 +64,7 @@ class Handle {
     return remember(this.at, found ? { exists: true, size: found.directory ? null : found.size, directory: found.directory } : MISSING);
   }
 
-  // The shell makes the folders and files it writes.
+  // Does nothing: the shell creates the folders and files that it writes.
   create(): void {}
 }
 
@@ -88,7 +88,7 @@ export class File extends Handle {
     return new TextDecoder().decode(await this.bytes());
   }
 
-  /** Writes a new file. A name that is taken makes the shell choose another, which the handle has from then on. */
+  /** Writes a new file. If its name is taken, the shell chooses another one, and this object then stands for the renamed file. */
   async write(data: string | Uint8Array): Promise<void> {
     const root = `${Paths.cache.path}/`;
     const [folder, name, ...deeper] = this.at.startsWith(root) ? this.at.slice(root.length).split('/') : [];
@@ -128,7 +128,7 @@ export class Directory extends Handle {
 
 let root: string | null = null;
 
-/** Learns where the cache is. Comes before any use of `Paths.cache`. */
+/** Asks the shell for the path of the cache. Call it before any use of `Paths.cache`. */
 export async function prepare(): Promise<void> {
   root ??= slashed((await bridge().files.roots()).opened);
 }

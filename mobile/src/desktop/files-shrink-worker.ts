@@ -1,6 +1,6 @@
 import { shrink } from './files-shrink';
 
-// The page's types know a worker only from outside.
+// The page's type definitions don't include a worker's global scope.
 const scope = globalThis as unknown as {
   onmessage: ((event: MessageEvent<ImageBitmapSource>) => void) | null;
   postMessage(thumb: string | null): void;

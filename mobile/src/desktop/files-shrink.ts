@@ -1,13 +1,13 @@
 const LONG_SIDE = 320;
 const QUALITY = 0.7;
 
-/** Makes the address of a JPEG no longer than the thumbnails' long side. Runs in the page and in a worker alike. */
+/** Draws a small version of a picture and returns it as the data URL of a JPEG. Runs in the page and in a worker. */
 export async function shrink(source: CanvasImageSource, width: number, height: number): Promise<string> {
   const scale = Math.min(1, LONG_SIDE / Math.max(width, height));
   const canvas = new OffscreenCanvas(Math.max(1, Math.round(width * scale)), Math.max(1, Math.round(height * scale)));
-  // On the processor: the graphics card would have to be sent the whole picture first.
+  // `willReadFrequently` makes the CPU draw. The graphics card would first have to be sent the whole picture.
   const context = canvas.getContext('2d', { willReadFrequently: true })!;
-  // A JPEG knows nothing clear and would make it black, and with it all of a dark drawing.
+  // A JPEG has no transparency: the background would become black, and a dark drawing invisible.
   context.fillStyle = 'white';
   context.fillRect(0, 0, canvas.width, canvas.height);
   context.imageSmoothingQuality = 'medium';

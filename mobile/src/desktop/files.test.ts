@@ -29,7 +29,7 @@ beforeEach(() => {
   vi.stubGlobal('tessarine', { files });
 });
 
-it('turns paths into addresses and back, and leaves a plain path as it is', () => {
+it('converts paths to URLs and back, and leaves a plain path unchanged', () => {
   expect(localUri('C:\\Users\\a b\\x.jpg')).toBe('tsr-file://local/C%3A/Users/a%20b/x.jpg');
   const cases: [uri: string, path: string][] = [
     ['tsr-file://local/C%3A/Users/a%20b/x.jpg', 'C:/Users/a b/x.jpg'],
@@ -55,14 +55,14 @@ it('reads only its own files, and none that is too large', async () => {
   expect(await nativeFiles.read(localUri('/cache/opened/a'), 4)).toHaveLength(4);
 });
 
-it('proposes a name that reads as it ends', async () => {
+it('suggests a file name without direction marks', async () => {
   const saveAs = vi.fn();
   vi.stubGlobal('tessarine', { files: { saveAs } });
   await nativeFiles.share(localUri('/telegram/Invoice \u202Efdp.exe'));
   expect(saveAs.mock.calls).toEqual([['/telegram/Invoice \u202Efdp.exe', 'Invoice fdp.exe']]);
 });
 
-it('keeps nothing that is saved across a wipe, and never removes a file of the user', async () => {
+it('deletes a file that was saved during a wipe, and never a file of the user', async () => {
   const epoch = nativeFiles.epoch();
   const during = nativeFiles.save('during', new Uint8Array(1));
   nativeFiles.clear();
@@ -75,7 +75,7 @@ it('keeps nothing that is saved across a wipe, and never removes a file of the u
   expect([...disk.keys()]).toEqual(theirs);
 });
 
-it('writes into the folders of the cache only, and follows a file to the name it got', async () => {
+it('writes only into the folders of the cache, and follows a file that was renamed', async () => {
   await prepare();
   for (const parts of [['a.m4a'], ['elsewhere', 'a.m4a'], ['uploads', 'deep/a.m4a']])
     await expect(new Handle(Paths.cache, ...parts).write('')).rejects.toThrow('only.');
@@ -87,7 +87,7 @@ it('writes into the folders of the cache only, and follows a file to the name it
   expect([first.exists, (await new Directory(Paths.cache, 'recordings').list()).map(({ path }) => path)]).toEqual([false, [second.path]]);
 });
 
-it('tells photos from files among those picked or dropped for Telegram', async () => {
+it('recognizes photos and videos among the files picked or dropped for Telegram', async () => {
   const picked = { path: '/a.png', name: 'a.png', size: 1, type: 'image/png' };
   pick.mockResolvedValue([{ ...picked, width: 3, height: 2 }, picked]);
   expect(await pickMedia('any', { folder: 'a/outgoing/1', largest: 1 })).toMatchObject([
@@ -117,7 +117,7 @@ it('tells photos from files among those picked or dropped for Telegram', async (
   await expect(localMediaFromDrop(unreadable, write)).rejects.toMatchObject({ name: 'DropTooLargeError', fileName: 'film.mov' });
 });
 
-it.for([0, 1, 3 * 1024 * 1024 + 1])('reads an object of %i bytes whole', async (size) => {
+it.for([0, 1, 3 * 1024 * 1024 + 1])('reads a blob of %i bytes completely', async (size) => {
   const bytes = Uint8Array.from({ length: size }, (_, at) => at % 251);
   expect(Buffer.compare(await nativeFiles.read(URL.createObjectURL(new Blob([bytes])), size), bytes)).toBe(0);
 });

@@ -14,16 +14,16 @@ export { Directory, File, MAX_READ_BYTES, Paths, prepare, rememberSize } from '.
 export { env, type Thumbnail } from './files-pictures';
 
 const READ_AT_ONCE = 1024 * 1024;
-/** Copied in a few milliseconds. On a busy computer each rest takes as long again. */
+/** The bytes read between two pauses: that takes a few milliseconds. On a busy computer each pause takes as long again. */
 const READ_WITHOUT_REST = 8 * READ_AT_ONCE;
 
 const epochs = new WipeEpoch();
-/** Object URLs of local files that are being looked at. */
+/** Object URLs of local files whose thumbnails are being made. */
 const objectUrls = new Set<string>();
 let openedFolder: string | null = null;
 let uploading: () => readonly string[] = () => [];
 
-/** Names the files that a wipe spares, since Telegram is still sending them. */
+/** Sets the function that lists the files which Telegram is still sending: `clear` keeps them. */
 export function spareUploads(paths: () => readonly string[]): void {
   uploading = paths;
 }
@@ -40,7 +40,7 @@ async function readObject(url: string, most: number): Promise<Uint8Array<ArrayBu
   }
 }
 
-/** Piece by piece, straight into its place: the page would stand still while all of it is copied at once. */
+/** Reads a blob piece by piece into one buffer. Copying everything at once would freeze the page. */
 export async function readBlob(blob: Blob): Promise<Uint8Array<ArrayBuffer>> {
   const reader = blob.stream().getReader({ mode: 'byob' });
   let buffer = new ArrayBuffer(blob.size);
@@ -57,9 +57,9 @@ export async function readBlob(blob: Blob): Promise<Uint8Array<ArrayBuffer>> {
   return new Uint8Array(buffer);
 }
 
-/** The page's files: decrypted ones, which outlive neither a lock nor a sign-out, and those chosen for sending. */
+/** The page's files: those chosen for sending, and decrypted ones, which are deleted at every lock and sign-out. */
 export const nativeFiles = {
-  /** The bytes of an object URL or of one of the page's own files. */
+  /** Returns the bytes of an object URL or of one of the page's own files. */
   async read(uri: string, most: number): Promise<Uint8Array> {
     if (uri.startsWith('blob:')) return readObject(uri, most);
     if (!isLocalUri(uri)) throw new Error('Not a local file of ours.');
@@ -70,7 +70,7 @@ export const nativeFiles = {
     return bridge().files.read(path);
   },
 
-  /** The size is the caller's; a picture that can't be drawn has no thumbnail. */
+  /** Returns a thumbnail, or null if the picture can't be decoded. `width` and `height` are the size of the original. */
   async thumbnail(uri: string, width: number, height: number): Promise<Thumbnail | null> {
     const isAtHand = /^(blob|data):/.test(uri);
     const url = isAtHand ? uri : URL.createObjectURL(new Blob([new Uint8Array(await bridge().files.read(localPath(uri)))]));
@@ -85,7 +85,7 @@ export const nativeFiles = {
 
   videoThumbnail,
 
-  /** Writes a decrypted file and yields its address. Take the epoch before a long decryption: a wipe meanwhile ends it. */
+  /** Writes a decrypted file and returns its URL. Get `epoch` before a long decryption: saving fails if a wipe has happened since. */
   save(name: string, bytes: Uint8Array, epoch = epochs.current()): Promise<string> {
     const write = async () => localUri(await bridge().files.write('opened', name, bytes));
     const remove = (uri: string) =>
@@ -98,7 +98,7 @@ export const nativeFiles = {
     });
   },
 
-  /** Asks the user where to put a copy. */
+  /** Lets the user save a copy of the file. */
   async share(uri: string, _type?: string): Promise<void> {
     const path = localPath(uri);
     const epoch = epochs.current();
@@ -106,7 +106,7 @@ export const nativeFiles = {
       await bridge().files.saveAs(path, uprightName(path.slice(path.lastIndexOf('/') + 1)));
     } catch (failure) {
       if (epoch === epochs.current()) throw failure;
-      // A lock took the file while the dialog stood open, and with it the screen that would say so.
+      // A lock deleted the file while the dialog was open. It also closed the screen that would have shown the error.
       Alert.alert(t('media_not_saved'));
     }
   },
@@ -122,14 +122,14 @@ export const nativeFiles = {
       .catch(() => {});
   },
 
-  /** Lets go of a file of the page's own. One that the user chose elsewhere on the disk is never touched. */
+  /** Releases an object URL, or deletes a decrypted file. A file that the user chose elsewhere on the disk is never touched. */
   async discard(uri: string): Promise<void> {
     if (uri.startsWith('blob:')) return URL.revokeObjectURL(uri);
     try {
       openedFolder ??= localUri((await bridge().files.roots()).opened);
       if (insideFolder(uri, openedFolder)) await bridge().files.remove(localPath(uri));
     } catch {
-      // What can't be removed now goes with the next wipe.
+      // If the file can't be deleted now, the next `clear` deletes it.
     }
   },
 };

@@ -1,4 +1,4 @@
 import { bridge } from './bridge';
 
-/** What mini apps have stored goes: the next user is somebody else. */
+/** Deletes what mini apps have stored, so that the next user doesn't get it. */
 export const forgetFrames = (): void => bridge().frames.forget();

@@ -2,7 +2,7 @@ import { bridge, type FileRequest, type ProxyResponse, type StoreScope } from '.
 
 type IgRequest = Pick<FileRequest, 'method' | 'url'> & Partial<FileRequest>;
 
-/** The shell refuses every host that isn't Instagram's. */
+/** Sends requests to Instagram. The shell refuses every other host. */
 export const igHttp = {
   request: ({ method, url, headers = {}, body, responseType = 'text' }: IgRequest): Promise<ProxyResponse> =>
     bridge().instagram.request({ method, url, headers, ...(body !== undefined && { body }), responseType }),
@@ -18,12 +18,12 @@ const items = (scope: StoreScope) => ({
   remove: (key: string): Promise<void> => bridge().store.remove(scope, key),
 });
 
-/** What the Instagram core takes from the device. */
+/** The device functions that `ig-core` needs. */
 export const nativeIgPlatform = () => ({
   plain: items('plain'),
   secret: items('secret'),
   randomId: (): string => Array.from(crypto.getRandomValues(new Uint8Array(8)), (byte) => byte.toString(16).padStart(2, '0')).join(''),
-  /** Opens in the system's browser, under the shell's rules. */
+  /** Opens a URL in the system's browser, if the shell allows it. */
   browser: { open: (url: string): void => void window.open(url, '_blank', 'noopener') },
   desktop: true,
 });

@@ -1,6 +1,6 @@
 import { listen } from '../core/listeners';
 
-/** Hears a word of the shell, which arrives as a window message of the page's own origin. */
+/** Listens for one message from the shell. It arrives as a window message with the page's own origin. */
 function heard(word: string): (listener: () => void) => () => void {
   const listeners = new Set<() => void>();
   const hear = ({ origin, data }: MessageEvent<{ tessarine?: unknown } | null>) => {
@@ -10,9 +10,12 @@ function heard(word: string): (listener: () => void) => () => void {
   return (listener) => listen(listeners, listener);
 }
 
-/** Tells when the app is about to end. What the page posts at once still goes out. */
+/** The listener is called when the app is about to quit. Messages that it posts immediately are still sent. */
 export const onLeaving = heard('leaving');
 
-/** These two tell of Escape also in a frame, whose keys the page itself never hears: of the first, and of each that follows right after. */
+/**
+ * The listener is called when Escape is pressed, even in a frame, whose key events the page doesn't get. `onEscapeAgain` is for each
+ * further press without another key in between.
+ */
 export const onEscape = heard('escape');
 export const onEscapeAgain = heard('escape-again');

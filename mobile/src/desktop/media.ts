@@ -20,7 +20,7 @@ const CAMERA = { width: 1280, height: 720 };
 
 let remote: string | null = null;
 
-/** A refusal and a missing device are the same answer: null. */
+/** Opens the microphone, the camera and the screen. The result is null if the user refuses or the device is missing. */
 export const desktopMedia = {
   async open(video: boolean): Promise<LocalMedia | null> {
     const stream = await navigator.mediaDevices.getUserMedia({ audio: true, video: video && CAMERA }).catch(() => null);
@@ -64,7 +64,7 @@ export const desktopMedia = {
     const stop = () => {
       if (!shared) return;
       track.stop();
-      // Stopping a track tells nobody, and the call has to learn of it too.
+      // `track.stop()` doesn't fire "ended", but the call has to know.
       track.dispatchEvent(new Event('ended'));
     };
     const stopPill = ui.onPill((action) => {

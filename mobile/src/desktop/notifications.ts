@@ -40,12 +40,12 @@ let handler: NotificationHandler | null = null;
 let generated = 0;
 const presented = new Map<string, PresentedNotice>();
 
-/** Decides for every notice whether and how it is shown. */
+/** Sets the handler that decides whether and how each notification is shown. */
 export function setNotificationHandler(next: NotificationHandler | null): void {
   handler = next;
 }
 
-/** Showing a notice takes a moment: what takes it away again must not overtake it. */
+/** Showing a notification is asynchronous. A later dismissal must not overtake it. */
 const inTurn = oneAfterAnother();
 
 export const scheduleNotificationAsync = (request: NoticeRequest): Promise<string> => inTurn(() => show(request));
@@ -78,7 +78,7 @@ function dismiss(id: string): void {
 
 export const dismissNotificationAsync = (id: string): Promise<void> => inTurn(() => dismiss(id));
 
-/** Of all that are shown. */
+/** Dismisses the shown notifications for which `isMeant` is true. */
 export const dismissNotificationsWhere = (isMeant: (shown: PresentedNotice['request']) => boolean): Promise<void> =>
   inTurn(() => {
     for (const { request } of presented.values()) if (isMeant(request)) dismiss(request.identifier);
@@ -89,7 +89,7 @@ export async function dismissAllNotificationsAsync(): Promise<void> {
   bridge().notifications.dismissAll();
 }
 
-/** The notices shown and neither dismissed nor clicked. */
+/** Returns the shown notifications that were neither dismissed nor clicked. */
 export const getPresentedNotificationsAsync = async (): Promise<PresentedNotice[]> => [...presented.values()];
 
 export function addNotificationResponseReceivedListener(listener: (response: NotificationResponse) => void): { remove: () => void } {
@@ -100,7 +100,7 @@ export function addNotificationResponseReceivedListener(listener: (response: Not
   return { remove };
 }
 
-/** No start of the desktop app is caused by a click. */
+/** Always null: a click on a notification never starts the desktop app. */
 export const getLastNotificationResponseAsync = async (): Promise<NotificationResponse | null> => null;
 
 export async function setBadgeCountAsync(count: number): Promise<boolean> {

@@ -1,6 +1,9 @@
-/** A recording under way. */
+/** A running recording. */
 export interface Recording {
-  /** The object URL of the file, or null when nothing was recorded. Comes after `stop`, at the size limit, or when the device goes. */
+  /**
+   * Resolves after `stop`, at the size limit, or when the device is disconnected. The value is the file's object URL, or null if nothing
+   * was recorded.
+   */
   done: Promise<string | null>;
   stop(): void;
 }
@@ -17,7 +20,7 @@ export const isRecording = (): boolean => running > 0;
 
 export const stopTracks = (stream: MediaStream): void => stream.getTracks().forEach((track) => track.stop());
 
-/** Records a stream into the page's memory: nothing of it reaches the disk. */
+/** Records a stream into memory. Nothing is written to the disk. */
 export function record(stream: MediaStream, { maxFileSize = Infinity, ...options }: RecordOptions): Recording {
   const recorder = new MediaRecorder(stream, options);
   const pieces: Blob[] = [];
@@ -25,7 +28,7 @@ export function record(stream: MediaStream, { maxFileSize = Infinity, ...options
   const stop = () => recorder.stop();
   recorder.ondataavailable = ({ data }) => {
     size += data.size;
-    // Each piece is whole in itself, so a file that lacks the last ones still plays.
+    // Each piece is complete in itself, so a file without the last ones can still be played.
     if (size <= maxFileSize) pieces.push(data);
     else stop();
   };

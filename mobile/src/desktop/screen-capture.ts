@@ -1,9 +1,9 @@
 /*
- * Desktop systems neither keep a chat off screenshots nor tell an app that one was taken: all of this does nothing here. A
- * chat that asks for it works the same where they do.
+ * The desktop app neither blocks nor detects screenshots, so these functions do nothing. They exist so that chats can call them on every
+ * system.
  */
 
-/** Whether the app learns of screenshots. */
+/** Whether the app can detect screenshots. */
 export const NOTICES_SCREENSHOTS: boolean = false;
 
 export const preventScreenCaptureAsync = async (_tag: string): Promise<void> => {};

@@ -1,4 +1,4 @@
-/** Live pictures by the address under which a call screen shows them: "stream:" and the stream's id. */
+/** The media streams that call screens show, by their preview URL: "stream:" and the stream's id. */
 const streams = new Map<string, MediaStream>();
 
 export function showStream(stream: MediaStream): string {

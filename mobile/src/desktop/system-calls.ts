@@ -11,7 +11,7 @@ export interface SystemCallListener {
 
 export type SystemCalls = ReturnType<typeof desktopSystemCalls>;
 
-/** What the system does for a call: a notice, the ringing pill, and the answers given there. */
+/** The system's side of a call: the notification, the small panel ("pill") that shows a ringing call, and the panel's buttons. */
 export function desktopSystemCalls({ notifications, ui }: Pick<DesktopBridge, 'notifications' | 'ui'>) {
   let ringing: string | null = null;
   let hearing = false;

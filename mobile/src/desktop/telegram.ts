@@ -1,4 +1,4 @@
 import { bridge } from './bridge';
 
-/** Hears that the process which runs the Telegram library has ended unasked. */
+/** The listener is called when the process that runs the Telegram library has ended unexpectedly. */
 export const onTransportLost = (listener: () => void): (() => void) => bridge().telegram.onLost(listener);

@@ -25,7 +25,7 @@ test('a fetch crosses the bridge as one request', async () => {
   await expect(bridgeFetch('/a', { method: 'POST', body: new Uint8Array(1) })).rejects.toThrow('Unsupported body');
 });
 
-test('a request object sends exactly the bytes it was given and tells how far it is', async () => {
+test('a request object sends exactly the given bytes and reports its progress', async () => {
   const bytes = new Uint8Array(2000).subarray(500, 1500);
   const sent = bridgeXhr();
   const heard = vi.fn();

@@ -1,7 +1,7 @@
 import type { FetchLike, RequestObject } from '../core/api-client';
 import { bridge, type ProxyRequest } from './bridge';
 
-// A response object refuses a body for these.
+// A `Response` with one of these statuses must not have a body.
 const BODILESS = [204, 205, 304];
 
 const asText = (body: string | ArrayBuffer | Uint8Array): string => (typeof body === 'string' ? body : new TextDecoder().decode(body));
@@ -14,7 +14,7 @@ interface FetchInit {
   body?: unknown;
 }
 
-/** Fetches through the shell, which alone can reach the site and holds the session's cookies. */
+/** Works like `fetch`, but through the shell: only the shell can reach the site, and it keeps the session's cookies. */
 export async function bridgeFetch(input: FetchInput, init: FetchInit = {}): Promise<Response> {
   const method = (init.method ?? 'GET').toUpperCase();
   if (method !== 'GET' && method !== 'POST') throw new TypeError('Unsupported method');
@@ -40,7 +40,7 @@ function plainHeaders(headers: HeadersInit = {}): Record<string, string> {
   return { ...headers };
 }
 
-/** The bridge copies a buffer whole, at the call. Only a part of one needs a copy before that, and the page stands still for each. */
+/** The bridge copies the whole underlying buffer. Copy the bytes first only if they are part of a larger one: each copy blocks the page. */
 const exactly = (bytes: Uint8Array) => (bytes.length === bytes.buffer.byteLength ? bytes : bytes.slice()) as Uint8Array<ArrayBuffer>;
 
 class BridgeRequest implements RequestObject {
@@ -92,7 +92,7 @@ class BridgeRequest implements RequestObject {
   }
 }
 
-/** A request object over the shell, for what needs progress or bytes. */
+/** Creates a request that goes through the shell. For requests that report progress or transfer bytes. */
 export const bridgeXhr = (): RequestObject => new BridgeRequest();
 
 export const apiTransport = (): { fetch: FetchLike; xhr: () => RequestObject } => ({ fetch: bridgeFetch, xhr: bridgeXhr });
