@@ -12,10 +12,10 @@ import { startTelegram } from './telegram';
 
 provideServices(buildServices);
 
-/** The whole page, and the owner of everything that runs as long as it is shown. */
+/** The root component. It starts the services when it is mounted, and stops them when it is removed. */
 export default function AppRoot() {
   useEffect(() => {
-    // They must all see every phase of the session, so they stand before it starts.
+    // Start these before the session, as each must see every phase of it.
     const starts = [startLifecycle, startPush, startTelegram, startInstagram];
     const stops = starts.map((start) => start(services()));
     void services().session.start();

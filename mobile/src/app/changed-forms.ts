@@ -1,9 +1,9 @@
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
-/** What stood in a field before the user first wrote there. */
+/** The text of each field before the user first changed it. */
 const before = new WeakMap<Field, string>();
 
-// Before any view can stop the event.
+// Listen in the capture phase: no view can stop the event before that.
 document.addEventListener(
   'beforeinput',
   ({ target }) => {
@@ -13,7 +13,7 @@ document.addEventListener(
   { capture: true },
 );
 
-/** Whether a form holds words that stand nowhere else. Searches and the chats' own fields, which have no label, are none. */
+/** Whether a form has unsaved input. Search fields and the chats' message fields don't count: they have no label. */
 export const isFormChanged = (): boolean =>
   [...document.querySelectorAll<Field>('input, textarea')].some(
     (field) => field.labels?.length && before.has(field) && field.value !== '' && field.value !== before.get(field),

@@ -4,8 +4,8 @@ import { loadTelegramConfig } from '../telegram';
 import AppRoot from './app-root';
 
 const root = createRoot(document.getElementById('root')!, {
-  // The boundary that caught it has logged it with the screen's name.
+  // The error boundary has already logged the error with the screen's name.
   onCaughtError: () => {},
 });
-// The services are built at the first drawing, and must know by then whether this build has Telegram.
+// The first render builds the services, which need to know whether this build includes Telegram.
 void loadTelegramConfig(bridge).then(() => root.render(<AppRoot />));

@@ -3,7 +3,7 @@ import { windowShown } from '../desktop/window-shown';
 import { attachInstagramNotifications, startInstagramLifecycle, unlinkInstagram } from '../instagram';
 import type { Services } from './services';
 
-/** Lets the Instagram accounts follow the session. The site decides whose Instagram data leaves this computer. */
+/** Opens and closes the Instagram accounts with the session. Also deletes other users' Instagram data if the site demands it. */
 export function startInstagram({ api, session, realtime, instagram, telegram }: Services): () => void {
   const stopNotices = attachInstagramNotifications(instagram.accounts, session.state);
   const stopLife = startInstagramLifecycle({

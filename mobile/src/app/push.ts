@@ -7,13 +7,13 @@ import { nav } from '../ui/nav';
 import { navigationRef } from '../ui/navigation-ref';
 import type { Services } from './services';
 
-/** Whether the pane shows exactly this. */
+/** Whether the pane shows this screen with these parameters. */
 function onScreen(name: string, params: Record<string, unknown>): boolean {
   const route = navigationRef.getCurrentRoute();
   return route?.name === name && Object.entries(params).every(([key, value]) => route.params?.[key] === value);
 }
 
-/** A call's card lies over the pane. */
+/** Whether a call covers the pane. */
 const isCovered = () => services().calls.state.get().phase !== 'idle';
 
 const routing = noticeRouting({
@@ -31,10 +31,10 @@ const routing = noticeRouting({
   instagramThreadOnScreen: (account, thread) => !isCovered() && instagramThreadOnScreen(account, thread),
 });
 
-/** The pane calls this as soon as it can navigate: clicks on notices may be waiting for it. */
+/** The pane calls this as soon as it can navigate: clicks on notifications may be waiting for it. */
 export const { onNavigationReady } = routing;
 
-/** Routes notices and their clicks, and keeps the unread badge. */
+/** Routes notifications and clicks on them, and updates the unread badge. */
 export function startPush({ session, chats, calls, push, telegram, instagram }: Services): () => void {
   type Report = (counts: readonly number[]) => void;
   const { accounts } = telegram;

@@ -24,12 +24,12 @@ import { FONT_STACK, type ColorScheme } from '../ui/tokens';
 import { useStore } from '../ui/use-store';
 import { onNavigationReady } from './push';
 
-/** The window under its title bar: the frame once the user's key is open, before that the card of the sign-in step. */
+/** The window below its title bar: the main view once the user's key is open, before that the current step of the sign-in. */
 export function Root() {
   const locale = useLocale();
   const reached = useStore(services().session.state, (state) => state.phase);
-  // The frame is drawn in the background while the last step stays; only the recovery codes are forgotten by then.
-  // It goes at once: a lock waits for nothing.
+  // While the main view renders in the background, the last sign-in step stays visible. The recovery codes can't stay, as they are already
+  // deleted. Every other change of phase, such as a lock, shows immediately.
   const before = useDeferredValue(reached);
   const phase = reached === 'ready' && before !== 'recovery_codes' ? before : reached;
   const scheme = useScheme();
@@ -60,7 +60,7 @@ export function Root() {
 
 function PhaseScreen({ phase }: { phase: SessionPhase }) {
   useEffect(() => {
-    // The last screen took the focus along: a screen reader would stay silent about the new one.
+    // The focus was lost with the previous screen. Without a new one, a screen reader would not announce this screen.
     if (document.activeElement === document.body) document.querySelector('h1')?.focus();
   }, []);
   switch (phase) {
@@ -80,7 +80,6 @@ function PhaseScreen({ phase }: { phase: SessionPhase }) {
     case 'offer_biometrics':
       return <BiometricOfferScreen />;
     default:
-      // The site names the step after a login, so a name that this version doesn't know may come.
       return <SignInScreen />;
   }
 }
@@ -98,7 +97,7 @@ const Offline = () => (
   </Screen>
 );
 
-/** Gives the global style sheet and the browser's own controls the colours in force. */
+/** Gives the global style sheet and the browser's own controls the colours of the current theme. */
 function paintPage(scheme: ColorScheme) {
   const { style } = document.documentElement;
   style.colorScheme = scheme;

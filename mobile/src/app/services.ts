@@ -47,9 +47,9 @@ const buildBiometric = () =>
     plain: { keychainAccessible: AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY },
   });
 
-/** Builds the page's long-lived services. Once, by `services()`. */
+/** Builds the page's long-lived services. Called once, by `services()`. */
 export function buildServices() {
-  // Whatever an earlier run left decrypted goes before anything new can be opened.
+  // Delete the decrypted files of an earlier run before any new one can be opened.
   nativeFiles.clear();
   spareUploads(uploadingPaths);
   const api = new ApiClient({ baseUrl: BASE_URL, userAgent: userAgent(), ...apiTransport() });
@@ -63,7 +63,7 @@ export function buildServices() {
   chats.onEvent((event) => groupCalls.handleChatEvent(event));
 
   onLeaving(() => {
-    // One that rings goes on ringing at the user's other devices.
+    // Don't end an incoming call: it keeps ringing on the user's other devices.
     if (calls.state.get().phase !== 'incoming') void calls.reset();
     void groupCalls.leave();
   });
@@ -72,14 +72,14 @@ export function buildServices() {
   session.onBeforeSignOut(() => push.disable());
   session.state.subscribe(() => {
     const { phase } = session.state.get();
-    // Only the window's body and the lock screen have a button that ends a call.
+    // Only the main view and the lock screen have a button to end a call, so no other phase may keep one running.
     if (phase !== 'ready' && phase !== 'locked') void endCalls();
   });
   let isOut = false;
   session.state.subscribe(() => {
     const wasOut = isOut;
     isOut = session.state.get().phase === 'signed_out';
-    // Not at once: a mini app could still write on its way out of the window.
+    // Not immediately: a mini app could still store something while it is being closed.
     if (isOut && !wasOut) setTimeout(forgetFrames);
   });
   session.onLock(() => {

@@ -4,7 +4,7 @@ import { windowShown } from '../desktop/window-shown';
 import { startTelegramLifecycle, telegramUnavailable } from '../telegram';
 import type { Services } from './services';
 
-/** Lets the Telegram accounts follow the session. The site decides whose Telegram data leaves this computer. */
+/** Opens and closes the Telegram accounts with the session. Also deletes other users' Telegram data if the site demands it. */
 export function startTelegram({ api, session, telegram: { accounts, hub }, instagram }: Services): () => void {
   const forgetListener = session.onSignedIn(({ id }, mark) => {
     if (mark !== null) rememberOwner(ownerMarkStore, id, mark).catch(() => {});

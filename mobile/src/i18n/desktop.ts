@@ -1,6 +1,6 @@
 import type { Translation } from './dictionary';
 
-/** Wordings that speak of this computer. They win over the dictionaries'. */
+/** Texts that mention this computer. They override the texts in the dictionaries. */
 export const desktopEn = {
   unlock_hint: 'Your key is locked on this computer. Enter your password to open it.',
   biometric_offer_text:

@@ -18,7 +18,7 @@ test('no text is defined twice or left out', async () => {
   expect(defined.toSorted()).toEqual(Object.keys(en).toSorted());
 });
 
-test('both languages ask for the same values and name the same numbers', () => {
+test('both languages have the same placeholders and numbers', () => {
   const facts = (text: string) => (text.match(/:\w+|\d+/g) ?? []).toSorted().join(' ');
   const compare = (texts: Dictionary, others: Dictionary) => {
     for (const [key, text] of Object.entries(texts)) expect(facts(others[key] ?? 'missing'), key).toBe(facts(text));
@@ -29,7 +29,7 @@ test('both languages ask for the same values and name the same numbers', () => {
   compare(desktopEn, en);
 });
 
-// These keys are built from a value, so nothing but this list says which ones there must be.
+// These keys are built at run time, so the compiler can't check that their texts exist.
 const FAMILIES = {
   alert_:
     'account_email_changed call_missed chat_added chat_mention chat_scheduled_failed chat_scheduled_topic secret_deleted secret_locked secret_lost secret_opened secret_received unknown',
@@ -47,7 +47,7 @@ const FAMILIES = {
     'ShowStatus ShowProfilePhoto ShowPhoneNumber ShowLinkInForwardedMessages AllowCalls AllowPeerToPeerCalls AllowChatInvites AllowFindingByPhoneNumber',
 };
 
-test('whatever a key is built from has its text', () => {
+test('every key that is built at run time has a text', () => {
   for (const [prefix, members] of Object.entries(FAMILIES)) {
     const found = Object.keys(en).filter((key) => key.startsWith(prefix));
     expect(found.toSorted()).toEqual(
@@ -62,7 +62,7 @@ test('whatever a key is built from has its text', () => {
   expect(Object.keys(en)).toEqual(expect.arrayContaining(raised.split(' ').map((code) => `error_${code}`)));
 });
 
-test('missed calls are counted as people say it', () => {
+test('missed calls have the right plural forms', () => {
   const missed = (count: number) => t(`call_rows_missed_${countForm(count)}`, { count });
   setLocale('uk');
   expect([1, 3, 11, 21].map(missed)).toEqual([

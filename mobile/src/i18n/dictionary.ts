@@ -20,5 +20,8 @@ export type Placeholders<Text extends string> = Text extends `${string}:${infer 
 
 type All<Parts> = Parts extends readonly [infer First, ...infer Rest] ? First & All<Rest> : unknown;
 
-/** One table of all parts. Without a prototype it is a hash table from the start: spreading them into an object takes ten times as long. */
+/**
+ * Merges the parts into one table. Without a prototype it is a hash table from the start: spreading them into an object takes ten times as
+ * long.
+ */
 export const merge = <Parts extends readonly Dictionary[]>(...parts: Parts): All<Parts> => Object.assign(Object.create(null), ...parts);

@@ -21,7 +21,7 @@ import { igEn } from './instagram';
 import { base } from './core';
 import { merge } from './dictionary';
 
-/** Every English text. Its keys are the keys there are. */
+/** All English texts. The type `TextKey` consists of their keys. */
 export const en = merge(
   base,
   formatting.en,

@@ -16,14 +16,14 @@ import { currentLocale } from './locale';
 beforeEach(() => setLocale('en'));
 afterEach(() => vi.unstubAllGlobals());
 
-test('a text takes its values as their owners wrote them', () => {
+test('a value that looks like a placeholder is not replaced', () => {
   expect(t('uploading', { name: '$& :percent.png', percent: 1.5 })).toBe('Uploading $& :percent.png… 1.5%');
   expect(t('replying_to' as TextKey, { n: 3, name: 'Ann' })).toBe('Reply: Ann');
   expect(t('replying_to' as TextKey, { n: 3 })).toBe('Reply: 3ame');
   expect(t('replying_to' as TextKey)).toBe('Reply: :name');
 });
 
-test('a key written out must exist and get its values', () => {
+test('a literal key must exist and get its parameters', () => {
   // @ts-expect-error no such text
   expect(t('nowhere')).toBe('');
   // @ts-expect-error the name is missing
@@ -39,7 +39,7 @@ test('this computer is not called a phone', () => {
   expect(t('error_invalid_token')).toContain('Цей компʼютер');
 });
 
-test('counted things take the form of the language', () => {
+test('plural forms follow the rules of the language', () => {
   const forms = (counts: number[]) => counts.map(countForm).join(' ');
   expect(forms([1, 0, 2, 11, 21])).toBe('one many many many many');
   setLocale('uk');
@@ -48,7 +48,7 @@ test('counted things take the form of the language', () => {
   expect(forms([0, 5, 11, 12, 13, 14, 111, 112])).toBe('many many many many many many many many');
 });
 
-test('every failure has words', () => {
+test('every error has a text', () => {
   const telegram = (detail?: string, quiet = false) => ({ name: 'TdError', code: 400, detail, quiet });
   const limited = (retry_after: unknown) => ({ code: 'rate_limited', body: { retry_after } });
   const cases: [failure: unknown, text: string][] = [
@@ -72,14 +72,14 @@ test('every failure has words', () => {
   for (const [failure, text] of cases) expect(errorText(failure), JSON.stringify(failure)).toBe(text);
 });
 
-test('the first language is the saved one, else the first of the system’s that there is', () => {
+test('the app starts in the saved language, else in the first supported language of the system', () => {
   expect(pickLocale('en', ['uk'])).toBe('en');
   expect(pickLocale(null, ['de-DE', 'uk-UA', 'en'])).toBe('uk');
   expect(pickLocale(null, ['ukr', 'EN_us', 'uk'])).toBe('en');
   expect(pickLocale(null, [])).toBe('en');
 });
 
-test('a language outlives the page, and a change is told once', async () => {
+test('the language is saved, and each change is reported once', async () => {
   const saved = new Map([['tsr.locale', 'de']]);
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => saved.get(key) ?? null,

@@ -22,7 +22,7 @@ export type { TextKey };
 type Value = string | number;
 type IsOneOf<Key, All = Key> = Key extends unknown ? ([All] extends [Key] ? false : true) : never;
 
-/** A key written out wants exactly its placeholders; one of several possible keys takes what any of them may need. */
+/** The parameters of `t`. A literal key requires exactly its placeholders. A key that is one of several accepts any parameters. */
 type Values<Key extends TextKey> =
   true extends IsOneOf<Key>
     ? [params?: Readonly<Record<string, Value>>]
@@ -32,12 +32,12 @@ type Values<Key extends TextKey> =
 
 const dictionaries: Record<'en' | 'uk', readonly [desktop: Dictionary, all: Dictionary]> = { en: [desktopEn, en], uk: [desktopUk, uk] };
 
-/** The text of a key in the interface language, its placeholders filled. */
+/** Returns the text of a key in the interface language, with its placeholders filled in. */
 export function t<Key extends TextKey>(key: Key, ...[params]: Values<Key>): string {
   const [desktop, all] = dictionaries[locale()];
   const text = desktop[key] ?? all[key] ?? '';
   if (!params) return text;
-  // One pass, so that a value that looks like a placeholder ("Ann :title") stays as its owner wrote it.
+  // Replace in one pass: a value that looks like a placeholder ("Ann :title") must stay as it is.
   const names = Object.keys(params).sort((a, b) => b.length - a.length);
   return text.replace(/:(\w+)/g, (placeholder, word: string) => {
     const name = names.find((known) => word.startsWith(known));
@@ -45,12 +45,12 @@ export function t<Key extends TextKey>(key: Key, ...[params]: Values<Key>): stri
   });
 }
 
-/** Whether there is such a text: for keys built from what a server or Telegram sent. */
+/** Whether this key exists. For keys that are built from what the site or Telegram sent. */
 export const isTextKey = (key: string): key is TextKey => Object.hasOwn(en, key);
 
 export type CountForm = 'one' | 'few' | 'many';
 
-/** The ending of a plural key for this many things. */
+/** Returns the ending of a plural key for this number. */
 export function countForm(count: number): CountForm {
   if (locale() === 'en') return count === 1 ? 'one' : 'many';
   const last = count % 10;
@@ -59,7 +59,7 @@ export function countForm(count: number): CountForm {
   return last > 1 && last < 5 && !teens ? 'few' : 'many';
 }
 
-/** Telegram's own names for what went wrong, as they stand in its answer. */
+/** Telegram's error codes, as contained in its error messages. */
 const TELEGRAM_ERRORS: readonly (readonly [found: string, key: TextKey])[] = [
   ['PHONE_NUMBER_INVALID', 'tg_error_phone_invalid'],
   ['PHONE_NUMBER_BANNED', 'tg_error_phone_banned'],
@@ -74,7 +74,7 @@ const TELEGRAM_ERRORS: readonly (readonly [found: string, key: TextKey])[] = [
 const field = (value: unknown, name: string): unknown =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>)[name] : undefined;
 
-/** The text of any failure; empty for one that is not to be shown. */
+/** Returns the text for an error; empty if the error must not be shown. */
 export function errorText(failure: unknown): string {
   if (field(failure, 'name') === 'TdError') {
     if (field(failure, 'quiet') === true) return '';

@@ -21,7 +21,7 @@ export async function writeSavedLocale(next: Locale): Promise<void> {
   try {
     localStorage.setItem(SAVED, next);
   } catch {
-    // The language still holds for this run.
+    // The language then lasts until the app quits.
   }
 }
 
@@ -35,7 +35,7 @@ export function pickLocale(saved: Locale | null, preferred: readonly string[]): 
   return 'en';
 }
 
-/** The interface language, for those who watch it. Everyone else asks `locale`. */
+/** The interface language for code that has to react to a change. Other code calls `locale`. */
 export const currentLocale = createObservable<Locale>(pickLocale(initialSavedLocale(), globalThis.navigator?.languages ?? []));
 
 export const locale = (): Locale => currentLocale.get();

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
 import { currentLocale, type Locale } from './locale';
 
-/** Draws the view again when the interface language changes. */
+/** Returns the interface language, and renders the view again when it changes. */
 export const useLocale = (): Locale => useSyncExternalStore(currentLocale.subscribe, currentLocale.get);
