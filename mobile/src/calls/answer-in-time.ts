@@ -1,7 +1,7 @@
-/** How long anybody waits for the site's word on a call that has ended here: a card, and a sign-out. */
+/** How long a call's card and a sign-out wait for the site's response to the end of a call. */
 const LAST_WORD_MS = 3000;
 
-/** The site's answer; null when there is none, or none soon. */
+/** Resolves to the site's answer, or to null if it fails or takes too long. */
 export function answerInTime<T>(answer: Promise<T>): Promise<T | null> {
   let late: ReturnType<typeof setTimeout> | undefined;
   const silence = new Promise<null>((done) => (late = setTimeout(done, LAST_WORD_MS, null)));

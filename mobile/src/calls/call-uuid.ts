@@ -1,6 +1,6 @@
 const ALPHABET = '0123456789ABCDEFGHJKMNPQRSTVWXYZ';
 
-/** The site's id of a call in the form that the system's call facility takes: the same 128 bits. */
+/** Converts the site's id of a call, a ULID, to the UUID that the system needs. Both are the same 128 bits. */
 export function ulidToUuid(ulid: string): string {
   const text = ulid.toUpperCase();
   if (!/^[0-7][0-9A-HJKMNP-TV-Z]{25}$/.test(text)) throw new Error('Not a ULID.');

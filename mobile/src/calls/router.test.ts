@@ -29,7 +29,7 @@ const heard = () => {
   return { events, listener: { answer: hear('answer'), end: hear('end'), mute: hear('mute') } };
 };
 
-test('each owner hears of its own calls, also after their end', () => {
+test('each owner gets the system events of its own calls, even after their end', () => {
   const { system, listeners } = facility();
   const router = new SystemCallRouter(system);
   const [ours, telegram, gone] = [heard(), heard(), heard()];
@@ -44,7 +44,7 @@ test('each owner hears of its own calls, also after their end', () => {
   expect([ours.events, telegram.events, gone.events]).toEqual([['answer unknown'], ['end theirs'], []]);
 });
 
-test('old claims go, living ones never', () => {
+test('old claims are dropped, but never those of running calls', () => {
   const { system, listeners } = facility();
   const router = new SystemCallRouter(system);
   const telegram = heard();
@@ -58,7 +58,7 @@ test('old claims go, living ones never', () => {
   expect(telegram.events).toEqual(['end living', 'end call 2']);
 });
 
-test('a call rings only while the other owner is free', () => {
+test('a call rings only while the other owner has no call', () => {
   const { system, log } = facility();
   const router = new SystemCallRouter(system);
   expect(router.admit('tg', 'one', true)).toBe(true);
@@ -71,7 +71,7 @@ test('a call rings only while the other owner is free', () => {
   expect(log).toEqual(['outgoing ours Boris false', 'ended one declined', 'hangUp ours', 'ended four declined']);
 });
 
-test('a group call starts although the system is not ready, and ends as hung up', async () => {
+test('a group call starts even if the system is not ready, and ends with a hang-up', async () => {
   const { system, log } = facility();
   const group = groupCallSystem(new SystemCallRouter(system).for('tsn'));
   await group.started('one', 'Plans', true);

@@ -1,10 +1,10 @@
 import { listen } from '../core/listeners';
 import type { SystemCallListener } from '../desktop/system-calls';
 
-/** Why a call ended that was not hung up here. */
+/** Why a call ended that was not hung up on this device. */
 export type EndReason = 'elsewhere' | 'declined' | 'unanswered' | 'failed' | 'remote';
 
-/** The system's way of showing a call outside the window. Calls are known there by UUID. */
+/** The system's functions for calls, which show a call outside the window. They identify it by a UUID. */
 export interface SystemCalls {
   prepare(): Promise<void>;
   requestPermissions(): Promise<void>;
@@ -19,12 +19,12 @@ export interface SystemCalls {
   on(listener: SystemCallListener): () => void;
 }
 
-/** The product's own calls, and Telegram's. */
+/** `tsn` is this app's own calls, `tg` is Telegram's. */
 export type CallOwner = 'tsn' | 'tg';
 
 const KEPT_CLAIMS = 16;
 
-/** One subscription to the system's calls, heard by many. */
+/** Shares one subscription to the system's call events among several listeners. */
 export function shareSystemEvents(system: SystemCalls): SystemCalls {
   const listeners = new Set<SystemCallListener>();
   let hearing = false;
@@ -47,7 +47,10 @@ export function shareSystemEvents(system: SystemCalls): SystemCalls {
   };
 }
 
-/** Shares the system's call facility: each owner hears of its own calls only, and rings only while the other is free. */
+/**
+ * Shares the system's call functions between team calls and Telegram calls. Each gets only the events of its own calls, and may ring only
+ * while the other has no call.
+ */
 export class SystemCallRouter {
   readonly #shared: SystemCalls;
   readonly #claims = new Map<string, CallOwner>();
@@ -71,7 +74,7 @@ export class SystemCallRouter {
     this.#busy.set(owner, check);
   }
 
-  /** The claim stays: what the system still says of the call is its owner's to hear. */
+  /** The claim is kept: later system events of this call still go to its owner. */
   release(uuid: string): void {
     this.#live.delete(uuid);
   }
@@ -80,7 +83,7 @@ export class SystemCallRouter {
     return [...this.#live].some((uuid) => this.#claims.get(uuid) === owner);
   }
 
-  /** Whether a new call may ring; with `report` the system hears of a refusal. */
+  /** Whether a new call may ring. With `report`, the system is told of a refusal. */
   admit(owner: CallOwner, uuid: string, report: boolean): boolean {
     const other = owner === 'tsn' ? 'tg' : 'tsn';
     if (!this.active(other) && !this.#busy.get(other)?.()) return true;
@@ -89,7 +92,7 @@ export class SystemCallRouter {
     return false;
   }
 
-  /** The system's calls as one owner sees them. */
+  /** Returns the system's call functions for one owner, with the events of its own calls only. */
   for(owner: CallOwner): SystemCalls {
     const shared = this.#shared;
     const owns = (uuid: string) => (this.#claims.get(uuid) ?? 'tsn') === owner;
@@ -124,7 +127,7 @@ export class SystemCallRouter {
 
 export type GroupSystemCalls = ReturnType<typeof groupCallSystem>;
 
-/** What a group call needs of the system. It ends by this device's leaving, always. */
+/** The system's call functions for a group call. For the system, a group call always ends with a hang-up on this device. */
 export const groupCallSystem = (system: SystemCalls) => ({
   async started(uuid: string, title: string, video: boolean): Promise<void> {
     await system.prepare().catch(() => {});

@@ -21,7 +21,7 @@ export interface CallServicesOptions {
   session: Session;
 }
 
-/** Everything that makes calls, over this computer's devices. */
+/** Creates the controllers for direct calls and group calls, and connects them to this computer's devices. */
 export function createCallServices({ api, chats, session }: CallServicesOptions) {
   const router = new SystemCallRouter(callKeepSystem());
   const calls: CallController = new CallController({

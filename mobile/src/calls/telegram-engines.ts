@@ -1,14 +1,14 @@
 import type { CallPhase } from '../tg-core';
 import { createObservable, type Observable } from '../core/store';
 
-/** One Telegram call, as an engine that carries it tells of it. */
+/** The state of a Telegram call, as its engine reports it. */
 export interface TgCallState {
   account: string;
   userId: number;
   callId: number;
   name: string;
   phase: CallPhase;
-  /** Milliseconds; null before anybody can talk. */
+  /** In milliseconds; null until the call is connected. */
   connectedAt: number | null;
   emojis: readonly string[];
   muted: boolean;
@@ -41,12 +41,12 @@ export interface TgGroupCallState {
 
 export interface TgGroupCallEngine {
   state: Observable<TgGroupCallState | null>;
-  /** False when an admin has muted the user. */
+  /** Resolves to false if an admin has muted the user. */
   setMuted(muted: boolean): Promise<boolean>;
   toggleSpeaker(): void;
   leave(): void;
 }
 
-// Telegram calls are carried by the phone. An engine for this computer would put itself here, and the panels show it.
+// Telegram calls run on the phone, so both are null. An engine for this computer would register itself here for the panels to show.
 export const tgCalls = createObservable<TgCallEngine | null>(null);
 export const tgGroupCalls = createObservable<TgGroupCallEngine | null>(null);

@@ -9,11 +9,11 @@ import type { CallState, CallStateEvent, ServerCall } from './state';
 
 export interface ConnectorOptions {
   api: Pick<ApiClient, 'get' | 'post'>;
-  /** The key of one epoch, or null; it stays its owner's. */
+  /** Returns the chat key of one epoch, or null. The caller must not wipe it. */
   chatKey(conversationId: string, epoch: number): Promise<Uint8Array | null>;
   /** The signed-in user's id. */
   me(): number | null;
-  /** The user's key is open. */
+  /** Whether the user's key is open. */
   keyReady(): boolean;
   onKeyReady(action: () => void): () => void;
   engine(options: CallEngineOptions): CallEngine;
@@ -22,22 +22,22 @@ export interface ConnectorOptions {
   devices: CallDevices;
   state(): CallState;
   dispatch(event: CallStateEvent): void;
-  /** The call is still the current one, and on. */
+  /** Whether this is still the current call and hasn't ended. */
   isLive(call: ServerCall): boolean;
-  /** Takes the record that comes with the signals. */
+  /** Applies the call's record that the site sends with the signals. */
   apply(call: ServerCall): void;
   hangUp(failed: boolean): void;
   started(): void;
   connected(): void;
 }
 
-/** A batch that the site refused for good is not sent again. */
+/** Whether the site has refused a batch for good, so that it must not be sent again. */
 const isFinal = (failure: unknown) => failure instanceof ApiFailure && [404, 409, 422].includes(failure.status);
 
-/** Gives an accepted call its media: waits for the user's key, derives the call's own, and runs the engine. */
+/** Connects an accepted call: waits until the user's key is open, derives the call's own key, and starts the engine. */
 export class CallConnector {
   engine: CallEngine | null = null;
-  /** The call that is being connected. */
+  /** The id of the call that is being connected. */
   #connecting: string | null = null;
   #stopWaiting = () => {};
 
@@ -59,7 +59,7 @@ export class CallConnector {
       if (isLive(call) && local) this.#open(call, { key, me, peer, local });
       else key.fill(0);
     } catch {
-      // No engine could be made; without one the call would stay silent.
+      // The engine could not be created. Without it the call would stay silent, so hang up.
       if (isLive(call)) hangUp(true);
     } finally {
       if (this.#connecting === call.id) this.#connecting = null;

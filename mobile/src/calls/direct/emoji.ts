@@ -7,15 +7,15 @@ export const CALL_EMOJI: readonly string[] = [EMOJI.animals, EMOJI.food, EMOJI.a
 
 const SHOWN = 4;
 
-/** The certificates that a session description names, each once. */
+/** Returns the fingerprints of the certificates in a session description, each only once. */
 export function fingerprints(sdp: string): string[] {
   const found = [...sdp.matchAll(/^a=fingerprint:(\S+) ([0-9A-Fa-f:]+)\s*$/gm)];
   return [...new Set(found.map(([, algorithm = '', value = '']) => `${algorithm.toLowerCase()} ${value.toUpperCase()}`))].sort();
 }
 
 /**
- * Four pictures that both people see when their media goes straight from one to the other. Whoever stands in between has
- * other certificates, and gives himself away by other pictures.
+ * Returns the four emoji that both people compare. They are computed from the certificates of both sides. Anyone who intercepts the call
+ * must use other certificates, so the two people would see different emoji.
  */
 export async function callEmoji(
   key: Uint8Array,

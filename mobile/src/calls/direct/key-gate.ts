@@ -1,7 +1,7 @@
 import type { Session } from '../../core/session';
 import { wipe } from '../../crypto';
 
-/** Whether the user's key is open, and word of when it is. */
+/** Tells whether the user's key is open, and calls `action` when it gets opened. */
 export const sessionKeyGate = (session: Pick<Session, 'state' | 'unlockedKey'>) => ({
   keyReady(): boolean {
     const key = session.unlockedKey();

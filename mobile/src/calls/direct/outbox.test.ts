@@ -8,7 +8,7 @@ afterEach(() => void vi.useRealTimers());
 const ice = (candidate: string): CallSignal => ({ ice: { candidate } });
 const offer: CallSignal = { sdp: { type: 'offer', sdp: 'v=0' } };
 
-/** What was sent, and when. Each answer in turn: nothing for a success, else the failure. */
+/** An outbox that records what it sends, and when. Its first requests fail with `failures`. */
 function outbox(...failures: object[]) {
   const began = Date.now();
   const sent: [number, string][] = [];
@@ -23,7 +23,7 @@ function outbox(...failures: object[]) {
   return { box, sent };
 }
 
-test('a burst of candidates is one request, and a description waits for none of them', async () => {
+test('a burst of candidates is one request, and a session description is sent at once', async () => {
   const { box, sent } = outbox();
   for (const name of ['a', 'b', 'c']) {
     box.add(ice(name));
@@ -40,7 +40,7 @@ test('a burst of candidates is one request, and a description waits for none of 
   ]);
 });
 
-test('a lost batch is sent again as it was, a refused one is not, and the next one waits its turn', async () => {
+test('a lost batch is retried unchanged, a refused one is not, and the next batch waits', async () => {
   const { box, sent } = outbox(new Error('network'), new Error('network'), { final: true });
   for (const _ of ['lost', 'refused', 'taken']) {
     box.add(offer);

@@ -1,19 +1,19 @@
 import { oneAfterAnother } from '../../core/in-turn';
 import type { CallSignal, SealedSignal } from './signals';
 
-/** Candidates come in bursts, and a burst is one request; a description waits for nothing. */
+/** ICE candidates come in bursts: they are collected for this long and sent in one request. A session description is sent immediately. */
 const GATHER_MS = 120;
 const RETRY_AFTER_MS = [400, 1000, 2000, 4000, 8000];
 
 export interface OutboxOptions {
   seal(batch: readonly CallSignal[]): Promise<SealedSignal>;
-  /** Fails with `final` set when no further try can help. */
+  /** Rejects with `final: true` if a retry can't help. */
   send(sealed: SealedSignal): Promise<unknown>;
 }
 
 const isFinal = (failure: unknown) => typeof failure === 'object' && failure !== null && 'final' in failure && failure.final === true;
 
-/** Brings the signals of one end to the site: in order, in batches, one request at a time. */
+/** Sends the signals of one side to the site: in order, in batches, one request at a time. */
 export class SignalOutbox {
   #waiting: CallSignal[] = [];
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -43,7 +43,7 @@ export class SignalOutbox {
 
   async #deliver(batch: readonly CallSignal[]): Promise<void> {
     if (this.#closed) return;
-    // Sealed once: a repeated body tells the site that it has the batch already.
+    // Encrypt the batch only once: from an identical body the site can tell that it already has the batch.
     const sealed = await this.options.seal(batch);
     for (const pause of [0, ...RETRY_AFTER_MS]) {
       if (pause > 0) await this.#rest(pause);

@@ -7,7 +7,7 @@ const CALL = '01kdcq0000000000000000call';
 const chatKey = Uint8Array.from({ length: 32 }, (_, at) => at);
 const hex = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex');
 
-test('keys and pictures are the same on every client', async () => {
+test('keys and emoji are the same on every client', async () => {
   // Computed with another implementation of BLAKE2b.
   expect([hex(await callKey(chatKey, CALL)), hex(await groupCallKey(chatKey, CALL))]).toEqual([
     '4346f1e82699bf772b93ea06a5ed927b44aaecec229446daf9b775826052134f',
@@ -22,7 +22,7 @@ test('keys and pictures are the same on every client', async () => {
   expect(await callEmoji(key, CALL, one, [])).toEqual([]);
 });
 
-test('a batch opens for its call and its sender alone', async () => {
+test('a batch can be decrypted only for its call and its sender', async () => {
   const key = await callKey(chatKey, CALL);
   const batch: CallSignal[] = [{ video: 'screen' }, { ice: null }];
   const sealed = await sealSignal(key, CALL, 7, batch);
@@ -39,7 +39,7 @@ test('a batch opens for its call and its sender alone', async () => {
   expect(opened).toEqual([batch, null, null, null, null, null]);
 });
 
-test('a certificate counts once, however it is written', () => {
+test('a certificate fingerprint is returned once, however it is written', () => {
   const sdp = [
     'v=0',
     'a=fingerprint:SHA-256 ab:0c',

@@ -3,24 +3,27 @@ import { CALL_LABEL } from './keys';
 
 export type VideoKind = 'camera' | 'screen';
 
-/** One thing that an end of a call tells the other: a description, a candidate (null after the last one), what its video line carries. */
+/**
+ * A signal from one side of a call to the other: a session description, an ICE candidate (null after the last one), or the kind of video it
+ * sends.
+ */
 export type CallSignal =
   | { sdp: { type: 'offer' | 'answer'; sdp: string } }
   | { ice: RTCIceCandidateInit | null }
   | { video: VideoKind | null };
 
-/** A batch of signals as the site stores and relays it. */
+/** An encrypted batch of signals, as the site stores and relays it. */
 export interface SealedSignal {
   ciphertext: string;
   nonce: string;
 }
 
 export interface StoredSignal extends SealedSignal {
-  /** Rises with every batch of a call. */
+  /** Increases with every batch of a call. */
   id: number;
 }
 
-/** Binds a batch to its call and its sender: neither the site nor the peer can pass one side's off as the other's. */
+/** Additional data that binds a batch to its call and its sender: the site can't present one side's batch as the other's. */
 const bindTo = (callId: string, sender: number) => toUtf8(`${CALL_LABEL}:${callId}:${sender}`);
 
 export async function sealSignal(key: Uint8Array, callId: string, sender: number, batch: readonly CallSignal[]): Promise<SealedSignal> {
@@ -31,7 +34,7 @@ export async function sealSignal(key: Uint8Array, callId: string, sender: number
   return { ciphertext: b64Encode(sealed), nonce: b64Encode(nonce) };
 }
 
-/** The items of a batch, still unchecked; null when it isn't the expected sender's, or no batch at all. */
+/** Decrypts a batch. Its items are still unchecked. Null if the batch is damaged or not from this call and sender. */
 export async function openSignal(
   key: Uint8Array,
   callId: string,

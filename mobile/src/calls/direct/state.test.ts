@@ -24,7 +24,7 @@ const link = (state: string, at = 5): CallStateEvent => ({ type: 'link', state, 
 const ended = (outcome: string, mine = false) => server({ state: 'ended', outcome, outgoing: mine });
 const active = (mine = false) => server({ state: 'active', outgoing: mine });
 
-test('a call goes its way, and ends in words', () => {
+test('a call goes through its phases, and a text says how it ended', () => {
   const cases: [string, CallStateEvent[], string, string | null][] = [
     ['rings at the other side', [placed], 'outgoing', null],
     ['was accepted', [placed, active(true)], 'connecting', null],
@@ -51,7 +51,7 @@ test('a call goes its way, and ends in words', () => {
   expect(after(placed, active(true), link('connected', 5), link('reconnecting'), link('connected', 9)).connectedAt).toBe(5);
 });
 
-test('what does not concern the call wakes no view', () => {
+test('an event that does not apply returns the same state, so that no view is updated', () => {
   const talking = after(placed, active(true), link('connected'));
   const over = after(placed, { type: 'gone' });
   const cases: [CallState, CallStateEvent][] = [
@@ -67,7 +67,7 @@ test('what does not concern the call wakes no view', () => {
   for (const [state, event] of cases) expect(callReducer(state, event), event.type).toBe(state);
 });
 
-test('the system knows a call by the same 128 bits', () => {
+test('a ULID becomes the UUID of the same 128 bits', () => {
   for (const [ulid, uuid] of [
     ['01ARZ3NDEKTSV4RRFFQ69G5FAV', '01563e3a-b5d3-d676-4c61-efb99302bd5b'],
     ['01arz3ndektsv4rrffq69g5fav', '01563e3a-b5d3-d676-4c61-efb99302bd5b'],

@@ -1,4 +1,4 @@
-/** A call as the site describes it to one of its two people. */
+/** A call, as the site describes it to one of the two people. */
 export interface ServerCall {
   id: string;
   conversation_id: string;
@@ -6,7 +6,7 @@ export interface ServerCall {
   epoch: number;
   state: 'ringing' | 'active' | 'ended';
   outcome: string | null;
-  /** The asking user placed it. */
+  /** Whether the signed-in user placed the call. */
   outgoing: boolean;
   video: boolean;
   peer: { id: number | null; name: string | null };
@@ -19,23 +19,23 @@ export type EndText = 'call_elsewhere' | 'call_busy' | 'call_declined' | 'call_n
 export interface CallState {
   readonly phase: CallPhase;
   readonly call: ServerCall | null;
-  /** This device placed the call, or is answering or has answered it. */
+  /** Whether this device placed the call, has answered it or is just answering it. */
   readonly holding: boolean;
   readonly muted: boolean;
   readonly speaker: boolean;
-  /** The camera is meant to be on. */
+  /** Whether the user wants the camera to be on. */
   readonly camera: boolean;
-  /** The screen is being shared. */
+  /** Whether the user is sharing the screen. */
   readonly screen: boolean;
   readonly remoteVideo: boolean;
-  /** What the peer shows is their screen. */
+  /** Whether the peer's video is a shared screen. */
   readonly remoteScreen: boolean;
   readonly emoji: readonly string[];
   readonly ended: EndText | null;
-  /** Milliseconds; a reconnection keeps it. */
+  /** In milliseconds. A reconnect doesn't change it. */
   readonly connectedAt: number | null;
   readonly waitingForKey: boolean;
-  /** Where the views find the two pictures. */
+  /** The URLs of the own and the peer's video, for `RTCView`. */
   readonly localUrl: string | null;
   readonly remoteUrl: string | null;
 }
@@ -75,7 +75,7 @@ export type CallStateEvent =
   | { type: 'remote_video'; on: boolean; screen?: boolean }
   | { type: 'streams'; local?: string | null; remote?: string | null };
 
-/** How the end of a call reads to this user. */
+/** Returns the text that tells this user how the call ended. */
 export function endText({ holding, call }: CallState, record: ServerCall | null): EndText {
   const outcome = record?.outcome;
   const wasRinging = call?.state === 'ringing';
@@ -105,12 +105,14 @@ function afterLink(state: CallState, link: string, at: number): CallState {
   return link === 'reconnecting' ? { ...state, phase: 'reconnecting' } : state;
 }
 
-/** The one way in which a call's state changes. An event that doesn't apply gives the very same state. */
+/**
+ * The only function that changes a call's state. For an event that doesn't apply it returns the same object, so that no view is updated.
+ */
 export function callReducer(state: CallState, event: CallStateEvent): CallState {
   const { phase } = state;
   switch (event.type) {
     case 'placed': {
-      // What the user has switched since the press stays as it is when the site's record comes.
+      // The site's record has arrived. Keep what the user has switched since starting the call.
       const placed = phase === 'outgoing' ? { ...state, call: event.call } : { ...fresh(event.call, 'outgoing'), holding: true };
       return event.call.state === 'ended' ? over(placed, event.call, endText(placed, event.call)) : placed;
     }

@@ -11,7 +11,7 @@ beforeEach(async () => {
 });
 afterEach(() => site.close());
 
-/** Anna's device in a room that only says what is done with it. */
+/** Anna's device, with a room that only logs what it is told to do. */
 function device(given: Partial<GroupCallControllerOptions> = {}) {
   const log: string[] = [];
   let keys: Uint8Array[] = [];
@@ -59,14 +59,14 @@ function device(given: Partial<GroupCallControllerOptions> = {}) {
 const members = () => [...site.state.group_calls.values()].flatMap((call) => [...call.members.keys()]);
 const joins = () => site.control.log().filter(({ method, path }) => method === 'POST' && path.endsWith('/group-call')).length;
 
-test('a call is joined once, and left for good', async () => {
+test('a group call is joined only once, and can be joined again after leaving', async () => {
   const anna = device();
   const joining = anna.controller.join(ids.group, true);
   await anna.controller.join(ids.group, false);
   expect(anna.state()).toMatchObject({ phase: 'joining', title: 'Everybody' });
   await expect(anna.controller.join(ids.direct, false)).rejects.toMatchObject({ code: 'already_in_call' });
   await joining;
-  // The room has its copy by then; this one is gone.
+  // The room has copied the key, and the original is wiped.
   const [key, copied] = anna.keys();
   expect([key!.every((byte) => byte === 0), copied!.some((byte) => byte !== 0)]).toEqual([true, true]);
   expect([joins(), members(), anna.state()]).toEqual([
@@ -91,9 +91,9 @@ test('a call is joined once, and left for good', async () => {
   ]);
 });
 
-test('each way out of a call tells the site what is true', async () => {
+test('however a call ends for the user, the site has the right members', async () => {
   const cases: [string, (anna: ReturnType<typeof device>) => unknown, number[]][] = [
-    // On the other device she is still a member.
+    // She is still in the call on her other device.
     ['joined elsewhere', (anna) => anna.drop(true), [1]],
     ['thrown out by the media server', (anna) => anna.drop(false), []],
     ['the session ends', (anna) => anna.controller.reset(), []],
@@ -104,7 +104,7 @@ test('each way out of a call tells the site what is true', async () => {
     await end(anna);
     await vi.waitFor(() => expect([name, members(), anna.state().phase]).toEqual([name, left, 'idle']));
   }
-  // The call went on without her, and has ended by the time she looks.
+  // The site has ended the call, and she finds out with the next event.
   const anna = device();
   await anna.controller.join(ids.group, false);
   site.control.moveClock(61);
@@ -112,7 +112,7 @@ test('each way out of a call tells the site what is true', async () => {
   await vi.waitFor(() => expect(anna.state().phase).toBe('idle'));
 });
 
-test('a sleep ends the call before the room comes back, and a hidden window that runs once a minute does not', async () => {
+test('the call ends after a sleep of the computer, but not if a hidden window runs its timers once a minute', async () => {
   let now = 0;
   const anna = device({ now: () => now });
   await anna.controller.join(ids.group, false);
@@ -126,7 +126,7 @@ test('a sleep ends the call before the room comes back, and a hidden window that
   await vi.waitFor(() => expect(members()).toEqual([]));
 });
 
-test('a sign-out does not wait for a site that says nothing', async () => {
+test('a sign-out does not wait long for a site that does not answer', async () => {
   const anna = device();
   await anna.controller.join(ids.group, false);
   site.control.rule({ path: '/leave$', hold: 'leave' });
@@ -143,7 +143,7 @@ test('a sign-out does not wait for a site that says nothing', async () => {
   site.control.release('leave');
 });
 
-test('whoever is taken out of the group is out of its call, and does not get into it', async () => {
+test('a user who is removed from the group leaves its call, even while joining', async () => {
   const boris = device({ api: apiOf(site.boris), me: () => 2 });
   const change = async (epoch: number, [add, remove]: number[][], holders: number[]) => {
     const keys = holders.map((user_id) => ({ user_id, epoch, sealed_key: bytes(80) }));
@@ -161,7 +161,7 @@ test('whoever is taken out of the group is out of its call, and does not get int
   await isOut();
 });
 
-test('a switch follows the last press, however slow the device', async () => {
+test('a button shows the last press, however slow the device is', async () => {
   const steps: [boolean, (failed?: boolean) => void][] = [];
   const slow = (on: boolean) =>
     new Promise<void>((done, fail) => void steps.push([on, (failed = false) => (failed ? fail(new Error('no device')) : done())]));
@@ -192,7 +192,7 @@ test('a switch follows the last press, however slow the device', async () => {
   expect(anna.state().error).toBe('no_camera');
 });
 
-test('a join that cannot end well leaves nobody behind', async () => {
+test('a failed or cancelled join leaves no member at the site', async () => {
   await expect(device({ chatKey: async () => null }).controller.join(ids.group, false)).rejects.toMatchObject({ code: 'waiting_keys' });
   await expect(device({ room: () => Promise.reject(new Error('no worker')) }).controller.join(ids.group, false)).rejects.toThrow(
     'no worker',
@@ -211,7 +211,7 @@ test('a join that cannot end well leaves nobody behind', async () => {
   expect([members(), anna.state().phase, joins()]).toEqual([[1], 'in_call', 4]);
 });
 
-test('whoever comes back at once stays, however slowly the site hears that they had left', async () => {
+test('a user who leaves and rejoins at once stays in the call, even if the leave request is slow', async () => {
   const api = apiOf(site.anna);
   const asked: string[] = [];
   const post: typeof api.post = async (path, body) => {
@@ -226,7 +226,7 @@ test('whoever comes back at once stays, however slowly the site hears that they 
   expect([asked.filter((act) => act !== 'stay'), members()]).toEqual([['group-call', 'leave', 'group-call'], [1]]);
 });
 
-test('a raised hand goes down after speech without a pause', () => {
+test('a raised hand is lowered after speech without a pause', () => {
   const timer = new SpeakingTimer();
   const samples: [number, boolean, boolean][] = [
     [0, true, false],

@@ -1,7 +1,7 @@
-/** So much speech without a pause says that the raised hand has been heard. */
+/** A raised hand is lowered after this much speech without a pause. */
 export const HAND_LOWER_AFTER_MS = 3000;
 
-/** Tells when somebody has spoken long enough to take the hand down. */
+/** Measures how long the user has been speaking. `update` returns true when the raised hand can be lowered. */
 export class SpeakingTimer {
   #since: number | null = null;
 

@@ -26,7 +26,7 @@ const telegram = (messageId: number, at: number, given: Partial<TgCallRecord> = 
   ...given,
 });
 
-/** A site with these pages; a failure in a page's place is answered once. */
+/** A call history whose site has these pages. "fails" makes one request for that page fail. */
 function history(...pages: (CallHistoryEntry[] | 'fails')[]) {
   const asked: string[] = [];
   const made = new CallHistory({
@@ -43,7 +43,7 @@ function history(...pages: (CallHistoryEntry[] | 'fails')[]) {
   return { made, asked, keys: () => made.state.get().rows.map(({ key }) => key) };
 }
 
-test('older Telegram calls wait until the team calls above them are there', async () => {
+test('older Telegram calls are hidden until the team calls above them have loaded', async () => {
   const { made, asked, keys } = history([team('a', 90), team('b', 60)], [team('b', 60), team('c', 30)]);
   made.setTelegram('a', [telegram(1, 90), telegram(2, 70), telegram(3, 40)]);
   expect([keys(), made.state.get().first]).toEqual([[], 'awaited']);
@@ -57,7 +57,7 @@ test('older Telegram calls wait until the team calls above them are there', asyn
   expect(keys()).toEqual(['tsn:a', 'tsn:b', 'tsn:c']);
 });
 
-test('a list that could not be loaded is not an empty one', async () => {
+test('a list that failed to load is not shown as empty, and can be retried', async () => {
   const { made, keys } = history('fails', [team('a', 90)]);
   made.setTelegram('a', [telegram(1, 50)]);
   await made.more();
@@ -79,7 +79,7 @@ test('each row says how the call went', () => {
     [telegram(6, 4, { direction: 'out', durationS: 61, video: true }), telegram(7, 3, { status: 'missed' })],
   ).map((row) => {
     const { title, missed, icon, line, callBack } = callView(row, titles);
-    // The time is another test's matter.
+    // The time is tested elsewhere.
     const parts = line.split(' · ').filter((_, at) => at !== 2);
     return [title, missed, icon, parts.join(' · '), callBack];
   });

@@ -2,7 +2,7 @@ import { formatTime } from '../../core/labels';
 import { t } from '../../i18n';
 import type { IconName } from '../../ui/icon';
 
-/** A team call as the site lists it for one of its people. */
+/** A team call, as the site lists it for one of its participants. */
 export interface CallHistoryEntry {
   id: string;
   chat_id: string;
@@ -44,7 +44,7 @@ export function durationLabel(seconds: number | null): string {
 
 export interface CallRowView {
   title: string;
-  /** Nobody heard it ring. */
+  /** Whether it was an incoming call that nobody answered. */
   missed: boolean;
   icon: IconName;
   line: string;
@@ -52,7 +52,7 @@ export interface CallRowView {
 }
 
 export interface CallTitles {
-  /** Null for a chat that the list doesn't know. */
+  /** Null if the chat list doesn't contain the chat. */
   ours(chatId: string): string | null;
   telegram(call: TgCallRecord): string;
 }

@@ -33,6 +33,6 @@ export async function telegramCalls(account: TgAccount, offset = ''): Promise<{ 
   return { calls, next: next_offset };
 }
 
-/** Whom a Telegram call was with; empty for somebody unknown. */
+/** Returns the name of the other person in a Telegram call; empty if unknown. */
 export const telegramTitle = (account: TgAccount | undefined, { userId, chatId }: TgCallRecord): string =>
   userName(account?.core.users.get(userId)) || account?.chats.chats.get(chatId)?.title || '';

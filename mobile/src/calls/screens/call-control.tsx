@@ -3,7 +3,7 @@ import { Pressable } from '../../ui/kit';
 import { MEDIA, SIZE } from '../../ui/tokens';
 
 export interface CallControlProps {
-  /** Named for screen readers and on hover; a call shows no captions. */
+  /** For screen readers and the tooltip: the buttons of a call have no visible text. */
   label: string;
   icon: IconName;
   onPress: () => void;
@@ -25,7 +25,7 @@ export const CallControl = ({ label, icon, onPress, danger = false, active = fal
       justifyContent: 'center',
       width: size,
       height: size,
-      // Contrast themes take the fill away and show this edge.
+      // Contrast themes remove the background and show this border.
       border: '1px solid transparent',
       borderRadius: '50%',
       backgroundColor: danger ? MEDIA.hangUp : active ? MEDIA.controlOn : MEDIA.control,

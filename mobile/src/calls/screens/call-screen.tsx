@@ -14,7 +14,7 @@ import { useNow } from '../../ui/use-now';
 import { talkTime } from './clock';
 import { RTCView } from './rtc-view';
 
-/** Between the parts of the card. */
+/** The gap between the parts of the card. */
 const GAP = 14;
 
 const tell = (failure: unknown) => Alert.alert(errorText(failure));
@@ -37,13 +37,13 @@ function statusOf({ phase, call, waitingForKey, ended, connectedAt }: CallState,
 }
 
 export interface CallScreenProps {
-  /** The ways to open the user's key. */
+  /** The form that unlocks the user's key. */
   unlock: ReactNode;
-  /** The app is locked, and the card covers the lock screen. */
+  /** Whether the app is locked. The card then covers the lock screen. */
   locked?: boolean;
 }
 
-/** The call with a colleague, over whatever it is laid on; nothing while there is none. */
+/** Covers its parent with the current call with a colleague. Renders nothing if there is none. */
 export function CallScreen({ unlock, locked = false }: CallScreenProps) {
   useLocale();
   const { calls } = services();
@@ -69,7 +69,7 @@ export function CallScreen({ unlock, locked = false }: CallScreenProps) {
       {picture && (
         <RTCView
           streamURL={picture}
-          // A shared screen is read to its edges.
+          // Show a shared screen completely, without cutting off its edges.
           objectFit={state.remoteScreen ? 'contain' : 'cover'}
           style={{ position: 'absolute', inset: 0, width: '100%', height: '100%', backgroundColor: MEDIA.background }}
         />
@@ -98,7 +98,7 @@ export function CallScreen({ unlock, locked = false }: CallScreenProps) {
           color: MEDIA.text,
         }}
       >
-        {/* A polite line that comes with the card isn't read out, and who rings is part of the news. */}
+        {/* An alert, because a polite live region isn't read out when it appears together with its text. It includes who is calling. */}
         <View role={phase === 'incoming' ? 'alert' : undefined} style={{ display: 'contents' }}>
           {!picture && <Peer {...call.peer} />}
           <Text
@@ -124,7 +124,7 @@ function Peer({ id, name }: { id: number | null; name: string | null }) {
   const photo = useStore(services().chats.list, ({ avatars }) => (id === null ? null : (avatars[id] ?? null)));
   return (
     <>
-      {/* In a low window this one shrinks, together with the gap below it. */}
+      {/* In a low window the avatar shrinks, together with the gap below it. */}
       <View style={{ width: SIZE.callAvatar, height: SIZE.callAvatar + GAP, marginBottom: -GAP, containerType: 'size' }}>
         <View style={{ scale: `calc(100cqh / ${SIZE.callAvatar + GAP}px)`, transformOrigin: 'top' }}>
           <Avatar photo={photo} name={name ?? ''} seed={id ?? 0} size={SIZE.callAvatar} />
@@ -159,7 +159,7 @@ function Controls({ state: { phase, muted, camera, screen } }: { state: CallStat
   if (phase === 'ended') return null;
   const hangUp = () => void calls.hangUp();
   const answer = () => {
-    // The camera's switch comes in this button's place: a second press of the key must not open it.
+    // The camera button will take this button's place. Move the focus, so that a second press of Enter doesn't turn the camera on.
     row.current?.focus({ preventScroll: true });
     calls.answer().catch(tell);
   };
@@ -172,7 +172,7 @@ function Controls({ state: { phase, muted, camera, screen } }: { state: CallStat
       {phase === 'incoming' ? (
         <>
           <CallControl danger icon="phone-hang" label={t('call_decline')} onPress={hangUp} />
-          {/* With a key of its own, it isn't taken for the camera's switch after a double click. */}
+          {/* The `key` makes this a different element than the camera button, so the second click of a double click is ignored. */}
           <CallControl key="answer" active icon="phone" label={t('call_accept')} onPress={answer} />
         </>
       ) : (

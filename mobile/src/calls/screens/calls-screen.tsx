@@ -23,7 +23,7 @@ import { tellOfPhone } from './telegram/call-buttons';
 import { callView, type CallHistoryRow, type CallRowView, type CallTitles } from '../history/rows';
 
 const ROW = 64;
-/** The side of the button that calls back. */
+/** The size of the button that calls back. */
 const BACK = 44;
 
 const titles: CallTitles = {
@@ -37,13 +37,13 @@ const titles: CallTitles = {
 /** Keeps a number and its unit on one line. */
 const withUnits = (line: string): string => line.replace(/(\d) (?=\p{L})/gu, '$1\u00A0');
 
-/** Every past call of the user. */
+/** The list of the user's past calls. */
 export function CallsScreen() {
   useLocale();
   const { api, chats } = services();
   const [history] = useState(() => new CallHistory(api));
   const { rows, first } = useStore(history.state);
-  // The titles come from the chat list, which may still be on its way.
+  // The titles come from the chat list: render again when it has loaded.
   useStore(chats.list, ({ loaded }) => loaded);
   useEffect(() => void history.more(), [history]);
   useTelegramCalls(history);
@@ -72,7 +72,7 @@ export function CallsScreen() {
   );
 }
 
-/** Keeps the calls of the Telegram accounts that are signed in. */
+/** Loads the calls of the signed-in Telegram accounts, and removes those of all others. */
 function useTelegramCalls(history: CallHistory): void {
   const keys = useAccountViews().flatMap(({ key, step }) => (step === 'ready' ? key : []));
   useEffect(() => {
@@ -129,7 +129,7 @@ function CallRow({ row }: { row: CallHistoryRow }) {
         sub={
           <View style={{ flexDirection: 'row', alignItems: 'center', gap: 5 }}>
             <Icon name={view.icon} size={14} color={colour} />
-            {/* In Ukrainian the time would fall off the end of a single line. */}
+            {/* In Ukrainian the text needs two lines: on a single one the time would be cut off. */}
             <Text lines={2} style={{ fontSize: TYPE.small, lineHeight: '15px', color: muted }}>
               {line}
             </Text>
@@ -137,7 +137,7 @@ function CallRow({ row }: { row: CallHistoryRow }) {
         }
         trailing={view.callBack && <View style={{ flex: 'none', width: BACK }} />}
       />
-      {/* Over the row, not in it: a button holds no other. */}
+      {/* Placed over the row and not in it: the row is a button itself, and can't contain another. */}
       {view.callBack && (
         <Pressable
           aria-label={t('calls_call_back')}

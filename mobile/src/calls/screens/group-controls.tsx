@@ -24,7 +24,7 @@ const Switch = ({ label, icon, selected, danger = false, onPress }: SwitchProps)
       justifyContent: 'center',
       width: 56,
       height: 56,
-      // Contrast themes take the fill away and show this edge.
+      // Contrast themes remove the background and show this border.
       border: '1px solid transparent',
       borderRadius: '50%',
       backgroundColor: danger ? MEDIA.danger : selected ? MEDIA.speaking : MEDIA.surface,
@@ -36,7 +36,7 @@ const Switch = ({ label, icon, selected, danger = false, onPress }: SwitchProps)
   </Pressable>
 );
 
-/** The own switches of a group call. `run` tells the user of what fails. */
+/** The user's own buttons in a group call. `run` shows an error if the action fails. */
 export function GroupControls({ run }: { run: (action: Promise<unknown>) => void }) {
   const { groupCalls } = services();
   const { mic, camera, speaker, noise } = useStore(groupCalls.state);

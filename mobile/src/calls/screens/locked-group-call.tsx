@@ -10,8 +10,8 @@ import { CallControl } from './call-control';
 const tell = (failure: unknown) => Alert.alert(errorText(failure));
 
 /**
- * A group call goes on behind the lock screen: nobody should need a password to close their microphone or camera.
- * Whose call it is stays untold there.
+ * The controls of a running group call on the lock screen: nobody should need a password to turn off their microphone or camera. The
+ * group's name isn't shown there.
  */
 export function LockedGroupCall() {
   useLocale();

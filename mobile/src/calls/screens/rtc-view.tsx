@@ -2,14 +2,14 @@ import { useLayoutEffect, useRef, type CSSProperties } from 'react';
 import { streamFor } from '../../desktop/streams';
 
 export interface RTCViewProps {
-  /** As the media adapter gave it out. */
+  /** A URL from `desktopMedia`, not a web address. */
   streamURL: string;
   objectFit?: 'cover' | 'contain';
   mirror?: boolean;
   style?: CSSProperties;
 }
 
-/** A live picture. Always without sound: that is played elsewhere, and the own voice nowhere. */
+/** Shows a live video, always without sound: `desktopAudio` plays the peer's audio, and the own voice must not be played. */
 export function RTCView({ streamURL, objectFit = 'cover', mirror = false, style }: RTCViewProps) {
   const video = useRef<HTMLVideoElement>(null);
   useLayoutEffect(() => {

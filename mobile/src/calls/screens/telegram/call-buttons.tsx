@@ -6,7 +6,7 @@ import { HeaderButton } from '../../../ui/stack-header';
 import { useTheme } from '../../../ui/theme';
 import { useStore } from '../../../ui/use-store';
 
-/** Says where Telegram calls are made. */
+/** Tells the user that Telegram calls are made on the phone. */
 export const tellOfPhone = () => Alert.alert(t('tg_call'), t('tg_desktop_calls_hint'));
 
 /** The call button of a private Telegram chat. No other chat has one. */

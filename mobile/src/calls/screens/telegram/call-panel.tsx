@@ -27,7 +27,7 @@ function statusOf({ phase, connectedAt }: TgCallState, now: number): string {
   }
 }
 
-/** A Telegram call that this computer carries. Nothing while there is none. */
+/** A Telegram call on this computer. Renders nothing if there is none. */
 export function TgCallPanel({ onHide }: { onHide?: () => void }) {
   useLocale();
   const engine = useStore(tgCalls);
@@ -70,7 +70,7 @@ export function TgCallPanel({ onHide }: { onHide?: () => void }) {
   );
 }
 
-/** Leaves the screen of a call that is over, or never was. */
+/** Closes the screen of a call that has ended or never existed. Returns the function that closes it. */
 export function useClosing({ navigation }: Pick<ScreenProps, 'navigation'>, isOn: boolean): () => void {
   const close = () => {
     if (navigation.canGoBack()) navigation.goBack();

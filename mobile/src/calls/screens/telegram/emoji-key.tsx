@@ -2,7 +2,7 @@ import { t } from '../../../i18n';
 import { Text, View } from '../../../ui/kit';
 import { MEDIA } from '../../../ui/tokens';
 
-/** The pictures by which two people know that nobody listens in. */
+/** The emoji that both people compare to make sure that nobody intercepts the call. */
 export function EmojiKey({ emojis, name }: { emojis: readonly string[]; name: string }) {
   if (emojis.length === 0) return null;
   const key = emojis.join(' ');

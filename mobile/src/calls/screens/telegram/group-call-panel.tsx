@@ -14,7 +14,7 @@ import { useClosing } from './call-panel';
 
 const NOBODY: readonly TgGroupParticipant[] = [];
 
-/** A Telegram group call that this computer carries. Nothing while there is none. */
+/** A Telegram group call on this computer. Renders nothing if there is none. */
 export function TgGroupCallPanel({ onHide }: { onHide?: () => void }) {
   useLocale();
   const { background, text, muted } = useTheme();
