@@ -79,7 +79,7 @@ export function buildServices() {
   session.state.subscribe(() => {
     const wasOut = isOut;
     isOut = session.state.get().phase === 'signed_out';
-    // Not immediately: a mini app could still store something while it is being closed.
+    // Clear the data of mini apps a moment later: they could still store something while they are being closed.
     if (isOut && !wasOut) setTimeout(forgetFrames);
   });
   session.onLock(() => {

@@ -35,7 +35,7 @@ export interface CallState {
   /** In milliseconds. A reconnect doesn't change it. */
   readonly connectedAt: number | null;
   readonly waitingForKey: boolean;
-  /** The URLs of the own and the peer's video, for `RTCView`. */
+  /** The URLs of the user's own and the peer's video, for `RTCView`. */
   readonly localUrl: string | null;
   readonly remoteUrl: string | null;
 }

@@ -18,7 +18,7 @@ export interface GroupCallState {
   readonly conversation: string | null;
   readonly call: ServerGroupCall | null;
   readonly title: string;
-  /** The own participant comes first. */
+  /** The user's own participant comes first. */
   readonly participants: readonly ParticipantView[];
   readonly mic: boolean;
   readonly camera: boolean;

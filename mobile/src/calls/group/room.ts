@@ -274,7 +274,7 @@ export async function livekitRoom(key: Uint8Array): Promise<GroupCallRoom> {
         RoomEvent.LocalTrackPublished,
         RoomEvent.LocalTrackUnpublished,
         RoomEvent.ActiveSpeakersChanged,
-        // These two come before a lost connection is restored.
+        // With these two events the controller can leave the call before a lost connection is restored.
         RoomEvent.SignalReconnecting,
         RoomEvent.Reconnecting,
       ])

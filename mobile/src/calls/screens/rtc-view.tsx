@@ -9,7 +9,7 @@ export interface RTCViewProps {
   style?: CSSProperties;
 }
 
-/** Shows a live video, always without sound: `desktopAudio` plays the peer's audio, and the own voice must not be played. */
+/** Shows a live video, always without sound: `desktopAudio` plays the peer's audio, and the user must not hear their own voice. */
 export function RTCView({ streamURL, objectFit = 'cover', mirror = false, style }: RTCViewProps) {
   const video = useRef<HTMLVideoElement>(null);
   useLayoutEffect(() => {
