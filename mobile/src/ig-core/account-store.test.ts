@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { IgAccountStore } from './account-store';
 import type { IgMedia } from './records';
 
-test('a look at the newest posts begins nothing anew once all were read', () => {
+test('refreshing the newest posts does not reset the cursor once all posts are loaded', () => {
   const store = new IgAccountStore();
   const page = (times: number[], cursor: string | null) => ({ items: times.map((at) => ({ id: `${at}`, at }) as IgMedia), cursor });
   store.applyMedia(page([4, 3], 'further back'), 'latest');

@@ -10,13 +10,13 @@ import { credentialFrom } from './token-keeper';
 
 const profile = (igId: string, username = `shop${igId}`) => ({ igId, username, name: username, avatar: null });
 
-/** Sealed with a key that is no more. */
+/** A stored value whose encryption key is lost. */
 const LOST = '?';
 
-/** A device whose store can fail, and what each open session could write to it. */
+/** A device whose storage can fail. `opened` lists the accounts that were opened, each with the storage that it got. */
 function device() {
   const stored = new Map<string, string>();
-  /** Matches what can't be read, written or removed now. */
+  /** Matches the operations that fail now, such as "get secret" and a key. */
   let broken: RegExp | null = null;
   let ids = 0;
   const items = (scope: string): IgItems => {
@@ -42,7 +42,7 @@ function device() {
 }
 const keysOf = (accounts: IgAccounts) => accounts.all().map(({ account }) => account.key);
 
-test('accounts stay through a restart, each with its owner, three at most', async () => {
+test('accounts survive a restart, belong to one user, and are limited to three', async () => {
   const { start, stored, opened } = device();
   const first = start();
   await expect(first.add(7, 'business', profile('1'), 'a')).rejects.toThrow();
@@ -62,7 +62,7 @@ test('accounts stay through a restart, each with its owner, three at most', asyn
   expect([...stored.keys()].filter((key) => key.includes('.cred.')).length).toBe(4);
 });
 
-test('a damaged list gives what can be used of it', async () => {
+test('a partly invalid account list keeps its valid entries', async () => {
   const { start, stored, opened } = device();
   const good = (key: string) => ({ key, kind: 'business', igId: '1' });
   const bad = [{ ...good('ab'), kind: 'shop' }, { ...good('cd'), igId: '1x' }, good('e'), null, 5];
@@ -71,12 +71,12 @@ test('a damaged list gives what can be used of it', async () => {
   stored.set('plain tessarine.ig.owners', '[1,0,-3,2.5,"7",9]');
   const accounts = start();
   await accounts.start(7);
-  // One without a sign-in stays too, and needs connecting again.
+  // An account without a stored sign-in stays in the list and needs reconnecting.
   expect([keysOf(accounts), opened.at(-1)!.credential]).toEqual([['k1', 'k2', 'k3'], '']);
   expect(await accounts.storedOwners()).toEqual([1, 9]);
 });
 
-test('a damaged list shuts nobody out, and a wipe finds the sign-ins that it named', async () => {
+test('an unreadable account list is replaced by an empty one, and a wipe still deletes the sign-ins that it named', async () => {
   const { start, stored, now, ...store } = device();
   const before = start();
   await before.start(7);
@@ -93,7 +93,7 @@ test('a damaged list shuts nobody out, and a wipe finds the sign-ins that it nam
   await accounts.start(7);
   expect(keysOf(accounts)).toEqual([]);
   await accounts.add(7, 'business', profile('2'), 'again');
-  // And once more.
+  // The list is damaged a second time.
   stored.set(list, stored.get(list)!.slice(0, -1));
   const later = start();
   expect([await later.storedOwners(), await later.hasData(7)]).toEqual([[7], true]);
@@ -104,7 +104,7 @@ test('a damaged list shuts nobody out, and a wipe finds the sign-ins that it nam
   expect([now(), await later.hasData(7)]).toEqual([{ 'plain tessarine.ig.owners': '[]' }, false]);
 });
 
-test('what cannot be read is neither deleted nor written over', async () => {
+test('accounts that cannot be read are neither deleted nor overwritten', async () => {
   const { start, stored, opened, now, ...store } = device();
   const before = start();
   await before.start(7);
@@ -120,7 +120,7 @@ test('what cannot be read is neither deleted nor written over', async () => {
   expect([now(), keysOf(accounts)]).toEqual([whole, []]);
   store.break(null);
 
-  // The list can be read now, one sign-in can't: the account stays, and needs connecting again.
+  // The list can be read again, but one sign-in can't: its account stays and needs reconnecting.
   store.break(/^get secret .*key2/);
   await accounts.start(7);
   expect([now(), keysOf(accounts), opened.at(-1)!.credential]).toEqual([whole, ['key1', 'key2'], '']);
@@ -140,14 +140,14 @@ test('what cannot be read is neither deleted nor written over', async () => {
   expect([keysOf(accounts), stored.has('secret tessarine.ig.cred.key1')]).toEqual([['key2'], false]);
 });
 
-test('the data of somebody who left goes as a whole, or the wipe fails and is tried again', async () => {
+test('wiping a former user deletes all their data, or fails and can be retried', async () => {
   const { start, stored, now, ...store } = device();
   const accounts = start();
   for (const user of [7, 8]) {
     await accounts.start(user);
     await accounts.add(user, 'business', profile('1'), `of ${user}`);
   }
-  // As after a sign-out that this device never heard of.
+  // Left behind by an expired session, which keeps unsent messages.
   stored.set('secret tessarine.ig.unsent.key1', '[]');
   const whole = now();
   await accounts.wipeOwner(8);
@@ -167,7 +167,7 @@ test('the data of somebody who left goes as a whole, or the wipe fails and is tr
   expect([await accounts.hasData(7), await accounts.storedOwners()]).toEqual([false, [8]]);
 });
 
-test('what was not sent, or only begun, outlives the app and a lost session, but not a sign-out', async () => {
+test('unsent messages and drafts survive a restart and an expired session, but not a sign-out', async () => {
   const { start, stored, ...store } = device();
   const begin = async () => {
     const accounts = start();
@@ -211,7 +211,7 @@ test('what was not sent, or only begun, outlives the app and a lost session, but
   expect(stored.has(sealed)).toBe(false);
 });
 
-test('what was sent while its account was being connected again is not unsent at the next start', async () => {
+test('a message that is sent during a reconnect of its account is not unsent after a restart', async () => {
   const { start, stored } = device();
   const accounts = start();
   await accounts.start(7);
@@ -228,7 +228,7 @@ test('what was sent while its account was being connected again is not unsent at
   await expect.poll(() => stored.get('secret tessarine.ig.unsent.key1')).toBe('[]');
 });
 
-test('a session that was replaced or removed writes nothing more', async () => {
+test('a replaced or removed session no longer writes to the storage', async () => {
   const { start, stored, opened } = device();
   const accounts = start();
   await accounts.start(7);
@@ -238,7 +238,7 @@ test('a session that was replaced or removed writes nothing more', async () => {
   store.settlePending('t', 'sent', store.messages('t').get()[1]!);
   store.settlePending('t', 'refused', null);
   const next = await accounts.reconnect(7, profile('1', 'renamed'), 'second');
-  // What Instagram never got is kept nowhere else.
+  // Unsent messages exist only on this device, so the new session takes them over.
   const failed = { failed: true, pending: false };
   const kept = next!.store.messages('t').get();
   expect(kept.toSorted((one, other) => other.text.localeCompare(one.text))).toMatchObject([
@@ -258,7 +258,7 @@ test('a session that was replaced or removed writes nothing more', async () => {
   expect([...stored.keys()]).toEqual(['plain tessarine.ig.owners', 'plain tessarine.ig.accounts.7']);
 });
 
-test('a connection is kept for the person who began it, and for nobody else', async () => {
+test('a connected account is stored only for the user who started the connection', async () => {
   const { start, now } = device();
   const accounts = start();
   const unlinked: string[] = [];

@@ -9,7 +9,7 @@ import type { IgAccount, IgAccountKind, IgProfile } from './records';
 import { draftsIn, followUnsent, type KeptUnsent, unsentIn } from './unsent';
 import { IdempotentRequests } from './idempotent-requests';
 
-/** The most Instagram accounts of one person. */
+/** The maximum number of Instagram accounts per user. */
 export const MAX_IG_ACCOUNTS = 3;
 
 /** An open account. */
@@ -17,13 +17,13 @@ export interface IgSession {
   account: IgAccount;
   backend: IgBackend;
   store: IgAccountStore;
-  /** The same for all of a user's accounts, until the sign-out. */
+  /** Shared by all accounts of the user until the sign-out. */
   idempotent: IdempotentRequests;
-  /** Ends when the device knows what is still to be sent, or can't be told. */
+  /** Resolves once the unsent messages and drafts are stored on the device, or can't be stored. */
   saved(): Promise<void>;
 }
 
-/** One part of the device's store. Null means that nothing is kept; a value that can't be read is a failure. */
+/** A key-value store on the device. `get` resolves to null for a missing key, and rejects if the value can't be read. */
 export interface IgItems {
   get(key: string): Promise<string | null>;
   set(key: string, value: string): Promise<void>;
@@ -38,16 +38,16 @@ export interface IgAccountsDeps {
 }
 
 export const igListKey = (user: number): string => `tessarine.ig.accounts.${user}`;
-/** What was a list once, and can't be read as one any more. */
+/** Holds the texts of damaged account lists. */
 export const igDamagedKey = (user: number): string => `tessarine.ig.damaged.${user}`;
 export const igCredentialKey = (account: string): string => `tessarine.ig.cred.${account}`;
-/** Sealed like the sign-in, since these are the user's words. */
+/** Encrypted like the sign-in: unsent messages are private. */
 export const igUnsentKey = (account: string): string => `tessarine.ig.unsent.${account}`;
 export const igSeenKey = (account: string): string => `tessarine.ig.seen.${account}`;
-/** Who has added an account on this device. */
+/** The ids of the users who have added an account on this device. */
 export const IG_OWNERS_KEY = 'tessarine.ig.owners';
 
-/** Null for a damaged list. */
+/** Returns null for a damaged list. */
 function parseAccounts(text: string | null): IgAccount[] | null {
   const parsed = text === null ? [] : parseJson(text);
   if (!Array.isArray(parsed)) return null;
@@ -67,24 +67,24 @@ function parseAccounts(text: string | null): IgAccount[] | null {
 
 export const isIgId = (value: unknown): value is string => typeof value === 'string' && /^\d{1,32}$/.test(value);
 
-/** Whoever stands in a damaged list is an owner all the same: nobody else's sign-ins would ever be wiped. */
+/** In a damaged list every number counts as a user id. Without its id, a user's sign-ins would never be deleted. */
 function parseOwners(text: string | null): number[] {
   const parsed = text === null ? [] : parseJson(text);
   const ids: unknown[] = Array.isArray(parsed) ? parsed : (text!.match(/\d+/g) ?? []).map(Number);
   return ids.filter((id): id is number => Number.isSafeInteger(id) && Number(id) > 0);
 }
 
-/** The keys of all accounts that a text names, in whatever state it is. */
+/** Returns the account keys in a text, even if it isn't valid JSON. */
 const keysIn = (text: string | null): string[] => [...(text ?? '').matchAll(/"key"\s*:\s*"([a-z0-9]{2,32})"/gi)].map(([, key]) => key!);
 
-/** What an open session still may write to the device. */
+/** Blocks an old session's writes to the device. */
 interface Gate {
   shut: boolean;
 }
 
 /**
- * The Instagram accounts of whoever is signed in. Every change waits for the one before it. Nothing is deleted or written on the
- * strength of a read that failed: the change fails, and can be tried again.
+ * The Instagram accounts of the signed-in user. Changes run one after another. If a read fails, the change fails, too, and can be retried:
+ * nothing is deleted or overwritten.
  */
 export class IgAccounts {
   /** In the order in which they were added. */
@@ -92,7 +92,7 @@ export class IgAccounts {
   readonly #deps: IgAccountsDeps;
   readonly #sessions = new Map<string, IgSession>();
   readonly #gates = new Map<string, Gate>();
-  /** Open without their sign-in, since it could not be read. */
+  /** Accounts that were opened without their sign-in, as it could not be read. */
   readonly #unread = new Set<string>();
   readonly #opened: Listeners<IgSession> = new Set();
   readonly #closed: Listeners<IgSession> = new Set();
@@ -107,7 +107,7 @@ export class IgAccounts {
     this.#deps = deps;
   }
 
-  /** Whose accounts are open. */
+  /** The user whose accounts are open. */
   get owner(): number | null {
     return this.#owner;
   }
@@ -118,7 +118,7 @@ export class IgAccounts {
   onClose = (listener: (session: IgSession) => void): (() => void) => listen(this.#closed, listener);
   onRemoved = (listener: (account: IgAccount) => void): (() => void) => listen(this.#removed, listener);
 
-  /** Opens a user's accounts. Called again, it opens those that could not be read before. */
+  /** Opens a user's accounts. Another call opens those that could not be read before. */
   start(user: number): Promise<void> {
     return this.#inTurn(async () => {
       if (this.#owner !== user) await this.#end();
@@ -127,15 +127,18 @@ export class IgAccounts {
     });
   }
 
-  /** Ends the user's visit. Whoever was asked before leaves nothing unsent; when the site has ended it, that waits for them. */
+  /**
+   * Closes the user's accounts. A sign-out deletes unsent messages, which the user has confirmed. After an expired session (`isLost`) they
+   * are kept for the next sign-in.
+   */
   stop({ isLost }: { isLost: boolean }): Promise<void> {
     return this.#inTurn(() => this.#end(isLost));
   }
 
-  /** Ends when the device knows all that the user has begun and not sent. */
+  /** Resolves once the unsent messages and drafts of all accounts are stored. */
   saved = async (): Promise<void> => void (await Promise.all(this.all().map((session) => session.saved())));
 
-  /** `owner` is who began the connection: it is never kept for anybody else. */
+  /** `owner` is the user who started the connection. Fails if another user is signed in now. */
   add(owner: number, kind: IgAccountKind, profile: IgProfile, credential: string): Promise<IgSession> {
     return this.#inTurn(async () => {
       const stored = await this.#listOf(owner);
@@ -145,12 +148,12 @@ export class IgAccounts {
       const owners = parseOwners(await plain.get(IG_OWNERS_KEY));
       if (!owners.includes(owner)) await plain.set(IG_OWNERS_KEY, JSON.stringify([...owners, owner]));
       const account: IgAccount = { key: randomId(), kind, ...pickProfile(profile) };
-      // The list comes first: a sign-in that no list names would be found by no wipe.
+      // Save the list first: `wipeOwner` finds the stored sign-ins only by the lists.
       await this.#save(owner, [...stored, account]);
       try {
         await secret.set(igCredentialKey(account.key), credential);
       } catch (error) {
-        // Where this fails too, the account needs connecting again.
+        // If this fails, too, the account stays in the list and needs reconnecting.
         await this.#save(owner, stored).catch(() => {});
         throw error;
       }
@@ -159,7 +162,7 @@ export class IgAccounts {
     });
   }
 
-  /** Gives a business account that is kept already a new sign-in; null when there is none with this id. */
+  /** Stores a new sign-in for a known business account. Resolves to null if no account has this Instagram id. */
   reconnect(owner: number, profile: IgProfile, credential: string): Promise<IgSession | null> {
     return this.#inTurn(async () => {
       const stored = await this.#listOf(owner);
@@ -170,19 +173,19 @@ export class IgAccounts {
       const { secret } = this.#deps;
       await this.#shut(old.key, async () => {
         await secret.set(igCredentialKey(old.key), credential);
-        // What can't be unsealed beside a new sign-in never will be, and would keep its place for good.
+        // Unsent messages that can't be decrypted now never will be. Delete them, or new ones would not be stored either.
         await secret.get(igUnsentKey(old.key)).catch(() => secret.remove(igUnsentKey(old.key)));
         await this.#save(owner, next);
       });
       this.#stored = next;
       const session = await this.#reopen(account, credential);
-      // What was sent while the old one could write nothing more is still kept as unsent.
+      // Messages that were sent while the old session could no longer write are still stored as unsent: store the current state.
       void session.saved();
       return session;
     });
   }
 
-  /** Takes an account off this device. */
+  /** Removes an account from this device. */
   remove(key: string): Promise<void> {
     return this.#inTurn(async () => {
       if (this.#owner === null) return;
@@ -202,7 +205,7 @@ export class IgAccounts {
     });
   }
 
-  /** Fails while the list can't be read. */
+  /** Fails if the list can't be read. */
   storedOwners = async (): Promise<number[]> => parseOwners(await this.#deps.plain.get(IG_OWNERS_KEY));
 
   hasData = async (user: number): Promise<boolean> => {
@@ -214,13 +217,13 @@ export class IgAccounts {
     }
   };
 
-  /** Deletes everything that another user has left here. */
+  /** Deletes everything that another user has left on this device. */
   wipeOwner(user: number): Promise<void> {
     return this.#inTurn(async () => {
       if (user === this.#owner) return;
       const { plain } = this.#deps;
       const owners = parseOwners(await plain.get(IG_OWNERS_KEY));
-      // The lists go last: they alone tell which sign-ins are still to be deleted.
+      // Delete the lists last: only they tell which sign-ins are still to be deleted.
       const lists = [igListKey(user), igDamagedKey(user)];
       for (const list of lists) for (const key of keysIn(await plain.get(list))) await this.#forget(key);
       for (const list of lists) await plain.remove(list);
@@ -228,7 +231,7 @@ export class IgAccounts {
     });
   }
 
-  /** The stored accounts, for a change that `owner` wants. */
+  /** Returns the stored accounts, for a change by `owner`. Fails if another user is signed in now. */
   async #listOf(owner: number): Promise<readonly IgAccount[]> {
     if (this.#owner !== owner) throw new Error('Somebody else is signed in now.');
     return this.#stored ?? this.#load();
@@ -241,7 +244,7 @@ export class IgAccounts {
     for (const account of listed) {
       const { key } = account;
       if (this.#sessions.has(key) && !this.#unread.has(key)) continue;
-      // Without it, be it lost or locked away, the account says that it needs connecting again.
+      // An account without a readable sign-in is opened, too: it asks the user to reconnect it.
       const credential = await secret.get(igCredentialKey(key)).catch(() => null);
       if (credential === null && this.#sessions.has(key)) continue;
       await this.#open(account, credential ?? '');
@@ -252,7 +255,9 @@ export class IgAccounts {
     return listed;
   }
 
-  /** A damaged list would shut its owner out for good: it is set aside, and a new one begun. */
+  /**
+   * Reads a user's account list. A damaged list is set aside and replaced by an empty one, or the user could never open an account again.
+   */
   async #listFor(user: number): Promise<readonly IgAccount[]> {
     const { plain } = this.#deps;
     const text = await plain.get(igListKey(user));
@@ -281,12 +286,12 @@ export class IgAccounts {
     return session;
   }
 
-  /** Opens an account, or opens it anew. What it hasn't sent yet stays. */
+  /** Opens or reopens an account. Its unsent messages and drafts are kept. */
   async #open(account: IgAccount, credential: string): Promise<IgSession> {
     const { key } = account;
     const kept = await this.#deps.secret.get(igUnsentKey(key)).catch(() => undefined);
     const before = this.get(key);
-    // An open session knows best, unless it may have been opened without them.
+    // An open session already has the stored messages, unless they could not be read when it was opened.
     const unknown = before && !this.#unread.has(key) ? null : kept;
     const unsent = [...unsentIn(unknown), ...(before?.store.unsent.get() ?? [])];
     const drafts = new Map(before?.store.drafts);
@@ -329,7 +334,10 @@ export class IgAccounts {
     this.#unread.delete(key);
   }
 
-  /** Keeps the open session from bringing back what a change deletes or replaces, unless the change fails. */
+  /**
+   * Blocks the open session's writes during a change: it could restore what the change deletes. If the change fails, writes are allowed
+   * again.
+   */
   async #shut(key: string, change: () => Promise<void>): Promise<void> {
     const gate = this.#gates.get(key);
     if (gate) gate.shut = true;

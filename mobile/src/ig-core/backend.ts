@@ -4,23 +4,23 @@ import type { IgAccountKind, IgComment, IgDirectMessage, IgDirectThread, IgMedia
 import type { IgReplyWindow } from './reply-window';
 import type { IdempotentRequests } from './idempotent-requests';
 
-/** Everything that one account can ask of Instagram. A cursor of null asks for the newest page. */
+/** The requests that one account can make to Instagram. A cursor of null requests the newest page. */
 export interface IgBackend {
   /** The time by Instagram's clock: this computer's may be wrong. */
   now(): number;
   profile(): Promise<IgProfile>;
   threads(cursor: string | null): Promise<IgPage<IgDirectThread>>;
   messages(thread: IgDirectThread, cursor: string | null): Promise<IgPage<IgDirectMessage>>;
-  /** Null when Instagram took the message without naming it. */
+  /** Resolves to null if Instagram accepted the message but returned no id. */
   send(thread: IgDirectThread, outgoing: IgOutgoing, window: IgReplyWindow): Promise<IgDirectMessage | null>;
-  /** Takes the account's reaction back when `emoji` is null. */
+  /** Removes the account's reaction if `emoji` is null. */
   react(thread: IgDirectThread, messageId: string, emoji: string | null): Promise<void>;
   markSeen(thread: IgDirectThread): Promise<void>;
   ownMedia(cursor: string | null): Promise<IgPage<IgMedia>>;
   comments(mediaId: string): Promise<IgPage<IgComment>>;
-  /** A comment wherever it stands, also behind the first page; null once it is gone. */
+  /** Reads one comment, whatever page it is on. Resolves to null if it was deleted. */
   comment(comment: IgComment): Promise<IgComment | null>;
-  /** All that stands below a comment, or beside it if it is a reply itself. */
+  /** All replies to a comment. For a reply: all replies to its parent comment. */
   replies(comment: IgComment): Promise<readonly IgComment[]>;
   replyToComment(comment: IgComment, text: string): Promise<void>;
   setCommentHidden(comment: IgComment, hidden: boolean): Promise<void>;
@@ -29,7 +29,7 @@ export interface IgBackend {
   publish(request: IgPublishRequest, onProgress?: (progress: IgPublishProgress) => void): Promise<void>;
 }
 
-/** For an account that can only be connected again. */
+/** A backend for an account that needs reconnecting: every request fails. */
 export function unusableBackend(): IgBackend {
   const refuse = () => Promise.reject(new IgAuthError());
   return {
@@ -52,9 +52,9 @@ export function unusableBackend(): IgBackend {
   };
 }
 
-/** What `IgAccounts` makes a backend with. */
+/** The storage that `IgAccounts` gives to a backend. */
 export interface BackendStorage {
-  /** Takes a renewed sign-in. */
+  /** Stores a renewed sign-in. */
   saveCredential(credential: string): Promise<void>;
   seen: { get(): Promise<string | null>; set(text: string): Promise<void> };
   idempotent: IdempotentRequests;

@@ -19,7 +19,7 @@ const comment = (id: string): IgComment => ({
   likes: 0,
 });
 
-/** Each read waits for the test to answer it. */
+/** A session whose requests for comments wait until the test answers them. */
 function slowLine() {
   const store = new IgAccountStore();
   const reads: ((...ids: string[]) => void)[] = [];
@@ -36,7 +36,7 @@ function slowLine() {
   return { session, reads, shown };
 }
 
-test('an older answer that comes last takes no new comment away', async () => {
+test('a late response to an older request removes no new comment', async () => {
   const { session, reads, shown } = slowLine();
   const both = [reloadComments(session, 'post'), reloadComments(session, 'post')];
   reads[1]!('1', '2');
@@ -46,7 +46,7 @@ test('an older answer that comes last takes no new comment away', async () => {
   expect(shown()).toEqual(['1', '2']);
 });
 
-test('what was read while the user deleted a comment is read again', async () => {
+test('comments that were requested before the user deleted one are requested again', async () => {
   const { session, reads, shown } = slowLine();
   const reload = reloadComments(session, 'post');
   await runCommentAction(session, comment('1'), 'delete');
@@ -57,7 +57,7 @@ test('what was read while the user deleted a comment is read again', async () =>
   expect(shown()).toEqual(['2', '3']);
 });
 
-test('what was done although its answer was lost shows so, also behind the first page', async () => {
+test('a comment is shown as hidden or deleted even if the response was lost, also beyond the first page', async () => {
   await using shop = await connectedShop();
   const { control, state } = shop.instagram;
   const own = { created_at: shop.site.now(), kind: 'IMAGE' as const, caption: '', blob: null, thumbnail: null, likes: 0, comments: [] };

@@ -31,9 +31,9 @@ function ask({ backend }: IgSession, comment: IgComment, action: CommentAction, 
 
 type Trace = Omit<IgTrace, 'at'>;
 
-/** An answer is told by its words, and by being newer than all that was known before it. */
+/** Returns what identifies a reply if its response is lost. The reply is newer than everything known before it was sent. */
 function traceOf({ store }: IgSession, { mediaId }: IgComment, action: CommentAction): Trace {
-  // Of a conversation only the last word is known.
+  // Private messages may not be loaded: take the time of the newest one in the inbox.
   if (action === 'reply_privately') return { since: (store.threads.get()[0]?.lastAt ?? 0) + 1, others: new Set() };
   const known = store.comments(mediaId).get();
   return { since: known.at(-1)?.at ?? 0, others: new Set(known.map(({ id }) => id)) };
@@ -53,7 +53,7 @@ async function isDone({ account, backend }: IgSession, comment: IgComment, actio
   }
 }
 
-/** The newest messages with somebody, if there have been any since. */
+/** Returns the newest messages of the thread with a person, or none if that thread has not changed since. */
 async function talkWith(backend: IgBackend, person: string, since: number): Promise<readonly IgDirectMessage[]> {
   for (let cursor: string | null = null; ;) {
     const page = await backend.threads(cursor);
@@ -64,7 +64,7 @@ async function talkWith(backend: IgBackend, person: string, since: number): Prom
   }
 }
 
-/** Fails as Instagram does, unless a lost answer was to something that is done. */
+/** Runs an action on a comment. After a lost response it checks at Instagram whether the action took effect. */
 export async function runCommentAction(session: IgSession, comment: IgComment, action: CommentAction, text = ''): Promise<void> {
   await session.idempotent.once<Trace>({
     name: JSON.stringify([comment.id, action, text]),
@@ -79,12 +79,12 @@ export async function runCommentAction(session: IgSession, comment: IgComment, a
   else if (action === 'hide' || action === 'unhide') store.patchComment(comment.mediaId, comment.id, { hidden: action === 'hide' });
 }
 
-/** The requests for a post's comments, counted: on a slow line their answers overtake each other. */
+/** The requests for a post's comments are numbered, since their responses may arrive out of order. */
 interface Reading {
   asked: number;
-  /** The newest that was answered. */
+  /** The newest request with a response. */
   answered: number;
-  /** Whatever was asked before the user's last change may not know of it. */
+  /** Requests up to this number were sent before the user's last change: their responses may not contain it. */
   changed: number;
 }
 
@@ -98,7 +98,7 @@ function readingOf({ store }: Pick<IgSession, 'store'>, mediaId: string): Readin
   return reading;
 }
 
-/** Brings a post's comments, and takes out those that are gone: one deleted elsewhere must not stay on this screen. */
+/** Reloads a post's comments and removes those that were deleted elsewhere. */
 export async function reloadComments(session: Pick<IgSession, 'backend' | 'store'>, mediaId: string): Promise<void> {
   const { backend, store } = session;
   const reading = readingOf(session, mediaId);
@@ -108,7 +108,7 @@ export async function reloadComments(session: Pick<IgSession, 'backend' | 'store
   if (asked < reading.answered) return;
   reading.answered = asked;
   const present = new Set(page.items.map(({ id }) => id));
-  // Behind a full page there may be more, all of them older than its last one.
+  // If there are more pages, they hold older comments than the last one here: don't remove those.
   const last = page.cursor === null ? null : page.items.findLast(({ parentId }) => parentId === null);
   const covered = ({ at, parentId }: IgComment) => !last || (parentId === null ? at > last.at : present.has(parentId));
   for (const comment of store.comments(mediaId).get())

@@ -20,7 +20,7 @@ export class IgConnectError extends Error {
   }
 }
 
-/** The site's codes that end an attempt. Any other failure only means that the reply isn't there yet. */
+/** The site's error codes that end an attempt. After any other failure the next poll tries again. */
 const ENDS = new Map<string, IgConnectReason>([
   ['instagram_denied', 'denied'],
   ['instagram_taken', 'taken'],
@@ -57,7 +57,10 @@ export function grantFrom(text: string, now: number): IgGrant {
 
 const endOf = (failure: unknown): IgConnectReason | undefined => (failure instanceof ApiFailure ? ENDS.get(failure.code) : undefined);
 
-/** The user signs in to Instagram in the system's browser; the site passes the sign-in on, sealed to a key of this attempt alone. */
+/**
+ * Signs the user in to Instagram in the system's browser. The site returns the access token, encrypted with a key made for this attempt
+ * only.
+ */
 export async function connectBusiness(
   { server, seal, browser, sleep, now }: ConnectDeps,
   cancelled: () => boolean = () => false,
@@ -94,7 +97,7 @@ export async function connectBusiness(
 
 export type ConnectResult = { ok: true } | { ok: false; reason: 'duplicate' | 'device_limit' };
 
-/** Keeps a connected account on this device, for the person who began the connection. */
+/** Stores a connected account on this device, for the user who started the connection. */
 export async function finishConnect(
   accounts: IgAccounts,
   owner: number,

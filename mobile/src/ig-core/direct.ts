@@ -10,16 +10,16 @@ import type { IgSync } from './sync';
 
 const HOUR_MS = 3_600_000;
 const LAST_HOURS = 6;
-/** Instagram takes no longer text, and doesn't say that this is why. */
+/** Instagram refuses longer texts without naming the reason. */
 const MAX_TEXT_BYTES = 1000;
 
-/** How long a thread may be answered. Until all its messages were loaded, the other side's last word may just not be known. */
+/** Returns how long a thread can be answered. This is unknown until a message of the other side, or the whole thread, is loaded. */
 export function windowOf({ account, store }: IgSession, { id, lastInboundAt }: IgDirectThread, now: number): IgReplyWindow {
   const unknown = lastInboundAt === null && store.messagesCursor(id) !== null && capabilities(account.kind).replyWindow;
   return unknown ? { state: 'unknown' } : replyWindow(account.kind, lastInboundAt, now);
 }
 
-/** Instagram lets nobody write into a group from here. */
+/** Instagram's API can't send messages to a group. */
 export const canAnswer = (session: IgSession, thread: IgDirectThread, now: number): boolean =>
   !thread.group && canSend(windowOf(session, thread, now));
 
@@ -28,7 +28,7 @@ export type WindowNotice = { closed: boolean } & (
   | { key: 'ig_window_hours'; hours: number }
 );
 
-/** What the user should know of the time to answer; null when there is plenty. */
+/** Returns the notice about the time left to reply, or null if there is plenty. */
 export function windowNotice(session: IgSession, thread: IgDirectThread, now: number): WindowNotice | null {
   if (thread.group) return { key: 'ig_fwd_window_closed', closed: true };
   const window = windowOf(session, thread, now);
@@ -39,7 +39,7 @@ export function windowNotice(session: IgSession, thread: IgDirectThread, now: nu
   return hours <= LAST_HOURS ? { key: 'ig_window_hours', hours, closed: false } : null;
 }
 
-/** The thread as it is to be marked as read, up to its last message; null when the last word is ours. */
+/** Returns the thread with the time up to which it is to be marked as read, or null if the last message is our own. */
 export function seenTarget(thread: IgDirectThread, messages: readonly IgDirectMessage[]): IgDirectThread | null {
   const last = messages.findLast(({ failed }) => !failed);
   if (!last || last.outgoing || last.pending) return null;
@@ -67,9 +67,9 @@ export interface Sending {
   thread: IgDirectThread;
 }
 
-/** Brings what a thread has got since it was last read. */
+/** Loads a thread's new messages. */
 async function read({ session: { store }, sync, thread: { id } }: Sending): Promise<void> {
-  // A sync that has stopped, or whose account was closed, brings nothing: that would pass for finding nothing.
+  // A stopped sync or a closed account loads nothing, so the messages would not tell whether one has arrived.
   const check = () => {
     if (!sync || !store.thread(id) || store.state.get() === 'reconnect') throw new IgAuthError();
   };
@@ -79,8 +79,8 @@ async function read({ session: { store }, sync, thread: { id } }: Sending): Prom
 }
 
 /**
- * Shows a message at once and sends it. One that failed stays, marked as such, and takes its own place when it is sent again: under
- * the same id it arrives once, however often it is tried.
+ * Shows a message at once and sends it. A failed message stays in the thread, marked as failed. Call this with the same `localId` to send
+ * it again: it arrives only once, however often it is tried.
  */
 export async function sendMessage(to: Sending, outgoing: IgOutgoing, localId: string): Promise<SendResult> {
   const { session, sync } = to;
@@ -100,7 +100,7 @@ export async function sendMessage(to: Sending, outgoing: IgOutgoing, localId: st
       name: localId,
       before,
       begin: async () => {
-        // Only its messages tell how long a thread can be answered, and what is there already.
+        // Load the thread first: its messages tell how long it can be answered, and which messages are there already.
         if (store.messagesCursor(id) === undefined) await read(to);
         return store.newTrace(id, backend.now());
       },
@@ -115,21 +115,22 @@ export async function sendMessage(to: Sending, outgoing: IgOutgoing, localId: st
       },
       act: async (trace) => {
         leaveTrace(trace);
-        // Whenever the app ends from here on, its next start knows of this try.
+        // Store the attempt before the request. If the app quits now, its next start knows about it.
         await session.saved();
         const thread = store.thread(id) ?? to.thread;
         const sent = await backend
           .send(thread, outgoing, windowOf(session, thread, backend.now()))
-          // The upload of a video takes a while, and it arrives after that.
+          // Uploading a video takes a while, and the message arrives after that: update the time of the attempt.
           .finally(() => (trace.at = backend.now()));
         store.settlePending(id, localId, sent ?? { ...message, trace, id: `sent-${localId}` });
       },
     });
-    // One that was found stands hidden behind Instagram's. Should that turn out to be another one alike, it was never sent.
+    // If the message was found at Instagram, its local copy is only hidden. Mark that as failed: it reappears if the found message turns
+    // out to be another equal one.
     store.patchMessage(id, localId, () => ({ pending: false, failed: true }));
   } catch (error) {
     store.settlePending(id, localId, null);
-    // Refused, and never tried before: an equal message is another one.
+    // The message was refused and no earlier attempt can have arrived: an equal message at Instagram is another one.
     if (!idempotent.has(localId)) leaveTrace();
     if (error instanceof IgAuthError) store.state.set('reconnect');
     return { ok: false, key: failureKey(error, outgoing) };

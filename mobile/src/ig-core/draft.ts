@@ -1,6 +1,6 @@
 import type { IgDirectMessage } from './records';
 
-/** What is being written in a thread. */
+/** The message that the user is writing in a thread. */
 export interface IgDraft {
   text: string;
   selection: { start: number; end: number };

@@ -1,4 +1,4 @@
-// Callers tell these apart by their kind, never by their message.
+// Callers distinguish these errors by class, never by message.
 
 export class IgError extends Error {
   override name = 'IgError';
@@ -66,5 +66,5 @@ export class IgDuplicateAccountError extends Error {
   }
 }
 
-/** Whether what was asked may have been done all the same: its answer was lost, or came from a server in trouble. */
+/** Whether a failed request may still have taken effect: its response was lost, or the server had an internal error. */
 export const mayBeDone = (error: unknown): boolean => error instanceof IgNetworkError || (error instanceof IgError && error.status >= 500);

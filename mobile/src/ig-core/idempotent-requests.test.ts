@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { IgNetworkError, IgRateLimitError } from './errors';
 import { IdempotentRequests } from './idempotent-requests';
 
-test('a deed that comes true late is remembered through refusals, and one that can’t any more begins anew', async () => {
+test('a request with an unknown outcome is checked before each retry, and starts over once it can no longer succeed', async () => {
   const requests = new IdempotentRequests();
   const log: string[] = [];
   let outcome: 'done' | 'not yet' | 'never' = 'not yet';
@@ -29,7 +29,7 @@ test('a deed that comes true late is remembered through refusals, and one that c
   expect(await tried()).toEqual(['IgRateLimitError', ['look from 1', 'act'], true]);
   outcome = 'done';
   expect(await tried()).toEqual(['done', ['look from 1'], false]);
-  // The next one is another deed. Whoever is in a hurry sends it once all the same.
+  // After a success the same name stands for a new request. Two calls at the same time send it once.
   failure = null;
   expect([await Promise.all([send(), send()]), log.splice(0)]).toEqual([
     ['done', 'done'],

@@ -1,30 +1,30 @@
 import { mayBeDone } from './errors';
 
-/** Something that must happen once, whatever becomes of the answers. */
+/** A request that must take effect only once, even if responses are lost. */
 export interface IdempotentRequest<Trace> {
-  /** The same for each try. */
+  /** The same for every attempt. */
   name: string;
-  /** What an earlier try is told by, made before the app or the account was last opened. */
+  /** The trace of an attempt from before the last start of the app or the last reconnect. */
   before?: Trace | undefined;
-  /** Comes before the first try, and gives what the deed can be told by later. */
+  /** Runs before the first attempt. Returns the trace: what `look` needs to recognise the request's effect. */
   begin(): Trace | Promise<Trace>;
-  /** Looks what came of the tries so far: "never" when nothing can come of them any more. Fails while Instagram can't be asked. */
+  /** Checks whether an earlier attempt took effect. "never" means that none still can. Fails while Instagram can't be reached. */
   look(trace: Trace): Promise<'done' | 'not yet' | 'never'>;
   act(trace: Trace): Promise<unknown>;
 }
 
 /**
- * The one rule for all that is sent to Instagram. A deed whose outcome nobody knows is remembered until the sign-out. Before its next
- * try it is looked for, and while looking fails, nothing is sent.
+ * Keeps requests to Instagram from taking effect twice. A request with an unknown outcome is remembered until the sign-out. Before its next
+ * attempt the outcome is checked; while that fails, nothing is sent.
  */
 export class IdempotentRequests {
   readonly #traces = new Map<string, unknown>();
   readonly #running = new Map<string, Promise<void>>();
 
-  /** Whether something may still come of a deed that failed. */
+  /** Whether a failed request may still take effect. */
   has = (name: string): boolean => this.#traces.has(name);
 
-  /** Fails as Instagram does, unless the deed turns out to be done. Asked for twice at a time, it is done once. */
+  /** Sends a request, unless an earlier attempt has taken effect. A second call while it runs waits for the same result. */
   once<Trace>(deed: IdempotentRequest<Trace>): Promise<void> {
     const { name } = deed;
     const running = this.#running.get(name) ?? this.#run(deed).finally(() => this.#running.delete(name));
@@ -43,7 +43,7 @@ export class IdempotentRequests {
     try {
       await act(trace);
     } catch (error) {
-      // A clear refusal says nothing of the tries before it: they stay remembered.
+      // A refusal concerns only this attempt. Earlier attempts may still take effect, so their trace is kept.
       if (!mayBeDone(error)) throw error;
       this.#traces.set(name, trace);
       if ((await look(trace).catch(() => 'not yet')) !== 'done') throw error;

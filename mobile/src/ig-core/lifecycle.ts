@@ -10,23 +10,23 @@ export interface IgLifecycleDeps {
   realtime: Pick<Realtime, 'onInstagram' | 'onListening' | 'up'>;
   /** Whether the user sees the window. */
   windowShown: Pick<Store<boolean>, 'get' | 'subscribe'>;
-  /** By account key. Filled and emptied here alone. */
+  /** By account key. Only this module adds and removes entries. */
   syncs: Map<string, IgSync>;
   makeSync(session: IgSession): IgSync;
-  /** The site forgets who connected an account. */
+  /** Tells the site that an account is no longer connected. */
   unlink(igId: string): Promise<unknown>;
   /** Deletes what people who have left the organisation left on this device. */
   wipeDeparted(user: number): Promise<unknown>;
 }
 
-/** Opens the accounts of whoever signs in, and tells each account's sync what goes on around it. */
+/** Opens the user's accounts at the sign-in. Tells their syncs about events, the connection and the window. */
 export function startInstagramLifecycle(deps: IgLifecycleDeps): () => void {
   const { session, accounts, realtime, windowShown, syncs } = deps;
   let started: number | null = null;
   let ready = false;
   let listening = false;
 
-  /** Removed here, but not at the site yet, where each person may have only a few. */
+  /** Accounts that were removed here, but not yet at the site, which limits the number per person. The removal is retried. */
   const linked = new Set<string>();
 
   const setListening = (next: boolean) => {
@@ -60,7 +60,7 @@ export function startInstagramLifecycle(deps: IgLifecycleDeps): () => void {
         .then(() => deps.wipeDeparted(user.id))
         .catch(() => {});
     } else if (unlocked) {
-      // A key store that was locked with the screen may answer by now.
+      // The system's key store may have been locked with the screen: read again what could not be read.
       accounts.start(user.id).catch(() => {});
       if (!listening) for (const sync of syncs.values()) sync.look();
     }

@@ -1,4 +1,4 @@
-// Instagram's records, as its Graph API answers them, into those of the page.
+// Converts the records of Instagram's Graph API into the page's own.
 import type { Json } from './graph';
 import { previewOf } from './preview';
 import {
@@ -71,7 +71,7 @@ export interface GraphComment {
   replies?: GraphList<GraphComment>;
 }
 
-/** The entries of a list; one that is missing is empty. */
+/** Returns the entries of a list. A missing list counts as empty. */
 export const entries = <T>(list: GraphList<T> | undefined): T[] => list?.data ?? [];
 
 export function cursorOf(answer: Json): string | null {
@@ -79,7 +79,7 @@ export function cursorOf(answer: Json): string | null {
   return next ? (cursors?.after ?? null) : null;
 }
 
-/** Instagram writes the zone without a colon; 0 for what is no time. */
+/** Parses a time of Instagram, whose time zone has no colon. Returns 0 for an invalid time. */
 export function graphTime(text: string | undefined): number {
   const time = Date.parse((text ?? '').replace(/([+-]\d\d)(\d\d)$/, '$1:$2'));
   return Number.isNaN(time) ? 0 : time;

@@ -6,7 +6,7 @@ interface Named {
 
 export const byId: Order<Named> = (one, other) => (one.id < other.id ? -1 : Number(one.id > other.id));
 
-/** Joins new items to a list: one with a known id takes the place of the old one, or of what `combine` makes of both. */
+/** Merges new items into a list. An item with a known id replaces the old one; `combine` can merge the two instead. */
 export function mergeById<T extends Named>(
   old: readonly T[],
   items: readonly T[],

@@ -12,12 +12,12 @@ export const POLL = {
 
 export interface IgPollInput {
   target: 'inbox' | 'thread';
-  /** "push": the site tells of changes. */
+  /** "push": the site announces changes. */
   mode: 'push' | 'poll';
   foreground: boolean;
   realtimeUp: boolean;
   idleMs: number;
-  /** Since the target's last success. */
+  /** The number of failed requests since the target's last success. */
   failures: number;
   blockedUntil: number | null;
   now: number;
@@ -29,14 +29,14 @@ const MOST_DOUBLINGS = 10;
 export const idleScaled = (base: number, most: number, idleMs: number): number =>
   Math.min(most, base * 2 ** Math.floor(Math.max(0, idleMs) / MINUTE_MS));
 
-/** Spreads the requests of many windows that were opened at the same moment. */
+/** Varies a delay at random: windows that were opened at the same moment would otherwise send their requests together. */
 export const jittered = (delay: number, random: () => number): number =>
   Math.round(delay * (0.85 + 0.3 * Math.min(1, Math.max(0, random()))));
 
 function baseDelay({ target, mode, foreground, realtimeUp, idleMs, failures }: IgPollInput): number | null {
   if (mode === 'push') {
     if (target === 'inbox' && !realtimeUp) return POLL.pushInboxDown;
-    // What an event told of is announced once: a refresh that failed has to be made good unasked.
+    // A change is announced only once, so a failed refresh must be retried without another event.
     if (target === 'inbox') return failures === 0 ? null : POLL.pushThread;
     return foreground ? POLL.pushThread : null;
   }
@@ -44,7 +44,7 @@ function baseDelay({ target, mode, foreground, realtimeUp, idleMs, failures }: I
   return target === 'inbox' ? idleScaled(POLL.inbox, POLL.inboxMax, idleMs) : idleScaled(POLL.threadActive, POLL.threadMax, idleMs);
 }
 
-/** Milliseconds until a target is asked for again; null for not at all. */
+/** Returns the milliseconds until a target is requested again, or null for no polling. */
 export function pollDelay(input: IgPollInput): number | null {
   const { blockedUntil, now, failures } = input;
   if (blockedUntil !== null && blockedUntil > now) return blockedUntil - now;

@@ -26,10 +26,10 @@ const textOf = ({ preview, previewKind }: Preview): string => {
   return previewKind === 'text' ? preview : t(`ig_preview_${previewKind}`);
 };
 
-/** The line that stands for a message where it is answered. */
+/** The one-line text of a message, as shown in a reply to it. */
 export const igMessageText = (message: IgDirectMessage): string => textOf(previewOf(message));
 
-/** The line that stands for a thread's last message in lists and notices. */
+/** The one-line text of a thread's last message, as shown in lists and notifications. */
 export function igPreviewText(thread: IgDirectThread): string {
   const text = textOf(thread);
   return text && thread.previewOutgoing ? t('ig_preview_you', { text }) : text;

@@ -2,7 +2,7 @@ import type { IgSession } from './accounts';
 import { IgAuthError } from './errors';
 import type { IgPublishProgress, IgPublishRequest } from './publisher';
 
-/** Publishes for an open account, whose store knows of it meanwhile: nothing else tells that a post is on its way. */
+/** Publishes a post. The store counts it meanwhile, so that the user is warned before an update restarts the app. */
 export async function publishPost(
   { backend, store }: Pick<IgSession, 'backend' | 'store'>,
   request: IgPublishRequest,

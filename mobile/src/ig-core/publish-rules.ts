@@ -3,18 +3,18 @@ import type { IgPublishItem, IgPublishRequest } from './publisher';
 import { MAX_CAROUSEL } from './publisher';
 import type { IgPublishKind } from './reply-window';
 
-/** A chosen file, as it will be shown. */
+/** A chosen file with its size and preview. */
 export type IgPickedMedia = IgPublishItem & {
   width: number;
   height: number;
   /** 0 for a picture. */
   durationMs: number;
-  /** A small picture of it. */
+  /** A thumbnail. */
   preview: string | null;
 };
 
 export const MAX_CAPTION = 2200;
-// What the text calls "4:5 to 1.91:1", with some room for rounded sizes.
+// The error text says "4:5 to 1.91:1". These limits leave some room for rounded sizes.
 const [TALLEST, WIDEST] = [0.795, 1.91 + 0.005];
 const REEL_MS = [3000, 900_000] as const;
 const STORY_MS = 60_000;
@@ -24,7 +24,7 @@ const fits = ({ width, height }: IgPickedMedia) => {
   return ratio >= TALLEST && ratio <= WIDEST;
 };
 
-/** The first reason why these can't be published; null when they can. */
+/** Returns the first reason why the files can't be published, or null if they can. */
 export function checkSelection(kind: IgPublishKind, items: readonly IgPickedMedia[], caption: string): TextKey | null {
   if (caption.length > MAX_CAPTION) return 'ig_publish_caption_long';
   if (kind === 'carousel') {

@@ -13,7 +13,7 @@ async function publishing() {
   return Object.assign(shop, { posts: () => shop.instagram.state.accounts.get(SHOP!)!.posts.map(({ kind }) => kind) });
 }
 
-test('of many files one at a time is in memory, and none stays on the site', async () => {
+test('a carousel reads one file at a time into memory, and leaves none on the site', async () => {
   await using shop = await publishing();
   const uploads = () => shop.instagram.control.log().filter(({ path }) => path.startsWith('/ig-api-upload')).length;
   const read: number[] = [];
@@ -33,7 +33,7 @@ test('of many files one at a time is in memory, and none stays on the site', asy
   expect([shop.posts(), shop.site.state.instagram_media.size]).toEqual([['CAROUSEL_ALBUM'], 0]);
 });
 
-test('whoever ends the app can ask whether a post is on its way', async () => {
+test('the store tells whether a post is being published', async () => {
   await using shop = await publishing();
   const { session } = await shop.open();
   const { control } = shop.instagram;
@@ -48,7 +48,7 @@ test('whoever ends the app can ask whether a post is on its way', async () => {
   }
 });
 
-test('a post whose outcome is unknown is looked for before it is published again', async () => {
+test('a post with an unknown outcome is checked before it is published again', async () => {
   await using shop = await publishing();
   const { backend, instagram, posts } = shop;
   const { control } = instagram;
@@ -56,15 +56,15 @@ test('a post whose outcome is unknown is looked for before it is published again
   const publish = (caption = '') => backend.publish({ kind: 'photo', item, caption }).catch((error: unknown) => error);
   const uploads = () => control.log().filter(({ method, path }) => method === 'POST' && path.includes('image_url')).length;
 
-  // It is out, but Instagram is in trouble and can't tell.
+  // The post is published, but Instagram answers every check with an error.
   control.rule({ path: '/media_publish', after: true, status: 500 });
   control.rule({ path: 'status_code', skip: 2, times: 2, status: 500 });
   expect([await publish(), posts()]).toEqual([expect.any(IgError), ['IMAGE']]);
-  // While that lasts, nothing is sent; another post is another matter.
+  // While the check fails, the post is not sent again. Another post is.
   expect([await publish(), posts().length, await publish('Other'), posts().length]).toEqual([expect.any(IgError), 1, undefined, 2]);
   expect([await publish(), posts().length, uploads()]).toEqual([undefined, 2, 2]);
 
-  // This time it never went out, and is published from what Instagram has already.
+  // This time the post was not published. The next attempt uses the files that Instagram already has.
   control.rule({ path: '/media_publish', cut: true });
   expect([await publish(), posts().length]).toEqual([expect.any(IgNetworkError), 2]);
   expect([await publish(), posts().length, uploads()]).toEqual([undefined, 3, 3]);
@@ -76,7 +76,7 @@ test('a post whose outcome is unknown is looked for before it is published again
   expect(posts().length).toBe(3);
 });
 
-test('what Instagram would refuse is refused before it leaves', () => {
+test('media that Instagram would refuse is rejected before the upload', () => {
   const picture = (width = 1080, height = 1080) => ({ kind: 'image', width, height, durationMs: 0 }) as IgPickedMedia;
   const video = (durationMs: number) => ({ kind: 'video', width: 9, height: 16, durationMs }) as IgPickedMedia;
   const cases = [

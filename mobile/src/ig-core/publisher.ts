@@ -3,7 +3,9 @@ import { GRAPH_VERSION, type GraphClient, graphError, type IgHttp, type Paramete
 import type { IgTempMedia } from './temp-media';
 import type { IdempotentRequests } from './idempotent-requests';
 
-/** A picture is made only when it is its turn, and a video stays the chosen file: ten of them would not fit into memory. */
+/**
+ * A file to publish. A picture is converted only when it is uploaded, and a video stays a `Blob`: ten of them would not fit into memory.
+ */
 export type IgPublishItem = {
   /** The same when the same file is chosen again. */
   name: string;
@@ -17,7 +19,7 @@ export type IgPublishRequest =
 
 export type IgPublishProgress = { step: 'uploading'; fraction: number } | { step: 'processing' } | { step: 'publishing' };
 
-/** Instagram took the files and cannot make a post of them. */
+/** Instagram accepted the files but can't make a post of them. */
 export class IgMediaRefusedError extends IgError {
   override name = 'IgMediaRefusedError';
 
@@ -30,9 +32,9 @@ export const STATUS_POLL_MS = 3000;
 export const STATUS_TIMEOUT_MS = 300_000;
 const MIN_CAROUSEL = 2;
 export const MAX_CAROUSEL = 10;
-/** What a container says that will never be a post. */
+/** Status codes of a container that can never be published. */
 const UNUSABLE = ['ERROR', 'EXPIRED'];
-/** Two requests that are alike in these ask for the same post. */
+/** Two requests with the same values in these fields stand for the same post. */
 const TELLING = ['igId', 'kind', 'caption', 'shareToFeed', 'item', 'video', 'items', 'name'];
 
 export interface PublisherDeps {
@@ -56,7 +58,7 @@ const textOf = (value: unknown): string => {
   return value;
 };
 
-/** Each file becomes a container at Instagram, which prepares it; a container that is ready can be published, once. */
+/** Publishes posts. Each file becomes a "container", which Instagram processes. A processed container can be published once. */
 export class OfficialPublisher {
   readonly #deps: PublisherDeps;
 
@@ -90,7 +92,7 @@ export class OfficialPublisher {
         },
       });
     } finally {
-      // Where this fails, the site's own time limit removes them.
+      // If this fails, the site deletes the files after a time limit.
       for (const id of used) await media.remove(id).catch(() => {});
     }
   }
@@ -132,7 +134,7 @@ export class OfficialPublisher {
       return (await this.#newContainer({ image_url: url, ...parameters })).id;
     }
     const { file } = item;
-    // One that has gone or changed since says so here; later it would look like a cut line.
+    // Reading one byte fails if the file was deleted or changed. During the upload the same error would look like a lost connection.
     await file.slice(0, 1).arrayBuffer();
     const { id, uri } = await this.#newContainer({ ...parameters, upload_type: 'resumable' });
     const headers = {
@@ -149,7 +151,7 @@ export class OfficialPublisher {
     return id;
   }
 
-  /** A read without an answer changes nothing, so it is repeated. */
+  /** Reads a container's status. This changes nothing, so it is repeated after a network error. */
   async #status(container: string): Promise<ContainerStatus> {
     const { graph, sleep, now } = this.#deps;
     for (const began = now(); ;) {

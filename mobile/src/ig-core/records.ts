@@ -1,4 +1,4 @@
-// Times are milliseconds since 1970; ids are texts as Instagram gives them.
+// Times are milliseconds since 1970. Ids are strings as Instagram sends them.
 
 export interface IgProfile {
   igId: string;
@@ -7,9 +7,9 @@ export interface IgProfile {
   avatar: string | null;
 }
 
-/** One connected account, as it is kept on this device. */
+/** A connected account, as stored on this device. */
 export interface IgAccount extends IgProfile {
-  /** Names the account in routes and in the stores. */
+  /** Identifies the account in routes and stores. */
   key: string;
   kind: IgAccountKind;
 }
@@ -17,7 +17,7 @@ export interface IgAccount extends IgProfile {
 export type IgAccountKind = 'business' | 'personal';
 
 export interface IgPeer {
-  /** Empty when Instagram doesn't say. */
+  /** Empty if Instagram doesn't send it. */
   id: string;
   username: string;
   name: string;
@@ -35,9 +35,9 @@ export interface IgDirectThread {
   preview: string;
   previewKind: IgPreviewKind;
   previewOutgoing: boolean;
-  /** 1 or 0: a thread counts once, however much is new in it. */
+  /** 1 or 0: a thread counts once, however many new messages it has. */
   unread: number;
-  /** When the other side last wrote; null when that isn't known. */
+  /** When the other side last wrote; null if that isn't known. */
   lastInboundAt: number | null;
   group: boolean;
 }
@@ -53,13 +53,13 @@ export interface IgReaction {
   from: string;
 }
 
-/** What a message can be told by that may have arrived without an answer. Times are Instagram's. */
+/** Identifies a sent message at Instagram if the response to its request was lost. Times are by Instagram's clock. */
 export interface IgTrace {
-  /** Nothing older can be it. */
+  /** Older messages can't be the sent one. */
   since: number;
-  /** Messages that are certainly others. */
+  /** Ids of messages that are certainly not the sent one. */
   others: Set<string>;
-  /** When it was last tried. */
+  /** The time of the last attempt. */
   at: number;
 }
 
@@ -73,11 +73,11 @@ export interface IgDirectMessage {
   replyTo: string | null;
   reactions: readonly IgReaction[];
   outgoing: boolean;
-  /** Instagram shows this message to no app. */
+  /** Instagram's API doesn't return this message's content. */
   unsupported: boolean;
-  /** Made on this device, under an id of its own: Instagram hasn't named it yet. */
+  /** Created on this device, with an id of its own: Instagram's id isn't known yet. */
   local?: boolean;
-  /** Only while a local one may be at Instagram. */
+  /** Set only while a local message may have reached Instagram. */
   trace?: IgTrace | undefined;
   pending?: boolean;
   failed?: boolean;
@@ -102,14 +102,14 @@ export interface IgComment {
   text: string;
   at: number;
   hidden: boolean;
-  /** The comment that this one answers. */
+  /** The comment that this one replies to. */
   parentId: string | null;
   likes: number;
 }
 
 export interface IgPage<T> {
   items: readonly T[];
-  /** Leads to the next, older page. */
+  /** Requests the next page, which is older. Null on the last page. */
   cursor: string | null;
 }
 
@@ -117,7 +117,7 @@ export type IgOutgoing =
   | { kind: 'text'; text: string; replyTo?: string }
   | { kind: 'image' | 'video'; bytes: Uint8Array<ArrayBuffer>; mime: string };
 
-/** What is sent, as it is shown until Instagram tells of it itself. */
+/** Returns a sent message as it is shown until Instagram lists it. */
 export const ownMessage = (threadId: string, outgoing: IgOutgoing, own: Pick<IgDirectMessage, 'id' | 'from' | 'at'>): IgDirectMessage => ({
   ...own,
   threadId,

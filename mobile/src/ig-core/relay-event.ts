@@ -1,6 +1,6 @@
 import { isIgId } from './accounts';
 
-/** The site's word that something happened on a connected account. What it was, only Instagram tells. */
+/** The site's notice that something happened on a connected account. The content has to be read from Instagram. */
 export interface IgRelayEvent {
   account: string;
   kind: 'message' | 'reaction' | 'seen' | 'comment' | 'unlinked';
@@ -11,7 +11,7 @@ export interface IgRelayEvent {
 
 const KINDS: readonly unknown[] = ['message', 'reaction', 'seen', 'comment', 'unlinked'];
 
-/** Null unless every member is as it should be. */
+/** Returns null unless every field is valid. */
 export function parseRelayEvent(payload: unknown): IgRelayEvent | null {
   const { account, kind, peer = null, id = null } = Object(payload) as Record<string, unknown>;
   const fits = isIgId(account) && KINDS.includes(kind) && (peer === null || isIgId(peer));

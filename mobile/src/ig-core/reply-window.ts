@@ -5,7 +5,7 @@ export const STANDARD_WINDOW_MS = 24 * HOUR_MS;
 export const HUMAN_AGENT_WINDOW_MS = 7 * 24 * HOUR_MS;
 
 export interface IgCapabilities {
-  /** Answers are allowed only for a while after the other side wrote. */
+  /** Replies are allowed only for a limited time after the other side's last message. */
   replyWindow: boolean;
   commentHide: boolean;
   publish: readonly IgPublishKind[];
@@ -23,10 +23,10 @@ const CAPABILITIES: Record<IgAccountKind, IgCapabilities> = {
 
 export const capabilities = (kind: IgAccountKind): IgCapabilities => CAPABILITIES[kind];
 
-/** "unknown": nothing tells yet when the other side last wrote, so Instagram decides. */
+/** "unknown": the time of the other side's last message isn't known yet. Sending is allowed then, and Instagram decides. */
 export type IgReplyWindow = { state: 'unlimited' | 'closed' | 'unknown' } | { state: 'open' | 'human_agent'; closesAt: number };
 
-/** How long a conversation may still be answered. */
+/** Returns how long a conversation can still be answered. */
 export function replyWindow(kind: IgAccountKind, lastInboundAt: number | null, now: number): IgReplyWindow {
   if (!capabilities(kind).replyWindow) return { state: 'unlimited' };
   if (lastInboundAt === null || !Number.isFinite(lastInboundAt)) return { state: 'closed' };

@@ -8,11 +8,11 @@ import type { IgComment, IgOutgoing } from './records';
 
 const ROUNDS = 150;
 const [LINA, MARCO] = ['lina.k', 'marco_v'];
-/** How many seconds this computer's clock is ahead. */
+/** Seconds by which this computer's clock is ahead. */
 const CLOCKS = [0, 300, -4000];
 
 interface Action {
-  /** What it leaves at Instagram. */
+  /** Identifies what the action creates at Instagram. */
   key: string;
   isText: boolean;
   run(): Promise<unknown>;
@@ -25,7 +25,7 @@ const must = (result: SendResult) => {
 const jpeg = (name: string) => new Uint8Array([0xff, 0xd8, 0xff, 0xe0, ...Buffer.from(name)]);
 const photo = (name: string): IgOutgoing => ({ kind: 'image', bytes: jpeg(name), mime: 'image/jpeg' });
 
-test(`everything reaches Instagram once through ${ROUNDS} random rounds and many ends of the app, by whatever clock`, async () => {
+test(`messages, posts and replies reach Instagram exactly once in ${ROUNDS} random rounds with lost responses, restarts and wrong clocks`, async () => {
   await using shop = await connectedShop();
   const { site, instagram } = shop;
   const { control, state } = instagram;
@@ -43,7 +43,7 @@ test(`everything reaches Instagram once through ${ROUNDS} random rounds and many
   const say = (who: string) => control.say(who, 'annas.shop', { text: 'Hello?' });
   for (const who of [LINA, MARCO]) say(who);
   const done: Action[] = [];
-  /** What an end of the app may leave unsent: it can't be sent again, or isn't told from another photo of that moment. */
+  /** Actions that a restart of the app may lose: a file can't be sent again, and photos of the same moment can't be told apart. */
   const lost = new Set<string>();
   const failures = new Set<string>();
   let broughtBack = 0;
@@ -52,7 +52,7 @@ test(`everything reaches Instagram once through ${ROUNDS} random rounds and many
   for (let round = 0; round < ROUNDS; round++) {
     const { below, once } = createRandom(round);
     await at.sync.refreshInbox();
-    // The site keeps what a lost sending leaves behind for an hour, and takes only so much.
+    // Files of failed uploads stay on the site for an hour, which takes a limited number.
     site.state.instagram_media.clear();
 
     const act = (): Action => {
@@ -88,7 +88,7 @@ test(`everything reaches Instagram once through ${ROUNDS} random rounds and many
       }
     };
     let open: Action[] = [];
-    /** The app ends in the middle of something. What it shows after its next start is all that can be sent again. */
+    /** Restarts the app during an action. Only the messages that it then shows as unsent can be sent again. */
     const end = async () => {
       const last = act();
       control.rule({ method: 'POST', path: '/me/messages|/replies|/media_publish', cut: true, after: once(2), hold: 'end' });
@@ -97,7 +97,7 @@ test(`everything reaches Instagram once through ${ROUNDS} random rounds and many
       control.release('end');
       control.clearRules();
       for (const { key, isText } of [last, ...open]) if (!isText) lost.add(key);
-      // More than one page holds.
+      // More messages than one page holds.
       const talkative = [[], [LINA], [MARCO]][below(3)]!;
       for (const who of talkative) for (let more = 0; more < 25; more++) say(who);
       const { session, sync } = at;
@@ -131,7 +131,7 @@ test(`everything reaches Instagram once through ${ROUNDS} random rounds and many
         failures.add(error.message);
         open.push(deed);
       });
-      // Meanwhile the world goes on.
+      // Other messages, refreshes and comments in between.
       if (once(3)) say(once(2) ? LINA : MARCO);
       if (once(3)) at.sync.look();
       if (once(4)) await reloadComments(at.session, '500').catch(() => {});

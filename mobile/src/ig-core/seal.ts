@@ -2,11 +2,11 @@ import { b64Decode, b64Encode, fromUtf8, sodiumReady, wipe } from '../crypto';
 
 export interface SealKeyPair {
   publicKey: string;
-  /** Opens one box, and no second one. */
+  /** Decrypts one response. A second call fails. */
   open(sealed: string): string;
 }
 
-/** A key pair for one reply of the site, never stored. */
+/** Creates a key pair for a single response of the site. It is never stored. */
 export const sodiumSeal = {
   async keyPair(): Promise<SealKeyPair> {
     const sodium = await sodiumReady();

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { isUnread, SeenMarks } from './seen-marks';
 
-/** A device, each of whose starts reads what the one before has kept. */
+/** A device. Each `start` reads what the one before has stored. */
 function device(text: string | null = null) {
   const start = () => new SeenMarks({ get: async () => text, set: async (next) => void (text = next) });
   const unread = async (threads: Record<string, number>) => {
@@ -11,13 +11,13 @@ function device(text: string | null = null) {
   return { start, unread };
 }
 
-test('whoever wrote after the first look stays unread until read, and nobody else ever is', async () => {
+test('only threads with messages after the first load are unread, until they are read', async () => {
   const fresh = device();
   await fresh.start().baseline([
     { id: 'lina', lastAt: 10 },
     { id: 'marco', lastAt: 20 },
   ]);
-  // An older version has kept no time of its first look.
+  // An older version didn't store the time of the first load.
   for (const { start, unread } of [fresh, device('{"lina":10,"marco":20}')]) {
     for (const id of ['lina', 'marco']) await start().mark(id, 90);
     expect(await unread({ lina: 90, marco: 91, late: 25, old: 9 })).toEqual(['marco', 'late']);

@@ -1,26 +1,26 @@
 import { parseJson } from './graph';
 
 export interface SeenTimes {
-  /** Thread id to the newest time that the user has seen in it. */
+  /** Thread id to the time of the newest message that the user has seen. */
   readonly marks: ReadonlyMap<string, number>;
-  /** What counts as seen in a thread without a mark. */
+  /** Threads without a mark count as seen up to this time. */
   readonly otherwise: number;
 }
 
 export const isUnread = ({ marks, otherwise }: SeenTimes, thread: string, lastAt: number, inbound: boolean): boolean =>
   inbound && lastAt > (marks.get(thread) ?? otherwise);
 
-/** One value of the device's store. A read that fails tells nothing of what is stored. */
+/** One value in the device's storage. A rejected `get` doesn't mean that nothing is stored. */
 export interface StoredText {
   get(): Promise<string | null>;
   set(text: string): Promise<void>;
 }
 
 const MOST = 500;
-/** Stands among the threads for all of those without a mark of their own. */
+/** The key of the mark that applies to all threads without their own. */
 const OTHERS = '';
 
-/** As many marks as are kept. Whatever loses its mark stays seen. */
+/** Keeps the newest marks up to the limit. A thread that loses its mark still counts as seen. */
 function limited(marks: ReadonlyMap<string, number>): Map<string, number> {
   const threads = [...marks].filter(([thread]) => thread !== OTHERS).toSorted(([, one], [, other]) => other - one);
   const others = marks.get(OTHERS) ?? threads.at(-1)?.[1] ?? 0;
@@ -33,23 +33,23 @@ function parseMarks(text: string): Map<string, number> | null {
   return limited(new Map(Object.entries(parsed).filter((entry): entry is [string, number] => Number.isFinite(entry[1]))));
 }
 
-/** What the user of this device has read in one account's threads: Instagram doesn't say. */
+/** What the user has read in an account's threads. Instagram doesn't tell, so it is stored on this device. */
 export class SeenMarks {
   readonly #stored: StoredText;
-  /** Undefined until the store was read. */
+  /** Undefined until the storage was read. */
   #marks: Map<string, number> | null | undefined;
-  /** Made while the store could not be read. */
+  /** Marks that were set while the storage could not be read. */
   readonly #waiting = new Map<string, number>();
 
   constructor(stored: StoredText) {
     this.#stored = stored;
   }
 
-  /** Null when none were ever kept. Fails while the store can't be read. */
+  /** Resolves to null if no marks were ever stored. Fails if the storage can't be read. */
   async load(): Promise<SeenTimes | null> {
     if (this.#marks === undefined) {
       const text = await this.#stored.get();
-      // Another load may have been quicker, and a mark made since.
+      // A parallel call may have loaded the marks first, and a mark may have been set since.
       if (this.#marks === undefined) {
         this.#marks = text === null ? null : parseMarks(text);
         if (this.#marks) for (const [thread, at] of this.#waiting) this.#raise(this.#marks, thread, at);
@@ -59,13 +59,13 @@ export class SeenMarks {
     return this.#marks && { marks: this.#marks, otherwise: this.#marks.get(OTHERS) ?? 0 };
   }
 
-  /** Takes everything up to now as seen, by Instagram's clock: the first time that this device sees the account. */
+  /** Marks everything up to now as seen. For the first time that this device loads the account. */
   async baseline(threads: readonly { id: string; lastAt: number }[]): Promise<void> {
     const now = Math.max(0, ...threads.map(({ lastAt }) => lastAt));
     await this.#save(new Map([[OTHERS, now], ...threads.map(({ id, lastAt }): [string, number] => [id, lastAt])]));
   }
 
-  /** A mark never moves back. */
+  /** Marks a thread as seen up to a time. A mark never moves back. */
   async mark(thread: string, at: number): Promise<void> {
     try {
       await this.load();

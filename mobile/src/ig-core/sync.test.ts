@@ -37,10 +37,10 @@ const message = (id: string, at: number, outgoing = false): IgDirectMessage => (
   unsupported: false,
 });
 
-/** Everything that has been asked for runs to its end. */
+/** Lets all pending promises run. */
 const settle = () => new Promise((done) => setImmediate(done));
 
-/** An account whose answers the test gives, on a clock that it moves. */
+/** An account whose responses and clock the test controls. */
 function account(mode: 'push' | 'poll' = 'push') {
   let now = 1_000_000;
   const timers = new Map<number, { at: number; run: () => void }>();
@@ -90,7 +90,7 @@ function account(mode: 'push' | 'poll' = 'push') {
     talk,
     news,
     fail: (error: Error | null) => void (failure = error),
-    /** What was asked since the last look. */
+    /** The requests since the last call. */
     async asked() {
       for (let turn = 0; turn < 30; turn++) await settle();
       return asked.splice(0);
@@ -112,7 +112,7 @@ function account(mode: 'push' | 'poll' = 'push') {
   };
 }
 
-test('how long a target waits', () => {
+test('the polling delays of the inbox and the open thread', () => {
   const usual = {
     target: 'inbox',
     mode: 'push',
@@ -140,13 +140,13 @@ test('how long a target waits', () => {
   for (const [given, delay] of cases) expect([given, pollDelay({ ...usual, ...given })]).toEqual([given, delay]);
 });
 
-test('with realtime up nothing is asked for an hour but what an event tells of', async () => {
+test('with a realtime connection nothing is polled, only events cause requests', async () => {
   const { sync, inbox, news, session, ...shop } = account();
   inbox.push(thread('t', 5));
   sync.start();
   expect(await shop.asked()).toEqual(['inbox']);
   sync.setRealtime(true);
-  // What happened before the connection stood was announced to nobody.
+  // Events from before the connection are lost, so everything is read once more.
   expect(await shop.asked()).toEqual(['inbox']);
   await shop.pass(3_600_000);
   expect([await shop.asked(), news]).toEqual([[], []]);
@@ -154,17 +154,17 @@ test('with realtime up nothing is asked for an hour but what an event tells of',
   sync.onEvent({ account: '1', kind: 'message', peer: 'of new', id: 'm' });
   sync.onEvent({ account: '1', kind: 'comment', peer: null, id: 'c' });
   expect([await shop.asked(), news, session.store.threads.get().length]).toEqual([['inbox'], ['new'], 2]);
-  // Our own word bears a time that was only reckoned, and may be too late.
+  // The time of our own message is only estimated, and may be later than that of the next message.
   session.store.updateThread('new', { lastAt: 90_000, previewOutgoing: true });
   inbox[0] = thread('new', 12);
   sync.onEvent({ account: '1', kind: 'message', peer: 'of new', id: 'm' });
   expect([await shop.asked(), news]).toEqual([['inbox'], ['new', 'new']]);
-  // Two events meanwhile lead to one more look.
+  // Two events during a refresh cause one more refresh.
   for (let times = 0; times < 3; times++) sync.onEvent({ account: '1', kind: 'message', peer: null, id: null });
   expect(await shop.asked()).toEqual(['inbox', 'inbox']);
 });
 
-test('without realtime a message shows within 70 seconds, and at once when the window comes back', async () => {
+test('without realtime a message appears within 70 seconds, and at once when the window is shown again', async () => {
   const { sync, inbox, news, ...shop } = account();
   sync.start();
   await shop.asked();
@@ -174,7 +174,7 @@ test('without realtime a message shows within 70 seconds, and at once when the w
     expect(news.at(-1)).toBe(`t${at}`);
   }
   await shop.asked();
-  // Whoever switches windows every 50 seconds hears of everything too.
+  // A user who switches windows every 50 seconds must get notifications, too.
   for (let at = 4; at < 7; at++) {
     sync.setForeground(false);
     await shop.pass(50_000);
@@ -185,7 +185,7 @@ test('without realtime a message shows within 70 seconds, and at once when the w
   }
 });
 
-test('a refresh goes back to what is known already, the first one only as far as its page', async () => {
+test('a refresh loads pages until it reaches a known entry, the first refresh only one page', async () => {
   const { sync, inbox, talk, news, session, ...shop } = account();
   const { store } = session;
   inbox.push(...[9, 8, 7, 6, 5].map((at) => thread(`old${at}`, at)));
@@ -194,7 +194,7 @@ test('a refresh goes back to what is known already, the first one only as far as
   expect(await shop.asked()).toEqual(['inbox']);
   sync.openThread('old9');
   expect(await shop.asked()).toEqual(['old9']);
-  // Our own answer stands behind the gap and closes it by no means.
+  // Our own message is known already. It must not stop the refresh before the missing messages.
   store.addPending('old9', message('local', 30, true));
   store.settlePending('old9', 'local', message('mine', 30, true));
   talk.unshift(message('mine', 30, true), ...[13, 12, 11, 10, 9, 8, 7].map((at) => message(`m${at}`, at)));
@@ -209,13 +209,13 @@ test('a refresh goes back to what is known already, the first one only as far as
       .get()
       .map(({ at }) => at),
   ).toEqual([3, 4, 5, 7, 8, 9, 10, 11, 12, 13, 30]);
-  // How far back the lists were read stays as it was.
+  // The cursors of the older pages are unchanged.
   await Promise.all([sync.loadOlderThreads(), sync.loadOlderThreads()]);
   await sync.loadOlderMessages('old9');
   expect(await shop.asked()).toEqual(['inbox 3', 'old9 3']);
 });
 
-test('an old conversation that moves up, since a newer one was deleted, is no news', async () => {
+test('an old thread that moves up after a newer one is deleted causes no notification', async () => {
   const { sync, inbox, news, asked } = account();
   inbox.push(...[9, 8, 7, 6].map((at) => thread(`t${at}`, at)));
   sync.start();
@@ -229,7 +229,7 @@ test('an old conversation that moves up, since a newer one was deleted, is no ne
   expect(news).toEqual(['new']);
 });
 
-test('failures are spaced out, a limit is kept to the millisecond, and a refused sign-in ends it all', async () => {
+test('failures back off, a rate limit is respected, and a refused sign-in stops the sync', async () => {
   const { sync, inbox, session, ...shop } = account();
   inbox.push(thread('t', 5));
   sync.start();
@@ -253,7 +253,7 @@ test('failures are spaced out, a limit is kept to the millisecond, and a refused
   expect(await shop.asked()).toEqual([]);
 });
 
-test('an answer that comes after the end changes nothing', async () => {
+test('a response after the stop changes nothing', async () => {
   const { sync, inbox, news, session, asked } = account();
   inbox.push(thread('t', 5));
   sync.start();
@@ -266,7 +266,7 @@ test('an answer that comes after the end changes nothing', async () => {
   expect([session.store.threads.get(), news]).toEqual([[], []]);
 });
 
-test('a thread that is opened before the inbox is there loads as soon as it is known', async () => {
+test('a thread opened before the inbox is loaded loads right after it', async () => {
   const { sync, inbox, session, asked } = account();
   inbox.push(thread('t', 5));
   sync.openThread('t');
@@ -274,7 +274,7 @@ test('a thread that is opened before the inbox is there loads as soon as it is k
   expect([await asked(), session.store.messagesCursor('t')]).toEqual([['inbox', 't'], null]);
 });
 
-test('accounts live as long as their user is signed in, and each hears only of itself', async () => {
+test('accounts stay open while their user is signed in, and each gets only its own events', async () => {
   const stored = new Map<string, string>();
   const items: IgItems = {
     get: async (key) => stored.get(key) ?? null,
@@ -332,7 +332,7 @@ test('accounts live as long as their user is signed in, and each hears only of i
   hears.instagram({ account: '1', kind: 'unlinked' });
   expect([heard.splice(0), accounts.get('key1')?.store.state.get()]).toEqual([['key1 stop'], 'reconnect']);
 
-  // A lock keeps everything open; an unlock asks at once.
+  // A lock keeps the accounts open. An unlock refreshes them.
   up.set(true);
   up.set(false);
   heard.splice(0);

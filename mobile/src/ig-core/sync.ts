@@ -7,7 +7,7 @@ import type { IgDirectThread, IgPage } from './records';
 import type { IgRelayEvent } from './relay-event';
 
 export interface IgSyncEnv {
-  /** Yields what cancels it. */
+  /** Returns a function that cancels the timer. */
   timer(run: () => void, ms: number): () => void;
   now(): number;
   random(): number;
@@ -17,14 +17,14 @@ type Target = IgPollInput['target'];
 
 interface Progress {
   failures: number;
-  /** The refresh under way, with those that follow it at once. */
+  /** The running refresh, together with the repetitions requested meanwhile. */
   running: Promise<void> | null;
-  /** Asked for again meanwhile. */
+  /** Another refresh was requested while this one runs. */
   again: boolean;
   cancel: (() => void) | null;
 }
 
-/** The newest entry that a refresh brought: a later one has missed nothing once it comes upon it. */
+/** The newest entry of the last refresh. The next refresh reads pages until it reaches this entry. */
 interface Mark {
   id: string;
   at: number;
@@ -37,7 +37,7 @@ const idle = (): Progress => ({ failures: 0, running: null, again: false, cancel
 
 /** Keeps one account's threads, and the messages of the thread on screen, current. */
 export class IgSync {
-  /** Whether an answer is awaited. */
+  /** Whether a refresh is running. */
   readonly loading = { inbox: createObservable(false), thread: createObservable(false) };
   readonly #session: IgSession;
   readonly #mode: IgPollInput['mode'];
@@ -53,10 +53,10 @@ export class IgSync {
   #inboxMark: Mark | null = null;
   readonly #threadMarks = new Map<string, Mark>();
   readonly #older = new Map<string, Promise<void>>();
-  /** The threads' times as the inbox told them: the store also holds those of what was sent or read since. */
+  /** The threads' times as the inbox returned them. Those in the store also change with sent and loaded messages. */
   readonly #times = new Map<string, number>();
 
-  /** `onNews` hears of threads in which the other side wrote, never of those that the first refresh finds. */
+  /** `onNews` gets the threads in which the other side wrote. The threads that the first refresh finds are not news. */
   constructor(
     session: IgSession,
     mode: IgPollInput['mode'],
@@ -86,7 +86,7 @@ export class IgSync {
     if (foreground === this.#foreground) return;
     this.#foreground = foreground;
     if (foreground) this.activity();
-    // Who switches windows every minute would otherwise only ever restart the countdown.
+    // Refresh at once. The timer starts over at every switch, so it would never end for a user who switches windows every minute.
     if (foreground && !this.#realtimeUp) this.look();
     else this.#reschedule();
   }
@@ -94,23 +94,23 @@ export class IgSync {
   setRealtime(up: boolean): void {
     if (up === this.#realtimeUp) return;
     this.#realtimeUp = up;
-    // What happened before is not announced again.
+    // Events from before the connection are not sent again.
     if (up && this.#mode === 'push') this.look();
     else if (!up) this.#reschedule();
   }
 
-  /** The user does something in Instagram, so answers are likely. */
+  /** Polls more often for a while: the user does something in Instagram, so a reply is likely. */
   activity(): void {
     this.#active = this.#env.now();
   }
 
-  /** Asks for everything that may have changed, now. */
+  /** Refreshes the inbox and the open thread now. */
   look(): void {
     void this.refreshInbox();
     void this.#refreshOpenThread();
   }
 
-  /** Names the thread on screen. */
+  /** Sets the thread that is on screen. */
   openThread(id: string | null): void {
     this.#open = id;
     this.#cancel('thread');
@@ -127,17 +127,17 @@ export class IgSync {
     if (thread && (peer === null || thread.peers.some(({ id }) => id === peer))) void this.#refreshOpenThread();
   }
 
-  /** Ends when the inbox is current. Never fails: a failure is made good later. */
+  /** Resolves when the refresh has ended. Never fails: a failed refresh is repeated later. */
   refreshInbox(): Promise<void> {
     return this.#refresh('inbox', async () => {
       const isNew = this.#openedThread() === undefined;
       await this.#loadInbox();
-      // A thread that a notice opened may have been unknown until now.
+      // A thread that was opened from a notification may have been unknown until now.
       if (isNew) void this.#refreshOpenThread();
     });
   }
 
-  /** Fails as the request does. */
+  /** Fails if the request fails. */
   loadOlderThreads(): Promise<void> {
     const { backend, store } = this.#session;
     const cursor = store.threadsCursor;
@@ -148,7 +148,7 @@ export class IgSync {
     });
   }
 
-  /** Fails as the request does. */
+  /** Fails if the request fails. */
   loadOlderMessages(id: string): Promise<void> {
     const { backend, store } = this.#session;
     const thread = store.thread(id);
@@ -160,13 +160,13 @@ export class IgSync {
     });
   }
 
-  /** Brings a thread's newest messages, wherever it is shown. Fails as the request does. */
+  /** Loads a thread's newest messages, even if it isn't on screen. Fails if the request fails. */
   async loadMessages(id: string): Promise<void> {
     const thread = this.#session.store.thread(id);
     if (thread && !this.#stopped) await this.#asked('thread', this.#loadThread(thread));
   }
 
-  /** A list asks again while it is scrolled: the late answer to an earlier page would lead it back there. */
+  /** Runs one request for older entries per list. A scrolled list asks repeatedly, and a late response would set its cursor back. */
   #once(list: string, load: () => Promise<void>): Promise<void> {
     const loading = this.#older.get(list) ?? load().finally(() => this.#older.delete(list));
     this.#older.set(list, loading);
@@ -189,14 +189,14 @@ export class IgSync {
     for (let cursor: string | null = null; ;) {
       const page = await backend.threads(cursor);
       if (this.#stopped) return;
-      // A thread that was unknown may only have moved up, since another was deleted.
+      // An unknown thread isn't necessarily new: it also moves up when another one is deleted.
       const isNew = ({ id, lastAt }: IgDirectThread) => lastAt > (this.#times.get(id) ?? (mark?.at ?? 0) - 1);
       const news = page.items.filter((thread) => !thread.previewOutgoing && isNew(thread));
       this.#apply(page, 'latest');
       if (mark && news.length > 0) this.#onNews(news);
       const marks = page.items.map(({ id, lastAt }) => ({ id, at: lastAt }));
       newest ??= marks[0] ?? NOTHING;
-      // More may have happened since the last time than one page holds.
+      // If this page doesn't reach the last refresh, there are more new threads on the next one.
       cursor = mark && !reaches(marks, mark) ? page.cursor : null;
       if (cursor === null) break;
     }
@@ -218,7 +218,7 @@ export class IgSync {
     this.#threadMarks.set(thread.id, { id: newest.id, at: newest.at });
   }
 
-  /** Where to look for what may have arrived before this sync began: many newer ones may have come since. */
+  /** The first load reads back to the oldest message whose arrival is unknown. Many newer ones may have come since. */
   #unclearMark({ id }: IgDirectThread): Mark {
     const traces = this.#session.store
       .messages(id)
@@ -262,7 +262,7 @@ export class IgSync {
     this.#schedule(target);
   }
 
-  /** What the user asked for: the account's end is noted, and the failure passed on. */
+  /** For requests that the user has made: a refused sign-in stops the sync, and the error is passed on. */
   async #asked<T>(target: Target, answer: Promise<T>): Promise<T> {
     try {
       return await answer;

@@ -1,6 +1,6 @@
 import type { ApiClient } from '../core/api-client';
 
-/** Files that lie on the organisation's site until Instagram has fetched them, an hour at most. */
+/** Files on the organisation's site for Instagram to fetch. They stay there for an hour at most. */
 export interface IgTempMedia {
   upload(bytes: Uint8Array, type: string): Promise<{ id: string; url: string }>;
   remove(id: string): Promise<void>;

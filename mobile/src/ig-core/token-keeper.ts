@@ -1,7 +1,7 @@
 import { IgAuthError } from './errors';
 import { GRAPH_HOST, graphError, type IgHttp, type Json, parseJson, query } from './graph';
 
-/** An account's sign-in, as the sealed store keeps it. */
+/** An account's sign-in, as it is stored encrypted on the device. */
 export interface IgCredential {
   v: 1;
   token: string;
@@ -28,7 +28,7 @@ export function parseCredential(text: string): IgCredential | null {
 export const needsRefresh = ({ expiresAt, refreshedAt }: IgCredential, now: number): boolean =>
   now < expiresAt && now - refreshedAt >= REFRESH_AFTER_MS;
 
-/** Hands out the access token, and renews it once it is a week old. */
+/** Returns the access token. Renews it once it is a week old. */
 export class TokenKeeper {
   #credential: IgCredential;
   readonly #http: IgHttp;
@@ -51,7 +51,7 @@ export class TokenKeeper {
     return this.#refreshing;
   };
 
-  /** The old token still works, so only a refused sign-in is a failure. */
+  /** If the renewal fails, the old token is used, as it still works. Only a refused sign-in is an error. */
   async #refresh(): Promise<string> {
     const { token } = this.#credential;
     const url = `${GRAPH_HOST}/refresh_access_token${query({ grant_type: 'ig_refresh_token', access_token: token })}`;
@@ -66,7 +66,7 @@ export class TokenKeeper {
     }
     this.#credential = credentialFrom(renewed, Number(parsed?.['expires_in']), this.#now());
     this.#save(JSON.stringify(this.#credential)).catch(() => {
-      // The next start renews the old one again.
+      // The next start renews the old token again.
     });
     return renewed;
   }

@@ -6,22 +6,22 @@ import { type IgDraft, written } from './draft';
 import { type Json, parseJson } from './graph';
 import { type IgAttachment, type IgDirectMessage, type IgTrace, ownMessage } from './records';
 
-/** One value of the device's store holds no more. */
+/** The device's storage takes no longer values. */
 const MOST_BYTES = 64 * 1024;
 
-/** Of a photo or a video only that there was one: its file isn't kept. */
+/** Only the type of a photo or video is stored, not the file. */
 function recordOf({ id, threadId, from, at, text, attachments: [file], replyTo, trace }: IgDirectMessage): string {
   const told = trace && { ...trace, others: [...trace.others] };
   return JSON.stringify({ id, threadId, from, at, text, file: file?.type, replyTo, trace: told });
 }
 
-/** Half-written words stand among the messages. */
+/** Drafts are stored in the same list as the messages. */
 function draftRecordOf([threadId, draft]: readonly [string, Store<IgDraft>]): string[] {
   const { text, replyTo } = draft.get();
   return text === '' ? [] : [JSON.stringify({ draft: true, threadId, text, replyTo: replyTo && { ...replyTo, trace: undefined } })];
 }
 
-/** The newest first, as far as there is room. */
+/** The newest messages come first. Those beyond the size limit are left out. */
 function textOf({ unsent, drafts }: IgAccountStore): string {
   let room = MOST_BYTES - 2;
   const fits = (record: string) => {
@@ -46,7 +46,7 @@ function messageFrom({ id, threadId, from, at, text, file, replyTo, trace }: Jso
   return { ...ownMessage(String(threadId), words, own), attachments, trace: trace ? traceFrom(trace) : undefined };
 }
 
-/** What the device has kept. Null means that there is nothing, undefined that it can't be read. */
+/** The stored text. Null means that nothing is stored, undefined that it can't be read. */
 export type KeptUnsent = string | null | undefined;
 
 function recordsIn(kept: KeptUnsent): Json[] {
@@ -62,8 +62,8 @@ export const draftsIn = (kept: KeptUnsent): [thread: string, Store<IgDraft>][] =
   );
 
 /**
- * Keeps what an account has yet to send, so that it outlives the app. What can't be read isn't written over. Yields a wait for all
- * of it to be kept, and what is being written with it.
+ * Stores an account's unsent messages at every change, so that they survive a restart. Stored text that can't be read is not overwritten.
+ * Returns a function that also stores the drafts, and resolves when that is done.
  */
 export function followUnsent(store: IgAccountStore, kept: KeptUnsent, write: (text: string) => Promise<void>): () => Promise<void> {
   if (kept === undefined) return async () => {};
@@ -76,7 +76,7 @@ export function followUnsent(store: IgAccountStore, kept: KeptUnsent, write: (te
       await write(text);
       known = text;
     }).catch(() => {
-      // What can't be kept is sent all the same, and written with the next change.
+      // A message is sent even if it can't be stored. The next change stores it.
     });
   store.unsent.subscribe(() => void save());
   return save;

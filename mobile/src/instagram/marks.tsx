@@ -5,7 +5,7 @@ import { SourceBadge } from '../ui/rows';
 import { Text } from '../ui/kit';
 import { useTheme } from '../ui/theme';
 
-/** A camera. */
+/** A camera icon. */
 export const IgIcon = ({ size = 20, color }: { size?: number; color: string }) => (
   <svg aria-hidden width={size} height={size} viewBox="0 0 24 24" fill="none" stroke={color} strokeWidth={1.6}>
     <rect x={3} y={6} width={18} height={14} rx={3} />
@@ -20,11 +20,11 @@ export interface IgSourceMarkProps {
   variant?: 'text' | 'badge';
   size?: number;
   ring?: string | undefined;
-  /** More than one where there is room: its last words are the warning. */
+  /** The maximum number of lines. The warning comes last in the text, so allow two where there is room. */
   lines?: number;
 }
 
-/** Says that something comes from Instagram, and so isn't encrypted from end to end. */
+/** Tells the user that something comes from Instagram, and so isn't end-to-end encrypted. */
 export function IgSourceMark({ account = null, variant = 'text', size = 18, ring, lines = 1 }: IgSourceMarkProps) {
   const { muted, onAccent } = useTheme();
   const label = account === null ? t('ig_mark') : t('ig_mark_account', { account });
@@ -41,7 +41,7 @@ export function IgSourceMark({ account = null, variant = 'text', size = 18, ring
   );
 }
 
-/** A picture from Instagram; initials when there is none, or none that loads. */
+/** A profile picture from Instagram. Shows initials if there is none or it doesn't load. */
 export function IgAvatar({ url, name, size }: { url: string | null; name: string; size: number }) {
   const [failed, setFailed] = useState(false);
   if (!url || failed) return <Avatar photo={null} name={name || '?'} seed={name} size={size} />;

@@ -3,7 +3,7 @@ import { createObservable } from '../core/store';
 import type { IgDirectThread, IgSession } from '../ig-core';
 import { attachInstagramNotifications, emitNewThreads } from './notifications';
 
-test('a locked app tells neither who writes nor what', async () => {
+test('a notification of a locked app contains neither the sender nor the text', async () => {
   const log: string[] = [];
   vi.stubGlobal('tessarine', {
     notifications: {

@@ -14,7 +14,9 @@ export interface Jpeg {
   height: number;
 }
 
-/** A picture as Instagram takes it: upright, no wider than it shows there, never enlarged. Fails for what is no picture. */
+/**
+ * Converts a picture for Instagram: a JPEG, upright, no wider than Instagram shows it, never enlarged. Fails if the file isn't a picture.
+ */
 export async function toJpeg(picture: Blob): Promise<Jpeg> {
   const whole = await createImageBitmap(picture);
   const width = Math.min(MAX_WIDTH, whole.width);
@@ -22,7 +24,7 @@ export async function toJpeg(picture: Blob): Promise<Jpeg> {
   const canvas = new OffscreenCanvas(width, height);
   const context = canvas.getContext('2d');
   if (!context) throw new Error('No canvas');
-  // A JPEG knows nothing clear and would make it black.
+  // JPEG has no transparency. Without this, transparent areas would be black.
   context.fillStyle = 'white';
   context.fillRect(0, 0, width, height);
   context.imageSmoothingQuality = 'high';
@@ -32,19 +34,19 @@ export async function toJpeg(picture: Blob): Promise<Jpeg> {
   return { bytes: new Uint8Array(await jpeg.arrayBuffer()), width, height };
 }
 
-/** The same when the same file is chosen again. */
+/** Identifies a file: it has the same name if the user chooses it again. */
 export const nameOf = ({ name, size, lastModified }: File): string => [name, size, lastModified].join('/');
 
 /**
- * A file that failed can only be chosen again. It may have arrived, so that is its next try, under the id that it has in the thread.
- * Null when no message whose id ends with this has failed.
+ * Returns the id of a failed message that ends with `ending`, or null. A failed file can only be chosen again, but it may have arrived. So
+ * it must be sent under the same id.
  */
 export const nextTry = ({ session, thread }: Sending, ending: string): string | null => {
   const messages = session.store.messages(thread.id).get();
   return messages.find(({ id, failed }) => failed && id.endsWith(ending))?.id ?? null;
 };
 
-/** One photo or video of the user's choice; null when none was chosen. */
+/** Lets the user choose a photo or video. Resolves to null if none was chosen. */
 export async function pickOutgoingMedia(): Promise<{ name: string; media: IgOutgoing } | null> {
   const [file] = await chooseFiles({ accept: 'image/*,video/*' });
   if (!file) return null;

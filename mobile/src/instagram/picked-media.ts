@@ -26,7 +26,7 @@ async function pickedVideo(file: File, url: string): Promise<IgPickedMedia> {
   };
 }
 
-/** A chosen file as the user will see it published; null for what is neither picture nor video. Its bytes are read only when they are sent. */
+/** Prepares a chosen file for publishing. Null if it is neither a picture nor a video. Its bytes are read only for the upload. */
 export async function pickedMedia(file: File): Promise<IgPickedMedia | null> {
   const url = URL.createObjectURL(file);
   try {

@@ -6,7 +6,7 @@ import { emitNewThreads } from './notifications';
 
 export interface IgServices {
   accounts: IgAccounts;
-  /** Where a person signs in to Instagram. */
+  /** Opens the page where the user signs in to Instagram. */
   browser: ConnectDeps['browser'];
   /** By account key, for the open accounts. */
   syncs: Map<string, IgSync>;
@@ -26,7 +26,7 @@ const env = {
   },
 };
 
-/** The site forgets who connected an account. */
+/** Tells the site that an account is no longer connected. */
 export const unlinkInstagram = (api: Pick<ApiClient, 'post'>, igId: string): Promise<unknown> =>
   api.post(`/api/instagram/links/${igId}/delete`);
 

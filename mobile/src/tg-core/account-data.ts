@@ -3,12 +3,12 @@ import type * as td from './td';
 
 const secretKey = (account: string) => `tessarine.tg.dbkey.${account}`;
 
-/** An account's data can't be opened. It may still be wanted: its key may come back with a backup. */
+/** The key of an account's data is missing. The data is kept, as a backup may bring the key back. */
 export class KeyLostError extends Error {
   override readonly name = 'KeyLostError';
 }
 
-/** Where an account's data lies on this computer, and the key that opens it. */
+/** The folders of the accounts' data on this computer, and the keys that decrypt it. */
 export class AccountData {
   readonly #platform: TgPlatform;
 
@@ -24,12 +24,12 @@ export class AccountData {
     return `${this.ownerFolder(owner)}/${account}`;
   }
 
-  /** Null only when there truly is none. */
+  /** Resolves to null only if there is no key. Fails if the key store can't be read. */
   readKey(account: string): Promise<string | null> {
     return this.#platform.secret.get(secretKey(account));
   }
 
-  /** The account's key, or a new one for an account without data. */
+  /** Returns the account's key, or creates one for an account without data. */
   async keyFor(owner: number, account: string): Promise<string> {
     const known = await this.readKey(account);
     if (known !== null) return known;
@@ -37,7 +37,7 @@ export class AccountData {
     return this.startAnew(owner, account);
   }
 
-  /** Gives an account a new key. Its old data is of no use with it, and goes once the new key is safe. */
+  /** Gives an account a new key. The old data can't be opened with it, and is deleted once the new key is stored. */
   async startAnew(owner: number, account: string): Promise<string> {
     const { secret, randomKey, removeDirectory } = this.#platform;
     const old = await this.readKey(account);
@@ -74,13 +74,13 @@ export class AccountData {
     };
   }
 
-  /** Only once no client has the database open. Fails when the key is left. */
+  /** Deletes an account's data and key. Call it only when no client has the database open. Fails if the key can't be deleted. */
   async remove(owner: number, account: string): Promise<void> {
     await this.#platform.removeDirectory(this.folder(owner, account)).catch(() => {});
     await this.#platform.secret.remove(secretKey(account));
   }
 
-  /** Fails when something is left. */
+  /** Deletes the data of all accounts of a user. Fails if something is left. */
   async removeOwner(owner: number): Promise<void> {
     const folder = this.ownerFolder(owner);
     await this.#platform.removeDirectory(folder).catch(() => {});

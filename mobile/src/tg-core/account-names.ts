@@ -3,7 +3,7 @@ import { userName } from './core-store';
 import { chatTitle } from './chat-row';
 import type { SenderNames } from './service-line';
 
-/** Full names, as a chat's messages show them. */
+/** Returns the full name of a message's sender. */
 export const accountNames =
   ({ core, chats }: Pick<TgAccount, 'core' | 'chats'>): SenderNames =>
   (sender) =>

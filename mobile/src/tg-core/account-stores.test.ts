@@ -7,7 +7,7 @@ import type * as td from './td';
 import type { TdClient } from './td-client';
 import { Typing } from './typing';
 
-/** A client that answers by the request's type. */
+/** A client whose responses depend on the type of the request. */
 function client(answers: Partial<Record<string, (request: never) => object>> = {}) {
   const asked: Record<string, unknown>[] = [];
   const invoke = async (request: Record<string, unknown>) => {
@@ -17,7 +17,7 @@ function client(answers: Partial<Record<string, (request: never) => object>> = {
   return { asked, client: { invoke, onUpdate: () => () => {} } as unknown as TdClient };
 }
 
-test('every state of a sign-in is a step', () => {
+test('each authorization state of the library becomes a sign-in step', () => {
   const code = (type: td.AuthenticationCodeType, next_type?: td.AuthenticationCodeType) =>
     make('authorizationStateWaitCode', {
       code_info: make('authenticationCodeInfo', { phone_number: '44', type, timeout: 30, ...(next_type && { next_type }) }),
@@ -40,7 +40,7 @@ test('every state of a sign-in is a step', () => {
   for (const [state, step] of cases) expect(stepOf(state)).toEqual(step);
 });
 
-test('what the user types reaches Telegram as it is meant', async () => {
+test('typed phone numbers and codes are cleaned up, passwords are sent as typed', async () => {
   const { asked, client: telegram } = client();
   const flow = new AuthFlow(telegram);
   for (const typed of ['+44 (7700) 900-1', '447700 9001']) await flow.phone(typed);
@@ -55,7 +55,7 @@ test('what the user types reaches Telegram as it is meant', async () => {
   ]);
 });
 
-test("a file's progress reaches only who watches it", () => {
+test('the progress of a file is reported only to its watchers', () => {
   const core = new CoreStore();
   const seen: number[] = [];
   const stop = core.watchFile(5, ({ size }) => seen.push(size));
@@ -82,7 +82,7 @@ test("a file's progress reaches only who watches it", () => {
   expect([userName({ first_name: 'Ann', last_name: '' }), userName(null)]).toEqual(['Ann', '']);
 });
 
-test('typing runs out by itself, and the own is told now and then', async () => {
+test('typing indicators expire, and our own typing is sent at most every five seconds', async () => {
   const typing = new Typing();
   const by = (user_id: number, action: td.ChatAction) =>
     make('updateChatAction', { chat_id: 1, sender_id: make('messageSenderUser', { user_id }), action });
@@ -109,7 +109,7 @@ test('typing runs out by itself, and the own is told now and then', async () => 
   expect(asked.map(({ topic_id }) => topic_id ?? null)).toEqual([null, forum, null]);
 });
 
-test('GIFs are found by the first candidate that is a bot', async () => {
+test('the GIF search uses the first candidate that is a bot', async () => {
   const tried: string[] = [];
   const { client: telegram } = client({
     searchPublicChat({ username }: td.searchPublicChat) {

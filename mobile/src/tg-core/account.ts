@@ -24,11 +24,11 @@ function disposalOf(value: unknown): Feature['dispose'] {
   return typeof owner?.dispose === 'function' ? () => (owner as { dispose(): void }).dispose() : null;
 }
 
-/** One open Telegram account: its client, how far its sign-in is, and what is known of its chats. */
+/** An open Telegram account: its client, the state of its sign-in, and its chats. */
 export class TgAccount {
   readonly key: string;
   readonly client: TdClient;
-  /** Where its data lies. */
+  /** The folder of the account's data. */
   readonly folder: string;
   readonly auth = createObservable<AuthStep>({ step: 'starting' });
   readonly core = new CoreStore();
@@ -42,8 +42,8 @@ export class TgAccount {
   #waitsForParameters = false;
 
   /**
-   * `parameters` opens the account's database; it fails while the key can't be read. `begun` is what the user had begun
-   * in this account before the library was lost.
+   * `parameters` returns the request that opens the account's database, and fails if the key can't be read. `begun` holds the user's
+   * unfinished input from before a crash of the library.
    */
   constructor(
     key: string,
@@ -60,7 +60,7 @@ export class TgAccount {
     this.chats = new ChatStore(this);
     this.#stop = client.onUpdate((update) => this.#apply(update));
     startGifSearch(this);
-    // The first request starts the library's instance, which then tells every state by itself.
+    // The first request starts this client in the library, which then reports every state by itself.
     client.invoke({ '@type': 'getAuthorizationState' }).catch(() => {});
   }
 
@@ -74,12 +74,12 @@ export class TgAccount {
     return (meId !== null && users.get(meId)) || null;
   }
 
-  /** Where copies lie that go into a chat, or elsewhere. */
+  /** The folder for copies of files to send. `purpose` is the id of the chat, or another use such as stories. */
   outgoing(purpose: number | string): OutgoingFolder {
     return `${this.folder}/outgoing/${purpose}`;
   }
 
-  /** The account's one object of this name, made at the first call. */
+  /** Returns the account's object with this name. The first call creates it. */
   feature<T>(name: string, make: (account: TgAccount) => T): T {
     const known = this.#features.get(name);
     if (known) return known.value as T;
@@ -88,20 +88,20 @@ export class TgAccount {
     return value;
   }
 
-  /** Like `feature`, for what the user has begun: it outlives a loss of the library. */
+  /** Like `feature`, but for unfinished input of the user: it survives a crash of the library. */
   begun<T>(name: string, make: () => T): T {
     if (!this.#begun.has(name)) this.#begun.set(name, make());
     return this.#begun.get(name) as T;
   }
 
-  /** Opens the database, if that is still to be done. A failure leaves the account as it is: it may be tried again. */
+  /** Opens the database, unless it is open. After a failure it can be called again. */
   async open(): Promise<void> {
     if (!this.#waitsForParameters || this.#asking) return;
     this.#asking = true;
     try {
       await this.client.invoke(await this.#parameters());
     } catch (failure) {
-      // Else the key store may be locked.
+      // After other failures nothing changes: the key store may be locked.
       if (failure instanceof KeyLostError) this.auth.set({ step: 'key_lost' });
       else if (failure instanceof TdError) this.#refused(failure);
     } finally {
@@ -113,7 +113,7 @@ export class TgAccount {
     await closeClient(this.client, CLOSE_MS);
   }
 
-  /** Lets go of everything but the client. */
+  /** Stops everything but the client. */
   dispose(): void {
     this.#stop();
     this.#waitsForParameters = false;
@@ -124,7 +124,7 @@ export class TgAccount {
 
   #refused({ detail }: TdError): void {
     if (!this.#waitsForParameters) return;
-    // A client that is still closing holds the folder: there is nothing wrong with it.
+    // Another client is still closing and locks the folder. The data isn't damaged.
     if (detail.startsWith("Can't lock file")) setTimeout(() => void this.open(), TRY_AGAIN_MS);
     else this.auth.set({ step: 'damaged' });
   }

@@ -15,7 +15,7 @@ import type { TdHub } from './td-hub';
 const LEAVE_MS = 15_000;
 
 export interface TgAccountView extends StoredTgAccount {
-  /** How far the sign-in is; "closed" for an account that isn't open. */
+  /** The state of the sign-in; "closed" for an account that isn't open. */
   step: AuthStep['step'];
 }
 
@@ -27,12 +27,12 @@ export class TgAccountLimitError extends Error {
   }
 }
 
-/** The Telegram accounts of whoever is signed in to Tessarine. Nothing here deletes on a doubt: what they hold exists nowhere else. */
+/** The Telegram accounts of the signed-in Tessarine user. In doubt nothing is deleted: some of the data exists nowhere else. */
 export class TgAccounts {
   readonly views = createObservable<readonly TgAccountView[]>([]);
   /** The account that is shown by default. */
   readonly active = createObservable<string | null>(null);
-  /** The last event that the account screens tell of. */
+  /** The last event that the account screens report to the user. */
   readonly notice = createObservable<'key_lost' | 'duplicate' | 'session_left' | null>(null);
   /** The name of the account that was last signed out by Telegram or from another device. */
   readonly signedOut = createObservable<string | null>(null);
@@ -44,11 +44,11 @@ export class TgAccounts {
   readonly #open = new Map<string, TgAccount>();
   readonly #openListeners = new Set<(account: TgAccount) => void>();
   readonly #leaving = new Set<string>();
-  /** What the user has begun in each account, such as a text. */
+  /** The user's unfinished input in each account, such as a text. */
   readonly #begun = new Map<string, Map<string, unknown>>();
   #stored: readonly StoredTgAccount[] = [];
   #owner: number | null = null;
-  /** Who is to be the owner once the queue is done. */
+  /** The owner once all queued changes are done. */
   #wanted: number | null = null;
   #started = false;
   #logIsSet = false;
@@ -82,7 +82,7 @@ export class TgAccounts {
     return listen(this.#openListeners, listener);
   }
 
-  /** Opens this person's accounts. Asked again, it tries again what couldn't be opened. */
+  /** Opens a user's accounts. Another call retries those that could not be opened. */
   start(owner: number): Promise<void> {
     this.#wanted = owner;
     return this.#inTurn(async () => {
@@ -90,7 +90,7 @@ export class TgAccounts {
         for (const account of this.all()) void account.open();
         return;
       }
-      // What this person had begun stays, however their accounts were lost.
+      // If it's the same user, the unfinished input is kept.
       if (owner === this.#owner) await this.#closeAll();
       else if (this.#owner !== null) await this.#end();
       await this.#begin(owner);
@@ -102,7 +102,7 @@ export class TgAccounts {
     return this.#inTurn(() => this.#end());
   }
 
-  /** Opens everything anew, after the worker was lost. The accounts stay in view meanwhile. */
+  /** Reopens all accounts after the worker has crashed. They stay visible meanwhile. */
   restart(): Promise<void> {
     return this.#inTurn(async () => {
       if (this.#owner === null) return;
@@ -111,7 +111,7 @@ export class TgAccounts {
     });
   }
 
-  /** Waits for a start under way, whose accounts it would push aside. */
+  /** Adds an account. Waits for a running start, which would overwrite the list. */
   add(): Promise<TgAccount> {
     return this.#inTurn(async () => {
       const owner = this.#owner;
@@ -134,7 +134,7 @@ export class TgAccounts {
     if (this.#open.has(key)) this.active.set(key);
   }
 
-  /** Gives up data that can't be opened, so that the account can be signed in again. */
+  /** Deletes data that can't be opened, so that the user can sign in again. */
   async startAnew(key: string): Promise<void> {
     const account = this.#open.get(key);
     const step = account?.auth.get().step;
@@ -148,7 +148,7 @@ export class TgAccounts {
   async remove(key: string): Promise<void> {
     const owner = this.#owner;
     if (owner === null) return;
-    // One that is still being opened could not be signed out, and would open after its data is gone.
+    // Wait for a running start. An account that is still opening can't be signed out, and would open after its data is deleted.
     await this.#inTurn(() => {});
     const account = this.#open.get(key);
     this.#leaving.add(key);
@@ -160,13 +160,13 @@ export class TgAccounts {
       const known = this.#stored.find((entry) => entry.key === key);
       const step = account?.auth.get().step;
       const isLeaving = step === 'logging_out';
-      // After a loss of the library an account may not have been opened again.
+      // After a crash of the library the account may not be open. Then the stored user id tells whether it was signed in.
       const isSignedIn = account ? account.isReady || isLeaving : Boolean(known?.userId);
-      // Data that can't be opened signs nobody out. At the phone number a sign-out that was begun before has come to its end.
+      // An account whose data can't be opened can't be signed out. If it asks for the phone number, an earlier sign-out has succeeded.
       const isShut = !isSignedIn && Boolean(known?.userId) && !(known?.leaving && step === 'phone');
       const request = isLeaving ? null : isSignedIn ? 'logOut' : 'destroy';
       const { closed, told } = account ? await leaveTelegram(account.client, request, LEAVE_MS) : { closed: true, told: false };
-      // The next start goes on from here: Telegram may not have heard of it yet.
+      // The next start completes the sign-out: Telegram may not know about it yet.
       if (appEnds) return;
       if (!closed) throw new Error('The Telegram account could not be closed');
       if (isShut || (isSignedIn && !told)) this.notice.set('session_left');
@@ -181,7 +181,7 @@ export class TgAccounts {
     await Promise.all([...this.#open.values()].map((account) => account.close()));
   }
 
-  /** Everybody who has a folder here. */
+  /** Returns the users who have a data folder on this computer. */
   async storedOwners(): Promise<number[]> {
     const names = await this.#platform.listDirectories(this.#platform.databaseRoot).catch(() => []);
     return names.filter((name) => /^\d+$/.test(name)).map(Number);
@@ -190,12 +190,12 @@ export class TgAccounts {
   hasData(owner: number): Promise<boolean> {
     return this.#lists.read(owner).then(
       (list) => list.length > 0,
-      // What can't be read may well be there.
+      // If the list can't be read, assume that there is data.
       () => true,
     );
   }
 
-  /** Signs out and deletes everything of somebody who isn't signed in here. Fails when something is left. */
+  /** Signs out and deletes all accounts of a user who isn't signed in now. Fails if something is left. */
   wipeOwner(owner: number, milliseconds = 10_000): Promise<void> {
     if (owner === this.#owner) return Promise.resolve();
     if (owner === this.#wanted) return Promise.reject(new Error('This user is signing in'));
@@ -233,7 +233,7 @@ export class TgAccounts {
     this.#publish();
   }
 
-  /** The library's own log says nothing in an installed app. */
+  /** Turns the library's own log off in an installed app. */
   #setLog(): void {
     if (this.#logIsSet) return;
     this.#logIsSet = true;
@@ -256,12 +256,12 @@ export class TgAccounts {
       this.#publish();
       if (isUnfinished && step !== 'starting') {
         isUnfinished = false;
-        // At once: its end is no news from another device.
+        // Mark it now, or the end of the sign-out would be reported as a sign-out from another device.
         this.#leaving.add(key);
         void this.remove(key).catch(() => {});
       }
       if (step === 'ready') this.#welcome(owner, account).catch(() => {});
-      // The library begins damaged data anew by itself.
+      // A signed-in account asks for the phone number again: the library has reset its damaged data.
       if (step === 'phone' && this.#stored.some((entry) => entry.key === key && entry.userId && !entry.leaving))
         this.notice.set('key_lost');
       leaving ||= step === 'logging_out';
@@ -282,7 +282,7 @@ export class TgAccounts {
     if (name && owner === this.#owner) this.signedOut.set(name);
   }
 
-  /** Notes who has signed in. The same Telegram account is never kept twice. */
+  /** Stores who has signed in. If the same Telegram account is already in the list, the new entry is removed. */
   async #welcome(owner: number, account: TgAccount): Promise<void> {
     const { key, core, client } = account;
     const me = await client.invoke({ '@type': 'getMe' });
@@ -292,7 +292,7 @@ export class TgAccounts {
     const list = await this.#lists.change(owner, (old) => {
       if (this.#leaving.has(key) || !old.some((entry) => entry.key === key)) return old;
       twice = old.some((entry) => entry.key !== key && entry.userId === me.id && !this.#leaving.has(entry.key));
-      // Marked at once: of two that hold the same account, each must not give way to the other.
+      // Mark it now. If two entries have the same account, each would otherwise be removed because of the other.
       if (twice) this.#leaving.add(key);
       const entry = { key, userId: me.id, name: userName(me), phone: me.phone_number };
       return twice ? old : old.map((known) => (known.key === key ? entry : known));

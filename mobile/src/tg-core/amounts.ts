@@ -3,15 +3,15 @@ import { t } from '../i18n';
 export const stars = (count: number): string => `${count} ⭐`;
 
 const inTon = (amount: number): string => `${Number(amount.toFixed(2))} TON`;
-/** From billionths. */
+/** Formats nanotons. */
 export const ton = (nanotons: number): string => inTon(nanotons / 1e9);
-/** From hundredths. */
+/** Formats hundredths of a TON. */
 export const tonCents = (hundredths: number): string => inTon(hundredths / 100);
 
 const WITHOUT_CENTS = 'BIF CLP DJF GNF ISK JPY KMF KRW MGA PYG RWF UGX UYI VND VUV XAF XOF XPF'.split(' ');
 const WITH_THOUSANDTHS = 'BHD IQD JOD KWD LYD OMR TND'.split(' ');
 
-/** An amount in the currency's smallest unit. Telegram's own stars count as one. */
+/** Formats an amount in the currency's smallest unit. "XTR" stands for Telegram's stars. */
 export function money(currency: string, amount: number): string {
   if (currency === 'XTR') return stars(amount);
   const decimals = WITHOUT_CENTS.includes(currency) ? 0 : WITH_THOUSANDTHS.includes(currency) ? 3 : 2;

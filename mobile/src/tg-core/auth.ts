@@ -7,19 +7,19 @@ export type CodeKind = 'telegram' | 'sms' | 'sms_word' | 'sms_phrase' | 'call' |
 interface CodeType {
   kind: CodeKind;
   length: number | null;
-  /** The beginning of the word, the phrase or the calling number; where the code waits. */
+  /** The beginning of the code word, the phrase or the calling number, or the URL where the code is shown. */
   hint: string | null;
 }
 
-/** How far an account's sign-in is. */
+/** The state of an account's sign-in. */
 export type AuthStep =
   | { step: 'starting' | 'phone' | 'email' | 'registration' | 'purchase' | 'ready' | 'logging_out' | 'closed' }
-  /** Its data is here, but the key that opens it is gone. */
+  /** The account's data exists, but its key is missing. */
   | { step: 'key_lost' }
-  /** Its data is here, but the library can't open it. */
+  /** The account's data exists, but the library can't open it. */
   | { step: 'damaged' }
   | { step: 'qr'; link: string }
-  /** `timeout`: seconds until the next kind of code may be asked for. */
+  /** `timeout`: seconds until the next kind of code can be requested. */
   | ({ step: 'code'; phone: string; next: CodeKind | null; timeout: number } & CodeType)
   | { step: 'email_code'; pattern: string; length: number }
   | { step: 'password'; hint: string; hasRecovery: boolean; recoveryPattern: string };
@@ -83,7 +83,7 @@ export function stepOf(state: td.AuthorizationState): AuthStep {
   }
 }
 
-/** What the user answers during a sign-in. The next step comes as an update of its own. */
+/** Sends the user's input during a sign-in. The next step arrives as an update. */
 export class AuthFlow {
   readonly #client: Pick<TdClient, 'invoke'>;
 
@@ -110,7 +110,9 @@ export class AuthFlow {
     });
   }
 
-  /** A device that is signed in to one of `others` may refuse to add that one twice. */
+  /**
+   * Requests a QR code. `others` are the accounts that are signed in here already, so that the other device can refuse to add one twice.
+   */
   async qr(others: readonly number[]): Promise<void> {
     await this.#client.invoke({ '@type': 'requestQrCodeAuthentication', other_user_ids: [...others] });
   }
@@ -132,7 +134,7 @@ export class AuthFlow {
     await this.#client.invoke({ '@type': 'checkAuthenticationEmailCode', code });
   }
 
-  /** Goes out as typed: blanks may belong to it. */
+  /** Sends the password as typed: spaces may belong to it. */
   async password(password: string): Promise<void> {
     await this.#client.invoke({ '@type': 'checkAuthenticationPassword', password });
   }
@@ -141,7 +143,7 @@ export class AuthFlow {
     await this.#client.invoke({ '@type': 'requestAuthenticationPasswordRecovery' });
   }
 
-  /** Removes the two-step password. */
+  /** Signs in with the recovery code. This removes the two-step password. */
   async recoveryCode(typed: string): Promise<void> {
     await this.#client.invoke({ '@type': 'recoverAuthenticationPassword', recovery_code: typed.trim(), new_password: '', new_hint: '' });
   }

@@ -7,23 +7,23 @@ import { ownLabel, presentTelegram, type NoticePort } from './notice';
 import type * as td from './td';
 import type { TdClient, TdUpdate } from './td-client';
 
-/** A Telegram call that rings. It can be taken on the phone only. */
+/** A ringing Telegram call. It can be answered only on the phone. */
 export interface IncomingTgCall {
   account: string;
   callId: number;
   userId: number;
   name: string;
   video: boolean;
-  /** Ends the call everywhere. */
+  /** Ends the call on all devices. */
   decline(): Promise<void>;
-  /** Leaves it to the phone. */
+  /** Hides the call here, so that the user can answer it on the phone. */
   onPhone(): void;
 }
 
-/** The call that the banner shows: of several, the latest. */
+/** The call in the banner. If several ring, the latest. */
 export const tgIncomingCall = createObservable<IncomingTgCall | null>(null);
 
-/** Whether the banner tells of this caller already. */
+/** Whether the banner already shows a call from this user. */
 export function callShownFor(account: string, userId: number): boolean {
   const call = tgIncomingCall.get();
   return call?.account === account && call.userId === userId;
@@ -67,7 +67,7 @@ export async function discardCall(client: Pick<TdClient, 'invoke'>, id: number, 
   });
 }
 
-/** Tells of the calls that ring at one account. */
+/** Shows the incoming calls of one account. */
 export class TgCallNotifier {
   readonly #account: TgAccount;
   readonly #port: NoticePort;
@@ -100,7 +100,7 @@ export class TgCallNotifier {
       this.show(call);
       return;
     }
-    // A later call may have taken the banner over, but this one's notice is still there.
+    // Another call may have replaced this one in the banner, but its notification is still there.
     if (this.#announced.has(call.id)) this.clear(call.id);
     if (phase === 'ended' || phase === 'failed') this.#announced.delete(call.id);
   }
@@ -137,7 +137,7 @@ export class TgCallNotifier {
   }
 }
 
-/** Tells of the calls of every account that opens from now on. */
+/** Shows the incoming calls of every account that is opened from now on. */
 export function attachCalls(accounts: TgAccounts): () => void {
   const notifiers = new Map<string, TgCallNotifier>();
   const stop = accounts.onOpen((account) => {

@@ -3,7 +3,7 @@ import type * as td from './td';
 
 const before = (one: BuiltRow, other: BuiltRow): boolean => (one.order === other.order ? one.place < other.place : one.order > other.order);
 
-/** Both lists in their order, as one. */
+/** Merges two sorted lists. */
 function merge(one: readonly BuiltRow[], other: readonly BuiltRow[]): readonly BuiltRow[] {
   const merged: BuiltRow[] = [];
   let at = 0;
@@ -15,7 +15,7 @@ function merge(one: readonly BuiltRow[], other: readonly BuiltRow[]): readonly B
   return merged;
 }
 
-/** The rows of one list. A change costs what has changed, however long the list is. */
+/** The sorted rows of one chat list. A change rebuilds only the changed rows, however long the list is. */
 export class ChatList {
   readonly #sources: RowSources;
   readonly #positionOf: (chat: td.chat) => td.chatPosition | undefined;
@@ -30,7 +30,7 @@ export class ChatList {
     this.#positionOf = positionOf;
   }
 
-  /** Without a chat, any of them may have changed: by a person's new name, for one. */
+  /** Marks a chat as changed. Without an id any chat may have changed, such as by a user's new name. */
   touch(chat?: number): void {
     if (chat === undefined) this.#all = true;
     else this.#changed.add(chat);
@@ -60,7 +60,7 @@ export class ChatList {
     return (this.#rows = this.#sorted.map(({ row }) => row));
   }
 
-  /** The chat's row as it was last made. */
+  /** Returns the chat's last built row. */
   known(chat: number): BuiltRow | undefined {
     return this.#built.get(chat);
   }

@@ -27,14 +27,14 @@ export interface TgChatRow {
   outgoing: 'none' | 'pending' | 'failed' | 'read' | 'sent';
 }
 
-/** What a row is made from beside its chat. */
+/** The data that a row needs besides its chat. */
 export interface RowSources {
   account: string;
   core: Pick<CoreStore, 'users' | 'meId'>;
   chats: ReadonlyMap<number, td.chat>;
-  /** The order in which the chats became known: it decides between equal ones. */
+  /** The order in which the chats were received. It decides between chats with the same position. */
   places: ReadonlyMap<number, number>;
-  /** How each kind of chat is muted unless it says otherwise itself. */
+  /** The default notification settings for each kind of chat. */
   scopes: ReadonlyMap<td.NotificationSettingsScope['@type'], td.scopeNotificationSettings>;
 }
 
@@ -52,7 +52,7 @@ export function chatKind({ type }: td.chat, { users, meId }: RowSources['core'])
   }
 }
 
-/** Telegram knows chats without a name, such as one with a deleted account. Nothing for one that isn't known yet. */
+/** Returns a chat's title. Some chats have none, such as one with a deleted account. Empty for a chat that isn't loaded yet. */
 export const chatTitle = (chat: Pick<td.chat, 'title'> | undefined): string => (chat ? chat.title || t('calls_unknown_chat') : '');
 
 export const isGroup = (kind: TgChatKind | null): boolean => kind === 'group' || kind === 'supergroup' || kind === 'channel';
@@ -63,7 +63,7 @@ function isMuted({ notification_settings: own }: td.chat, kind: TgChatKind, scop
   return (scopes.get(`notificationSettingsScope${scope}Chats`)?.mute_for ?? 0) > 0;
 }
 
-/** What a sender is called in one line: a first name, or the chat's title. */
+/** Returns a sender's short name: the first name, or the chat's title. */
 export const shortName =
   ({ core, chats }: Pick<RowSources, 'core' | 'chats'>) =>
   (sender: td.MessageSender): string =>
@@ -78,7 +78,7 @@ function stateOf({ last_message: last, last_read_outbox_message_id: read }: td.c
 const draftOf = ({ draft_message: draft }: td.chat): string | null =>
   (draft && 'text' in draft.content && plainText(draft.content.text, Infinity)) || null;
 
-/** A row with what it was made from, so that it is made again only when that has changed: a list draws every new object anew. */
+/** A row with the data it was built from. It is rebuilt only if that has changed, since a list renders every new object again. */
 export interface BuiltRow {
   row: TgChatRow;
   order: bigint;
@@ -103,7 +103,7 @@ export function buildRow(chat: td.chat, position: td.chatPosition | undefined, s
   };
   const { last_message: last, photo } = chat;
   const preview = messagePreview(last, { group: isGroup(kind), senderName });
-  // A channel's posts are written by the channel: its title stands above them.
+  // A channel's posts are sent by the channel itself. Its name is in the title already.
   const own = last?.sender_id['@type'] === 'messageSenderChat' && last.sender_id.chat_id === chat.id;
   const order = position?.order ?? '0';
   const row: TgChatRow = {

@@ -66,7 +66,7 @@ test('who may write, join or only read', () => {
   ];
   for (const [name, one, access, is_closed = false] of cases) expect([name, writeAccess(one, CHAT, { is_closed })]).toEqual([name, access]);
   expect(writeAccess(account(PRIVATE), 2)).toBe('read_only');
-  // Comments are taken from who hasn't joined, if the group takes them from anybody.
+  // Users who haven't joined can comment if the group allows it.
   const comments: [more: object, access: string][] = [
     [{ join_to_send_messages: false }, 'write'],
     [{ join_to_send_messages: false, ...MUTE }, 'read_only'],
@@ -77,7 +77,7 @@ test('who may write, join or only read', () => {
   expect([PRIVATE, SECRET, GROUP].map((type) => canPin(account(type), CHAT))).toEqual([true, false, true]);
 });
 
-test('a message that was not forwarded is no success', async () => {
+test('forwarding fails if the library skips a message', async () => {
   const forward = (...messages: (object | null)[]) => {
     const client = { invoke: async () => ({ messages }) } as unknown as TdClient;
     return forwardInsideTelegram(client, { chatId: 1, ids: [5, 6] }, { chatId: 2 });
@@ -86,7 +86,7 @@ test('a message that was not forwarded is no success', async () => {
   await expect(forward({}, null)).rejects.toThrow('MESSAGE_NOT_FORWARDED');
 });
 
-test('only neighbours make an album', () => {
+test('only adjacent messages form an album', () => {
   const messages = [5, 5, 0, 5].map((album, id) => ({ id, media_album_id: `${album}` }) as td.message);
   const [a, b, c, d] = messages;
   expect(groupTgAlbums(messages)).toEqual([[a, b], c, d]);

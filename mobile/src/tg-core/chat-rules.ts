@@ -15,14 +15,14 @@ interface Membership {
   active: boolean;
 }
 
-/** Judged by the group's rules for everybody. */
+/** A user who comments without joining has the permissions of an ordinary member. */
 const GUEST: td.chatMemberStatusMember = { '@type': 'chatMemberStatusMember', member_until_date: 0 };
 
 function membershipOf({ core }: Stores, { type }: td.chat, inThread = false): Membership {
   if (type['@type'] === 'chatTypeSupergroup') {
     const group = core.supergroups.get(type.supergroup_id);
     const names = group?.usernames?.active_usernames ?? [];
-    // Most groups take comments from everybody.
+    // Most groups let everybody comment, even without joining.
     const guest = inThread && group?.status['@type'] === 'chatMemberStatusLeft' && !group.join_to_send_messages;
     const status = guest ? GUEST : group?.status;
     return { status, channel: type.is_channel, public: names.length > 0, active: true };
@@ -34,7 +34,7 @@ function membershipOf({ core }: Stores, { type }: td.chat, inThread = false): Me
   return { status: undefined, channel: false, public: false, active: false };
 }
 
-/** What the account has heard so far decides; nothing is asked. */
+/** Returns what the user may do in a chat, from the data that is already loaded. */
 export function writeAccess(
   account: Stores,
   chatId: number,
@@ -73,7 +73,7 @@ export function writeAccess(
   }
 }
 
-/** For a message about which the library says nothing itself. */
+/** Whether the user may pin messages. For messages whose own properties aren't loaded. */
 export function canPin(account: Stores, chatId: number): boolean {
   const chat = account.chats.chats.get(chatId);
   if (!chat) return false;
@@ -84,20 +84,20 @@ export function canPin(account: Stores, chatId: number): boolean {
   return status?.['@type'] === 'chatMemberStatusMember' && chat.permissions.can_pin_messages;
 }
 
-/** Secret chats know no reactions, and a group may have switched them off. */
+/** Secret chats have no reactions, and a group may have turned them off. */
 export function canReact({ chats }: Pick<Stores, 'chats'>, chatId: number): boolean {
   const allowed = chats.chats.get(chatId)?.available_reactions;
   return allowed?.['@type'] !== 'chatAvailableReactionsSome' || allowed.reactions.length > 0;
 }
 
-/** A message, or the two and more of one album. */
+/** A message, or the messages of one album. */
 export type TgEntry = td.message | readonly td.message[];
 
 const isAlbum = (entry: TgEntry): entry is readonly td.message[] => Array.isArray(entry);
 export const entryMessages = (entry: TgEntry): readonly td.message[] => (isAlbum(entry) ? entry : [entry]);
 export const firstMessage = (entry: TgEntry): td.message => (isAlbum(entry) ? entry[0]! : entry);
 
-/** Neighbours of one album become one entry. */
+/** Groups adjacent messages of the same album into one entry. */
 export function groupTgAlbums(messages: readonly td.message[]): TgEntry[] {
   const entries: TgEntry[] = [];
   for (const message of messages) {
@@ -131,11 +131,11 @@ export async function forwardInsideTelegram(
     send_copy: sendCopy,
     remove_caption: false,
   });
-  // What it can't forward, the library leaves out of its answer without a word.
+  // The library doesn't report an error for a message that it can't forward, but returns null in its place.
   if (!messages?.every(Boolean)) throw new TdError(400, 'MESSAGE_NOT_FORWARDED', 'forwardMessages');
 }
 
-/** Whether the user may send stickers and GIFs there. */
+/** Whether the user may send stickers and GIFs in the chat. */
 export function canSendOther(account: Stores, chatId: number, inThread = false): boolean {
   const chat = account.chats.chats.get(chatId);
   if (!chat) return false;

@@ -31,7 +31,7 @@ function account(answer: (request: td.Request) => object | Promise<object> = () 
   return { store, apply, add, user, asked, titles: (list = 'main') => store.rows(list).map(({ title }) => title) };
 }
 
-test('chats stand where the library puts them', () => {
+test('chats are sorted by the positions from the library', () => {
   const { store, add, apply, titles } = account();
   const archive = make('chatListArchive');
   const folder = make('chatListFolder', { chat_folder_id: 7 });
@@ -52,7 +52,7 @@ test('chats stand where the library puts them', () => {
   for (const list of [make('chatListMain'), archive, folder]) expect(chatList(listKey(list))).toEqual(list);
 });
 
-test('only what has changed is a new row, and a burst is told once', async () => {
+test('only changed chats get new rows, and a batch of updates notifies once', async () => {
   const { store, add, apply, user } = account();
   user(7, 'Ann');
   for (const id of [1, 2, 3]) add(id, { positions: [position(String(id))], last_message: text('hi', { sender_id: byUser(7) }) });
@@ -78,7 +78,7 @@ test('only what has changed is a new row, and a burst is told once', async () =>
   expect(store.row(2)).toBe(after[2]);
 });
 
-test('a row says what its chat is', () => {
+test('a row has the kind, the mute setting and the draft of its chat', () => {
   const { store, add, apply, user } = account();
   apply(make('updateOption', { name: 'my_id', value: make('optionValueInteger', { value: '1' }) }));
   user(2, 'Bot', { type: make('userTypeBot') });
@@ -96,7 +96,7 @@ test('a row says what its chat is', () => {
   expect(kinds.map((_, at) => store.kind(at + 1))).toEqual(['saved', 'bot', 'private', 'secret', 'group', 'supergroup', 'channel']);
   expect([store.kind(99), store.row(99)]).toEqual([null, null]);
 
-  // A channel's own posts name no sender, and an unmuted chat is heard in a muted scope.
+  // A channel's own posts show no sender, and a chat's own mute setting overrides the default.
   const post = text('post', { sender_id: make('messageSenderChat', { chat_id: 7 }), date: 5 });
   apply(make('updateChatLastMessage', { chat_id: 7, last_message: post }));
   apply(
@@ -127,7 +127,7 @@ test('a row says what its chat is', () => {
   ]);
 });
 
-test('the own last message tells how far it is', () => {
+test('a row shows the delivery state of our last message', () => {
   const { store, add } = account();
   const states = [
     [{ id: 5, sending_state: make('messageSendingStatePending') }, 'pending'],
@@ -142,7 +142,7 @@ test('the own last message tells how far it is', () => {
   }
 });
 
-test('each page of a list is asked for once, until the library has no more', async () => {
+test('each page of a chat list is requested once, until the library has no more', async () => {
   let failure: TdError | null = null;
   const { store, asked } = account(async () => {
     if (failure) throw failure;
@@ -159,7 +159,7 @@ test('each page of a list is asked for once, until the library has no more', asy
   expect([await store.loadMore('main'), await store.loadMore('main'), asked.length]).toEqual([false, false, 4]);
 });
 
-test('a chat is muted and read with what the library needs for it', async () => {
+test('muting a chat and marking it as read send what the library requires', async () => {
   const { store, add, apply, asked } = account();
   add(1, { notification_settings: make('chatNotificationSettings', { use_default_mute_for: true, sound_id: '5' }) });
   await store.markRead(1);

@@ -6,7 +6,7 @@ import type * as td from './td';
 import type { TdClient, TdUpdate } from './td-client';
 import { TdError } from './td-error';
 
-/** Seconds that mute a chat without an end. */
+/** The number of seconds that mutes a chat for good. */
 export const MUTE_FOREVER = 2_147_483_647;
 
 /** "main", "archive" or "folder:" with the folder's id. */
@@ -31,14 +31,14 @@ export interface ChatOwner {
   core: CoreStore;
 }
 
-/** The library leaves out what a chat no longer has. */
+/** The changed fields of a chat. The library omits a field that the chat no longer has. */
 type Changes = { [Field in keyof td.chat]?: td.chat[Field] | undefined };
 
-/** The chats of one account, as the library announces and changes them. Their order is the library's. */
+/** The chats of one account, from the library's updates. The library also defines their order. */
 export class ChatStore {
   readonly chats = new Map<number, td.chat>();
   readonly folders = createObservable<readonly TgFolder[]>([]);
-  /** Raised once for each burst of changes. */
+  /** Raised once for each batch of changes. */
   readonly revision = createObservable(0);
   /** Unread chats of the main list. */
   readonly unread = createObservable({ total: 0, unmuted: 0 });
@@ -76,7 +76,7 @@ export class ChatStore {
         return this.#change(chat_id, { positions: [...(others ?? []), ...(position.order === '0' ? [] : [position])] });
       }
       case 'updateChatTitle':
-        // It may have written in other chats.
+        // A channel or group can also be the sender of messages in other chats, whose rows show its title.
         this.#touch();
         return this.#change(update.chat_id, { title: update.title });
       case 'updateChatPhoto':
@@ -120,7 +120,7 @@ export class ChatStore {
     }
   }
 
-  /** The chats of a list, the topmost first. What hasn't changed is the same object as before. */
+  /** Returns the chats of a list, the topmost first. An unchanged row is the same object as before. */
   rows(key: TgList): readonly TgChatRow[] {
     let list = this.#lists.get(key);
     if (!list) {
@@ -143,16 +143,16 @@ export class ChatStore {
     return chat ? chatKind(chat, this.#owner.core) : null;
   }
 
-  /** Whether the chat's messages stand in topics. */
+  /** Whether the chat's messages are in topics. */
   isForum(id: number): boolean {
     const type = this.chats.get(id)?.type;
     return type?.['@type'] === 'chatTypeSupergroup' && this.#owner.core.supergroups.get(type.supergroup_id)?.is_forum === true;
   }
 
-  /** Whether the library has told of all chats of this list. */
+  /** Whether all chats of this list are loaded. */
   isComplete = (list: TgList): boolean => this.#complete.has(list);
 
-  /** Asks for the next page; false once the list is complete. */
+  /** Loads the next page. Resolves to false once the list is complete. */
   async loadMore(list: TgList, limit = 50): Promise<boolean> {
     if (this.#complete.has(list)) return false;
     const running = this.#loads.get(list);
@@ -166,7 +166,7 @@ export class ChatStore {
     await this.#owner.client.invoke({ '@type': 'toggleChatIsPinned', chat_list: chatList(list), chat_id: chat, is_pinned: pinned });
   }
 
-  /** 0 lets the chat be heard, whatever its kind's own setting is. */
+  /** Mutes a chat. 0 seconds unmute it, even if its kind of chat is muted by default. */
   async setMuted(chat: number, seconds: number): Promise<void> {
     const settings = this.chats.get(chat)?.notification_settings;
     if (!settings) return;
@@ -202,7 +202,7 @@ export class ChatStore {
     } catch (failure) {
       if (!(failure instanceof TdError) || failure.code !== 404) throw failure;
       this.#complete.add(list);
-      // Whoever shows an empty list learns that it stays so.
+      // Notify the listeners: a view of an empty list may still show that it is loading.
       this.#isNew = true;
       this.#schedule();
       return false;
@@ -226,7 +226,7 @@ export class ChatStore {
     for (const list of this.#lists.values()) list.touch(chat);
   }
 
-  /** A batch of updates costs the listeners one drawing. */
+  /** Notifies the listeners once for a batch of updates, so that they render only once. */
   #schedule(): void {
     if (this.#stepIsDue) return;
     this.#stepIsDue = true;
@@ -239,7 +239,7 @@ export class ChatStore {
     });
   }
 
-  /** Whether some chat's last line names one of them. */
+  /** Whether the last message of any chat was sent by one of these users. */
   #showsOneOf(users: ReadonlySet<number>): boolean {
     if (users.size === 0) return false;
     return [...this.chats.values()].some(({ last_message: last }) => {

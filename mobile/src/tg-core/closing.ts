@@ -1,6 +1,6 @@
 import type { TdClient } from './td-client';
 
-/** Ends with the first of both; a failure of the task before that is the result. */
+/** Resolves when the task ends or the time is up. Fails if the task fails before. */
 export async function closedOrAfter(task: Promise<unknown>, milliseconds: number): Promise<void> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const patience = new Promise<void>((resolve) => (timer = setTimeout(resolve, milliseconds)));
@@ -11,7 +11,7 @@ export async function closedOrAfter(task: Promise<unknown>, milliseconds: number
   }
 }
 
-/** Closes the client; whether it did in time. Until then its database is open. */
+/** Closes the client. Resolves to false if it hasn't closed in time: then its database is still open. */
 export async function closeClient(client: TdClient, milliseconds: number): Promise<boolean> {
   if (!client.closed) {
     client.invoke({ '@type': 'close' }).catch(() => {});
@@ -21,8 +21,8 @@ export async function closeClient(client: TdClient, milliseconds: number): Promi
 }
 
 /**
- * Ends the sign-in at Telegram and then the client. Before its parameters a client refuses that, and offline it may never
- * end: then Telegram isn't told, and keeps the session. Without a request the client is leaving already.
+ * Signs out at Telegram and closes the client. `request` is null if the client is signing out already. `told` is false if Telegram keeps
+ * the session: a client without parameters can't sign out, and an offline one may never finish.
  */
 export async function leaveTelegram(
   client: TdClient,

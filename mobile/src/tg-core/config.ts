@@ -1,13 +1,13 @@
 import type { DesktopBridge, TelegramConfig } from '../desktop/bridge';
 
-/** What the shell said of the build's Telegram keys: undefined until it was asked, null for a build without them. */
+/** The build's Telegram keys from the shell. Undefined until they are loaded, null for a build without keys. */
 let held: TelegramConfig | null | undefined;
 
 export function setTelegramConfig(config: TelegramConfig | null): void {
   held = config;
 }
 
-/** Asks the shell once, before the services are built. Whatever goes wrong means a build without Telegram. */
+/** Loads the keys from the shell, before the services are created. After a failure the build counts as one without Telegram. */
 export async function loadTelegramConfig(shell: () => Pick<DesktopBridge, 'telegram'>): Promise<void> {
   try {
     const answer: unknown = await shell().telegram.config();
@@ -18,7 +18,7 @@ export async function loadTelegramConfig(shell: () => Pick<DesktopBridge, 'teleg
 }
 
 export interface ConfigSource {
-  /** Fails while nothing was loaded. */
+  /** Throws if the configuration hasn't been loaded. */
   config(): TelegramConfig;
 }
 

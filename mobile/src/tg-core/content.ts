@@ -13,16 +13,16 @@ export interface TdPhotoSize {
   photo: TdFile;
 }
 
-/** The picture as its sender's own device gave it: it lies there alone, and can't be fetched. */
+/** Type "i" is the original picture on the sender's device. It can't be downloaded. */
 export const isOriginal = ({ type }: Pick<TdPhotoSize, 'type'>): boolean => type === 'i';
 
-/** The smallest size that is at least so wide, else the largest. */
+/** Returns the smallest size that is at least `width` wide, or the largest one. */
 export function bestPhoto<Size extends Pick<TdPhotoSize, 'width' | 'type'>>(sizes: readonly Size[], width: number): Size | null {
   const fetchable = sizes.filter((size) => !isOriginal(size));
   const ascending = (fetchable.length > 0 ? fetchable : sizes).toSorted((one, other) => one.width - other.width);
   return ascending.find((size) => size.width >= width) ?? ascending.at(-1) ?? null;
 }
 
-/** A formatted text as one line of at most so many characters. */
+/** Returns a formatted text as one line of at most `limit` characters. */
 export const plainText = (formatted: FormattedText | null | undefined, limit = 160): string =>
   (formatted?.text ?? '').replace(/\s+/g, ' ').trim().slice(0, limit);

@@ -4,7 +4,7 @@ import type { TdUpdate } from './td-client';
 
 type Watcher = (file: td.file) => void;
 
-/** What the library tells of people, groups and files once, and then keeps up to date. */
+/** Users, groups, files and options. The library sends each of them once, and then its changes. */
 export class CoreStore {
   readonly users = new Map<number, td.user>();
   readonly basicGroups = new Map<number, td.basicGroup>();
@@ -12,7 +12,7 @@ export class CoreStore {
   readonly secretChats = new Map<number, td.secretChat>();
   readonly files = new Map<number, td.file>();
   readonly options = new Map<string, td.OptionValue>();
-  /** Raised by every change, except of files: their progress reaches only those who watch them. */
+  /** Raised by every change, except of files: their progress is reported only to their watchers. */
   readonly revision = createObservable(0);
   readonly connection = createObservable<td.ConnectionState['@type']>('connectionStateConnecting');
   /** The account's own user; null until it is known. */
@@ -23,7 +23,7 @@ export class CoreStore {
     if (this.#fold(update)) this.revision.set((old) => old + 1);
   }
 
-  /** Hears every new state of the file from now on. */
+  /** The watcher is called with every new state of the file. */
   watchFile(id: number, watcher: Watcher): () => void {
     const watchers = this.#watchers.get(id) ?? new Set();
     this.#watchers.set(id, watchers.add(watcher));
@@ -39,7 +39,7 @@ export class CoreStore {
     return option['@type'] === 'optionValueInteger' ? Number(option.value) : option.value;
   }
 
-  /** Whether the update changed what `revision` stands for. */
+  /** Applies an update. Returns whether `revision` must be raised. */
   #fold(update: TdUpdate): boolean {
     switch (update['@type']) {
       case 'updateUser':

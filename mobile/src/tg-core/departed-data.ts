@@ -4,7 +4,7 @@ import type { AccountLists } from './stored-accounts';
 import type { TdClient } from './td-client';
 import type { TdHub } from './td-hub';
 
-/** Opens a database that no account has open; whether somebody is signed in there. */
+/** Opens an account's database. Resolves to whether the account is signed in. */
 async function isSignedIn(client: TdClient, parameters: ReturnType<AccountData['parameters']>, milliseconds: number): Promise<boolean> {
   let signedIn = false;
   const known = new Promise<void>((resolve) => {
@@ -12,7 +12,7 @@ async function isSignedIn(client: TdClient, parameters: ReturnType<AccountData['
     client.onUpdate((update) => {
       if (update['@type'] !== 'updateAuthorizationState') return;
       const state = update.authorization_state['@type'];
-      // Refused without an update when the key is wrong.
+      // With a wrong key this request fails, and no update follows.
       if (state === 'authorizationStateWaitTdlibParameters') return void client.invoke(parameters).catch(resolve);
       signedIn = state === 'authorizationStateReady';
       resolve();
@@ -23,7 +23,7 @@ async function isSignedIn(client: TdClient, parameters: ReturnType<AccountData['
   return signedIn;
 }
 
-/** The data of people who aren't signed in to Tessarine here. */
+/** Deletes the Telegram data of users who aren't signed in to Tessarine here. */
 export class DepartedData {
   readonly #hub: TdHub;
   readonly #data: AccountData;
@@ -36,7 +36,7 @@ export class DepartedData {
     this.#lists = lists;
   }
 
-  /** Whoever comes back waits until nothing of theirs is being deleted any more. */
+  /** Resolves when no data of this user is being deleted. A sign-in waits for it. */
   async settled(owner: number): Promise<void> {
     await this.#running.get(owner)?.catch(() => {});
   }
@@ -52,7 +52,7 @@ export class DepartedData {
 
   async #wipe(owner: number, milliseconds: number): Promise<void> {
     for (const { key } of await this.#lists.read(owner)) {
-      // Without its key nobody can sign the account out any more, but its data is to go all the same.
+      // Without its key an account can't be signed out, but its data must be deleted, too.
       const secret = await this.#data.readKey(key).catch(() => null);
       if (secret !== null) await this.#signOut(owner, key, secret, milliseconds);
       await this.#data.remove(owner, key);

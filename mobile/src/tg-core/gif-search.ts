@@ -9,7 +9,7 @@ export interface GifOwner {
   feature<T>(name: string, make: () => T): T;
 }
 
-/** The bot that Telegram names for searches, which it may change at any time. */
+/** The name of the bot that searches for GIFs. Telegram may change it at any time. */
 interface Provider {
   name: string;
   dispose(): void;
@@ -24,17 +24,17 @@ const providerOf = (account: GifOwner): Provider =>
     return provider;
   });
 
-/** From now on the account knows which bot finds GIFs. */
+/** Starts to listen for the name of the bot that searches for GIFs. */
 export const startGifSearch = (account: GifOwner): void => void providerOf(account);
 
 export interface GifResults {
   queryId: string;
   results: readonly { id: string; animation: td.animation }[];
-  /** Where the next page begins; empty after the last one. */
+  /** The offset of the next page. Empty after the last one. */
   next: string;
 }
 
-/** The bot's user id, or null when nobody of that name is a bot. */
+/** Returns the bot's user id, or null if there is no bot with this name. */
 async function botNamed(client: GifOwner['client'], username: string): Promise<number | null> {
   try {
     const { type } = await client.invoke({ '@type': 'searchPublicChat', username });

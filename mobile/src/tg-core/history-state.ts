@@ -1,14 +1,14 @@
 import type * as td from './td';
 
-/** What of a chat's messages is loaded. */
+/** The loaded part of a chat's messages. The comments call it the window. */
 export interface HistoryState {
   /** By id, the lowest first. */
   messages: readonly td.message[];
   hasOlder: boolean;
-  /** The window was opened around a message and doesn't reach the newest yet. */
+  /** The window was opened around an older message, and the newest messages aren't loaded yet. */
   hasNewer: boolean;
   loading: boolean;
-  /** Another number for every window opened: the list starts anew there, around a message or at the end. */
+  /** `number` changes each time another window of the history is opened. The list then starts at `around`, or at the end. */
   opened: { readonly number: number; readonly around: number | null };
 }
 
@@ -20,17 +20,17 @@ export const EMPTY_HISTORY: HistoryState = {
   opened: { number: 0, around: null },
 };
 
-/** What a window of messages shows: a whole chat, a topic of a forum or the thread under a message. */
+/** The messages that a window can contain: those of a chat, of a forum topic, or of the thread under a message. */
 export type HistorySource = { kind: 'chat' } | { kind: 'topic'; topicId: number } | { kind: 'thread'; messageId: number };
 
-/** Both lists by id; of a message in both, the second one's copy. */
+/** Merges two lists by id. For a message in both, the second list's copy is used. */
 export function mergeById(one: readonly td.message[], other: readonly td.message[]): readonly td.message[] {
   if (other.length === 0) return one;
   const all = new Map([...one, ...other].map((message) => [message.id, message]));
   return [...all.values()].sort((a, b) => a.id - b.id);
 }
 
-/** Whether a message stands in the window. One that waits for its time stands in none. */
+/** Whether a message belongs to the window. Scheduled messages belong to none. */
 export function belongsTo(message: td.message, chatId: number, source: HistorySource): boolean {
   if (message.chat_id !== chatId || message.scheduling_state) return false;
   const { topic_id: topic } = message;
@@ -41,19 +41,19 @@ export function belongsTo(message: td.message, chatId: number, source: HistorySo
 
 type Fields = { [Field in keyof td.message]?: td.message[Field] | undefined };
 
-/** The window with other fields of one message. */
+/** Returns the state with changed fields of one message. */
 export const patch = (state: HistoryState, id: number, fields: Fields): HistoryState => {
   const at = state.messages.findIndex((message) => message.id === id);
   if (at < 0) return state;
   return { ...state, messages: state.messages.with(at, { ...state.messages[at]!, ...fields } as td.message) };
 };
 
-/** The window after an update; the very same one when the update says nothing about it. */
+/** Applies an update. Returns the same object if the update doesn't concern the window. */
 export function foldUpdate(state: HistoryState, update: td.AnyUpdate, chatId: number, source: HistorySource): HistoryState {
   const isHere = 'chat_id' in update && update.chat_id === chatId;
   switch (update['@type']) {
     case 'updateNewMessage':
-      // Beyond a window that ends earlier it would leave a hole.
+      // If the newest messages aren't loaded, this one would leave a gap.
       if (state.hasNewer || !belongsTo(update.message, chatId, source)) return state;
       return { ...state, messages: mergeById(state.messages, [update.message]) };
     case 'updateMessageSendSucceeded':
@@ -70,7 +70,7 @@ export function foldUpdate(state: HistoryState, update: td.AnyUpdate, chatId: nu
     }
     case 'updateMessageContent': {
       const { message_id, new_content: content } = update;
-      // What has gone has no time left, which the library says only when it is asked.
+      // An expired message has no time left. The library doesn't send this with the update.
       const isOver = content['@type'].startsWith('messageExpired');
       return isHere ? patch(state, message_id, { content, ...(isOver && { self_destruct_in: 0 }) }) : state;
     }
@@ -83,7 +83,7 @@ export function foldUpdate(state: HistoryState, update: td.AnyUpdate, chatId: nu
     case 'updateMessageMentionRead':
       return isHere ? patch(state, update.message_id, { contains_unread_mention: false }) : state;
     case 'updateDeleteMessages': {
-      // The library also forgets messages that still exist.
+      // Without `is_permanent` the messages still exist: the library has only removed them from its cache.
       if (!isHere || !update.is_permanent) return state;
       const messages = state.messages.filter(({ id }) => !update.message_ids.includes(id));
       return messages.length === state.messages.length ? state : { ...state, messages };

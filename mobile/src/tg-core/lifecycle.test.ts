@@ -7,7 +7,7 @@ import type { TdHub } from './td-hub';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** Accounts that only note what they are told, on a worker that can be killed. */
+/** Fake accounts that log their calls, and a worker that the test can kill. */
 function telegram() {
   const log: string[] = [];
   const hub = { isLost: false, recover: () => void (hub.isLost = false) };
@@ -41,7 +41,7 @@ function telegram() {
     onUnavailable: (gone) => log.push(gone ? 'unavailable' : 'available'),
     afterStart: async (id) => log.push(`after ${id}`),
   });
-  /** What happened since the last question, once everything that waits for no timer has run. */
+  /** Returns the calls since the last time, after so many milliseconds. */
   const heard = async (milliseconds = 0) => {
     await vi.advanceTimersByTimeAsync(milliseconds);
     return log.splice(0);
@@ -57,7 +57,7 @@ function telegram() {
   return { life, heard, session, kill, failing, shown };
 }
 
-test('the accounts follow the session and the window', async () => {
+test('the accounts start, stop and go online with the session and the window', async () => {
   const { heard, session, shown } = telegram();
   session('locked', 1);
   expect(await heard()).toEqual(['start 1', 'after 1']);
@@ -74,7 +74,7 @@ test('the accounts follow the session and the window', async () => {
   expect(await heard()).toEqual(['online false', 'start 2', 'stop']);
 });
 
-test('a lost worker is replaced ever later, and after five losses only on request', async () => {
+test('a crashed worker is restarted after growing delays, and after five crashes only on request', async () => {
   const { life, heard, session, kill, shown } = telegram();
   session('ready', 1);
   await heard();
@@ -106,7 +106,7 @@ test('a lost worker is replaced ever later, and after five losses only on reques
   expect(await heard()).toEqual(['restart']);
 });
 
-test('a start that fails is tried again although the worker is well', async () => {
+test('a failed start is retried although the worker is running', async () => {
   const { life, heard, session, failing } = telegram();
   failing.on = true;
   session('locked', 1);
@@ -117,7 +117,7 @@ test('a start that fails is tried again although the worker is well', async () =
   expect(await heard(60_000)).toEqual(['available', 'restart', 'after 1']);
 });
 
-test('nobody is brought back after a sign-out', async () => {
+test('a crashed worker is not restarted after a sign-out', async () => {
   const { heard, session, kill } = telegram();
   session('locked', 1);
   await heard();

@@ -8,7 +8,7 @@ export const RECOVERY_MIN_MS = 2000;
 export const RECOVERY_MAX_MS = 60_000;
 export const RECOVERY_GIVE_UP_AFTER = 5;
 export const RECOVERY_STABLE_MS = 300_000;
-/** How long the shell's word on a lost worker may take after the page has felt the loss. */
+/** How long after a failed start the shell may still report that the worker has crashed. */
 const LATE_WORD_MS = 1000;
 
 export interface TelegramLifecycleOptions {
@@ -19,11 +19,11 @@ export interface TelegramLifecycleOptions {
   shown: Store<boolean>;
   onTransportLost(listener: () => void): () => void;
   onUnavailable(unavailable: boolean): void;
-  /** Runs once for each person whose accounts have started. */
+  /** Runs once after a user's accounts have started. */
   afterStart(owner: number): Promise<unknown>;
 }
 
-/** Whether Telegram has stopped for good, and what tries it again. */
+/** Whether the automatic restarts have been given up, and the function that tries again. */
 const tryAgain: { act: (() => void) | null } = { act: null };
 export const telegramUnavailable = {
   ...createStore(false),
@@ -33,7 +33,9 @@ export const telegramUnavailable = {
   retry: (): void => tryAgain.act?.(),
 };
 
-/** Lets the Telegram accounts follow the session and the window, and brings them back when the worker is lost. */
+/**
+ * Starts and stops the Telegram accounts with the session, sets them online with the window, and restarts them after a crash of the worker.
+ */
 export function startTelegramLifecycle(options: TelegramLifecycleOptions): { stop(): void; retry(): void } {
   const { session, accounts, hub, shown, onTransportLost, onUnavailable, afterStart } = options;
   let owner: number | null = null;
@@ -42,7 +44,7 @@ export function startTelegramLifecycle(options: TelegramLifecycleOptions): { sto
   let lastAttempt = -Infinity;
   let gaveUp = false;
   let waiting: ReturnType<typeof setTimeout> | undefined;
-  /** A start that failed leaves accounts closed, although the worker may be well. */
+  /** Whether the last start failed. The accounts may be closed then, even if the worker is running. */
   let broken = false;
   let doubt: ReturnType<typeof setTimeout> | undefined;
   let heard = 0;
@@ -61,7 +63,7 @@ export function startTelegramLifecycle(options: TelegramLifecycleOptions): { sto
     waiting = undefined;
   };
 
-  /** Runs a start or restart of the accounts of `id`. One that fails without a lost worker counts as a loss. */
+  /** Starts or restarts the accounts of the user `id`. A failure counts as a crash, even if the worker is running. */
   const open = async (id: number, start: () => Promise<void>) => {
     const before = heard;
     try {
@@ -114,7 +116,7 @@ export function startTelegramLifecycle(options: TelegramLifecycleOptions): { sto
     if (isReady() !== wasReady) {
       wasReady = isReady();
       tellAllOnline();
-      // A key store that was locked at the start may be open now.
+      // The key store may have been locked at the start, so open the accounts again.
       if (wasReady && user && user.id === owner) queue(() => open(user.id, () => accounts.start(user.id)));
     }
     if (phase === 'signed_out') {

@@ -20,7 +20,7 @@ const file = (name: string, more: Partial<PickedMedia> = {}): PickedMedia => ({
   ...more,
 });
 
-/** A library that numbers what is sent, from 1 on, and tells of it before it answers. */
+/** A fake library. It numbers the sent messages from 1, and announces them before it responds. */
 function sending(beforeAnswer = () => {}) {
   const asked: (TdRecord & { input_message_contents?: td.InputMessageContent[]; input_message_content?: td.InputMessageContent })[] = [];
   const released: string[] = [];
@@ -67,7 +67,7 @@ function sending(beforeAnswer = () => {}) {
   return { uploads, asked, released, send, outcome, remove, refuseAfter: (count: number) => (refusesAfter = count) };
 }
 
-test('eleven photos and a document go as ten, one and one, with the caption on the first', async () => {
+test('photos are sent in albums of ten, documents alone, and the caption with the first file', async () => {
   const { send, asked } = sending();
   const photos = Array.from({ length: 11 }, (_, at) => file(`${at}.jpg`));
   const wide = file('wide.jpg', { width: 4200, height: 200 });
@@ -83,7 +83,7 @@ test('eleven photos and a document go as ten, one and one, with the caption on t
   forgetUploads();
 });
 
-test('a file stays until its message is sent or gone', async () => {
+test('the copy of a file is kept until its message is sent or deleted', async () => {
   const { send, uploads, released, outcome, remove } = sending();
   await send([file('a'), file('b'), file('c')]);
   outcome(1, 101);
@@ -91,7 +91,7 @@ test('a file stays until its message is sent or gone', async () => {
   outcome(2, 102, true);
   outcome(3, 103, false);
   expect(released).toEqual(['/a']);
-  // The second try is message 4, and a double press makes no third.
+  // The retry is message 4. A double click must not send another one.
   await Promise.all([uploads.resend(CHAT, [102]), uploads.resend(CHAT, [102])]);
   remove(102);
   expect(released).toEqual(['/a']);
@@ -99,7 +99,7 @@ test('a file stays until its message is sent or gone', async () => {
   expect([released, uploadingPaths()]).toEqual([['/a', '/b', '/c'], []]);
 });
 
-test('files of a library that was lost stay while it may go on, and no longer', async () => {
+test('after a crash of the library the copies of files are kept for a limited time', async () => {
   vi.useFakeTimers();
   try {
     const { send, uploads, released } = sending();
@@ -110,7 +110,7 @@ test('files of a library that was lost stay while it may go on, and no longer', 
     vi.advanceTimersByTime(1);
     expect([released, uploadingPaths()]).toEqual([['/a', '/b'], []]);
 
-    // Whoever signs in next may have a file of the same name.
+    // The next user may have a file with the same name.
     const departed = sending();
     await departed.send([file('a')]);
     forgetUploads();
@@ -124,7 +124,7 @@ test('files of a library that was lost stay while it may go on, and no longer', 
   }
 });
 
-test('an outcome that overtakes the answer counts; what is refused, too large or empty lets go of its files', async () => {
+test('copies are released if the outcome precedes the response, and if a file is refused, too large or empty', async () => {
   const early = sending(() => early.outcome(1, 101));
   await early.send([file('a')]);
   expect([early.released, uploadingPaths()]).toEqual([['/a'], []]);
@@ -141,7 +141,7 @@ test('an outcome that overtakes the answer counts; what is refused, too large or
   }
 });
 
-test('loudness is packed in five bits', () => {
+test('a waveform is packed with five bits per level', () => {
   expect([atob(encodeWaveform([1, 0])), atob(encodeWaveform([1, 1, 1]))]).toEqual(['\x1F\x00', '\xFF\x7F']);
   const levels = Array.from({ length: 100 }, (_, at) => (at % 32) / 31);
   expect(decodeWaveform(encodeWaveform(levels), 100)).toEqual(levels);

@@ -10,7 +10,7 @@ import { encodeWaveform } from './waveform';
 export const MAX_TG_FILE_BYTES = 2_097_152_000;
 const ALBUM_MAX = 10;
 
-/** Lets the user pick files, or photos and videos alone, and copies them: their own may be gone by the time they are sent. */
+/** Lets the user choose files, or only photos and videos. They are copied, as the originals may be deleted before they are sent. */
 export const pickUploads = (folder: OutgoingFolder, kind: 'any' | 'media'): Promise<PickedMedia[]> =>
   holdCopies(pickMedia(kind, { folder, largest: MAX_TG_FILE_BYTES }), (files) => files.map(({ path }) => path));
 
@@ -34,7 +34,7 @@ export interface TgSendTarget {
   replyTo?: TgSendOptions['replyTo'];
 }
 
-/** Telegram refuses other photos, but takes them as files. */
+/** Telegram refuses photos beyond these limits, but accepts them as files. */
 const isPhoto = ({ kind, size, width = 0, height = 0 }: PickedMedia): boolean =>
   kind === 'photo' && size <= 10_000_000 && width + height <= 10_000 && Math.max(width, height) <= 20 * Math.min(width, height);
 
@@ -91,7 +91,7 @@ export function roundContent(path: string, duration: number, side: number): td.i
   return { '@type': 'inputMessageVideoNote', video_note };
 }
 
-/** Neighbouring photos and videos go together, every file alone. */
+/** Groups adjacent photos and videos into albums. Every other file is sent alone. */
 export function albums(files: readonly PickedMedia[]): PickedMedia[][] {
   const groups: PickedMedia[][] = [];
   for (const file of files) {
@@ -111,17 +111,17 @@ const placeOf = ({ chatId, topic, replyTo }: TgSendTarget) => ({
 export const sendContent = (target: TgSendTarget, content: td.InputMessageContent): Promise<td.message> =>
   target.client.invoke({ '@type': 'sendMessage', ...placeOf(target), input_message_content: content });
 
-/** Sends one file of the app's own, such as a recording. */
+/** Sends a file that the app has made, such as a recording. */
 export const sendUpload = (uploads: Uploads, target: TgSendTarget, content: td.InputMessageContent, path: string): Promise<void> =>
   uploads.send([path], async () => [await sendContent(target, content)]);
 
 export interface MediaToSend {
   files: readonly PickedMedia[];
-  /** Goes with the first of them. */
+  /** Sent with the first file. */
   caption: td.formattedText | null | Promise<td.formattedText | null>;
-  /** Lets go of the app's own copy of a file that is not sent. */
+  /** Deletes the app's own copy of a file that is not sent. */
   release: (path: string) => void;
-  /** The caption has gone out: a later failure doesn't bring it back. */
+  /** Called once the caption has been sent, so that it doesn't return to the input field after a later failure. */
   onCaptionSent?: () => void;
 }
 
@@ -134,7 +134,7 @@ export async function sendMedia(
   const refused = files.find(({ size }) => size === 0 || size > MAX_TG_FILE_BYTES);
   const groups = refused ? [] : albums(files);
   let left = files.map(({ path }) => path);
-  // The last one waits for the caption and until the others have gone out, and the app may be locked meanwhile.
+  // Register all copies now. The last ones wait for the caption and the other files, and a lock of the app deletes unregistered copies.
   left.forEach(registerUpload);
   try {
     const words = await caption;

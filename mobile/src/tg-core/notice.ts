@@ -7,7 +7,7 @@ import { previewText, type TgPreview } from './preview';
 export interface TgNotice {
   id: string;
   account: string;
-  /** 0 for none. */
+  /** 0 if the notification belongs to no chat. */
   chatId: number;
   title: string;
   preview: TgPreview | null;
@@ -16,7 +16,7 @@ export interface TgNotice {
   showPreview: boolean;
 }
 
-/** Where an account's notices go. */
+/** Shows and removes an account's notifications. */
 export interface NoticePort {
   show(notice: TgNotice): void;
   remove(id: string): void;
@@ -28,7 +28,7 @@ function bodyOf({ kind, preview, showPreview }: TgNotice): string {
   return showPreview && preview ? previewText(preview) : t('tg_notify_new_message');
 }
 
-/** With several accounts the title names the one that it came to. */
+/** Shows a notification. If the user has several accounts, the title names the account. */
 export function presentTelegram(notice: TgNotice, account: string | null): Promise<unknown> {
   const { id, title, silent, chatId } = notice;
   const names = [title, account === null ? '' : t('tg_notify_title', { account })].filter(Boolean);
@@ -41,12 +41,12 @@ export function presentTelegram(notice: TgNotice, account: string | null): Promi
   return scheduleNotificationAsync({ identifier: id, content, trigger: { channelId: 'telegram' } });
 }
 
-/** An account's chats may vanish under the user's eyes, or while nobody looks. */
+/** Tells the user that an account was signed out, as all its chats disappear. */
 export function presentSignedOut(name: string): Promise<unknown> {
   const content = { title: t('tg_notify_channel'), body: t('tg_signed_out', { name }), sound: 'default' };
   return scheduleNotificationAsync({ content, trigger: { channelId: 'telegram' } });
 }
 
-/** The own name as a label, once there are several accounts to tell apart. */
+/** The account's own first name as a label, if the user has several accounts. */
 export const ownLabel = (accounts: TgAccounts, account: TgAccount): string | null =>
   accounts.ready().length > 1 ? account.me?.first_name || null : null;

@@ -20,7 +20,7 @@ beforeEach(() => {
   });
 });
 
-/** Accounts whose library the test plays. */
+/** Accounts with a library that the test controls. */
 function telegram() {
   const open = new Map<string, TgAccount>();
   const listeners: ((account: TgAccount) => void)[] = [];
@@ -83,7 +83,7 @@ const group = (id: number, type: td.NotificationType, part: Part<'notification'>
     removed_notification_ids: removed,
   });
 
-test('notices come and go as the library says, and with their account', async () => {
+test('notifications are shown and removed by the updates of the library, and removed with their account', async () => {
   const { accounts, asked, add, remove } = telegram();
   attachNotifications(accounts, session);
   const { tell } = add('aa', 'Marcus');
@@ -110,7 +110,7 @@ test('notices come and go as the library says, and with their account', async ()
   await settle();
 });
 
-test('a locked app tells neither who writes nor what', async () => {
+test('a notification of a locked app contains neither the sender nor the text', async () => {
   const { accounts, add } = telegram();
   const stop = attachNotifications(accounts, session);
   const { tell } = add('aa', 'Marcus');
@@ -124,7 +124,7 @@ test('a locked app tells neither who writes nor what', async () => {
   stop();
 });
 
-test('a ringing call is told once, and its notice ends with it', async () => {
+test('an incoming call shows one notification, which is removed when the call ends', async () => {
   const { accounts, asked, add } = telegram();
   attachNotifications(accounts, session);
   attachCalls(accounts);
@@ -153,7 +153,7 @@ test('a ringing call is told once, and its notice ends with it', async () => {
     { '@type': 'discardCall', call_id: 10, is_disconnected: false, invite_link: '', duration: 0, is_video: true, connection_id: '0' },
   ]);
 
-  // Two ring: the first one's notice goes although the banner shows the second.
+  // Two calls ring. The first one's notification is removed although the banner shows the second.
   await heard();
   ring(pending, { id: 11 });
   ring(pending, { id: 12 });
@@ -163,7 +163,7 @@ test('a ringing call is told once, and its notice ends with it', async () => {
   expect(tgIncomingCall.get()).toBeNull();
 });
 
-test('the badge counts what is to be heard, account by account', () => {
+test('the badge counts the unread chats of each account that are not muted', () => {
   const { accounts, add, remove } = telegram();
   const told: (readonly number[])[] = [];
   const stop = telegramBadge(accounts, (counts) => told.push(counts));

@@ -9,7 +9,7 @@ import { messagePreview, type TgPreview } from './preview';
 import type * as td from './td';
 import type { TdUpdate } from './td-client';
 
-/** Turns what the library wants to be told into notices. Which message is worth one is its decision alone. */
+/** Shows the notifications of one account. The library alone decides which messages cause one. */
 export class NotificationCenter {
   readonly #account: TgAccount;
   readonly #port: NoticePort;
@@ -21,7 +21,7 @@ export class NotificationCenter {
     this.#stop = account.client.onUpdate((update) => this.apply(update));
   }
 
-  /** Before this the library tells of nothing. */
+  /** The library sends no notifications before these options are set. */
   async start(): Promise<void> {
     const limits = { notification_group_count_max: '10', notification_group_size_max: '5' };
     for (const [name, value] of Object.entries(limits)) {
@@ -63,8 +63,8 @@ export class NotificationCenter {
 }
 
 /**
- * Shows the notices of every account that opens from now on. An account that is gone takes its notices along.
- * While the app is locked they tell neither who writes nor what.
+ * Shows the notifications of every account that is opened from now on, and removes those of a removed account. While the app is locked,
+ * they contain neither the sender nor the text.
  */
 export function attachNotifications(accounts: TgAccounts, session: Pick<Store<{ phase: string }>, 'get'>): () => void {
   const isOpen = () => session.get().phase === 'ready';
@@ -113,7 +113,7 @@ export function attachNotifications(accounts: TgAccounts, session: Pick<Store<{ 
   };
 }
 
-/** Reports the unread chats that are to be heard, account by account: at once, and whenever one of them changes. */
+/** Reports how many unread chats of each account aren't muted, now and at every change. */
 export function telegramBadge(accounts: TgAccounts, report: (counts: readonly number[]) => void): () => void {
   let stops: (() => void)[] = [];
   const tell = () => report(accounts.ready().map(({ chats }) => chats.unread.get().unmuted));

@@ -21,7 +21,7 @@ export function childBlocks(block: td.PageBlock): readonly td.PageBlock[] {
   }
 }
 
-/** Every block, each before those inside it. */
+/** Yields every block, each before the blocks inside it. */
 export function* walkBlocks(blocks: readonly td.PageBlock[], level = 0): Generator<td.PageBlock, void> {
   for (const block of blocks) {
     yield block;
@@ -66,10 +66,10 @@ const MEDIA = {
 } as const;
 export type BlockMedia = (typeof MEDIA)[keyof typeof MEDIA];
 
-/** Puts a text into one line. */
+/** Converts a formatted text to one line. */
 export type Words = (text: td.formattedText) => string;
 
-/** The first text and the first kind of media: what stands for a long post in one line. */
+/** The preview of a long post: its first text and its first kind of media. */
 export function richPreview(blocks: readonly td.PageBlock[], words: Words): { text: string; media: BlockMedia | null } {
   let text = '';
   let media: BlockMedia | null = null;

@@ -5,7 +5,7 @@ import { desktopTgPlatform } from './platform';
 const config = { apiId: 1, apiHash: 'a', databaseRoot: '/t', version: '1' };
 const shellWith = (part: object) => ({ platform: 'darwin', version: '1.2', packaged: true, ...part }) as unknown as DesktopBridge;
 
-test('only a value that is truly missing reads as none', async () => {
+test('a failed read is an error, and only a missing value reads as null', async () => {
   const answers: Record<string, () => unknown> = {
     kept: () => ({ value: 'v', refused: false }),
     none: () => ({ value: null, refused: false }),
@@ -23,7 +23,7 @@ test('only a value that is truly missing reads as none', async () => {
   }
 });
 
-test('folders are found by name, and keys are of the form that the library reads', async () => {
+test('folders are listed by name, and new keys have the format that the library requires', async () => {
   const files = {
     list: async (path: string) => (path === '/t' ? ['12', 'notes.txt', 'C:\\t\\34'] : Promise.reject(new Error('outside'))),
     stat: async (path: string) => (path.endsWith('.txt') ? { size: 1, directory: false } : { size: 0, directory: true }),

@@ -2,14 +2,14 @@ import { randomBytes } from '../crypto/sodium';
 import { bridge, type DesktopBridge, type StoreScope, type TelegramConfig } from '../desktop/bridge';
 import { locale } from '../i18n';
 
-/** Small texts on this computer. A read that fails or is refused fails: only null means that there is none. */
+/** A key-value store on this computer. `get` resolves to null only for a missing key, and fails if the value can't be read. */
 export interface TgStore {
   get(key: string): Promise<string | null>;
   set(key: string, text: string): Promise<void>;
   remove(key: string): Promise<void>;
 }
 
-/** What the accounts need of the computer. */
+/** What the accounts need from this computer. */
 export interface TgPlatform {
   apiId: number;
   apiHash: string;
@@ -25,9 +25,9 @@ export interface TgPlatform {
   /** A new account key. */
   randomId(): string;
   removeDirectory(path: string): Promise<void>;
-  /** Fails when that can't be told. */
+  /** Fails if it can't be checked. */
   directoryExists(path: string): Promise<boolean>;
-  /** The names of the folders directly inside; none when that can't be told. */
+  /** The names of the folders directly inside. Empty if they can't be read. */
   listDirectories(path: string): Promise<string[]>;
   plain: TgStore;
   secret: TgStore;
@@ -69,7 +69,7 @@ export function desktopTgPlatform({ apiId, apiHash, databaseRoot }: TelegramConf
     applicationVersion: `Tessarine ${shell.version}`,
     release: shell.packaged,
     languageCode: locale,
-    // Accounts start before the encryption library is needed, and so may be ready.
+    // Don't use libsodium for these: the accounts may start before it is loaded.
     randomKey: () => btoa(String.fromCharCode(...randomBytes(32))),
     randomId: () => Array.from(randomBytes(8), (byte) => byte.toString(16).padStart(2, '0')).join(''),
     removeDirectory: (path) => shell.files.removeDirectory(path),

@@ -6,7 +6,10 @@ export const PORT_TIMEOUT_MS = 10_000;
 export const withMessage = (failure: unknown, otherwise: string): Error =>
   failure instanceof Error && failure.message !== '' ? failure : new Error(otherwise);
 
-/** Asks the shell for a way to the worker. The port comes as a window message, which only this page's own origin may send. */
+/**
+ * Requests a port to the library's worker from the shell. It arrives as a window message, which is accepted only from the page's own
+ * origin.
+ */
 export function obtainPort(
   shell: Pick<DesktopBridge, 'telegram'>,
   target: Pick<Window, 'addEventListener' | 'removeEventListener'> = window,

@@ -18,10 +18,10 @@ const names: SenderNames = (sender) =>
 const line = (content: td.MessageContent, part: Part<'message'> = {}, group = true) =>
   previewText(messagePreview(make('message', { sender_id: byUser(1), ...part, content }), { group, senderName: names }));
 
-test('every content reads as one line in both languages', () => {
+test('every message content has a one-line preview in both languages', () => {
   expect(Object.keys(CONTENT_KINDS).sort()).toEqual([...CONTENT_TYPES].sort());
   expect([contentKind('messageNew'), contentKind('constructor')]).toEqual(['unsupported', 'unsupported']);
-  // What has only a text of its own may be empty; everything else says what it is.
+  // Contents that consist only of a text may be empty. All others have a label.
   const bare = ['messageText', 'messageAnimatedEmoji', 'messageDice', 'messageCustomServiceAction'];
   for (const language of ['en', 'uk'] as const) {
     setLocale(language);
@@ -33,7 +33,7 @@ test('every content reads as one line in both languages', () => {
   }
 });
 
-test('a message in one line', () => {
+test('the previews of messages', () => {
   const audio = (part: Part<'audio'>) => make('messageAudio', { audio: make('audio', part) });
   const cases: [td.MessageContent, string][] = [
     [make('messageText', { text: text('  two\n\twords ') }), 'Ann: two words'],
@@ -60,7 +60,7 @@ test('a message in one line', () => {
   ]);
 });
 
-test('what happened in a chat is told in a sentence', () => {
+test('service messages are shown as a sentence', () => {
   const added = (...member_user_ids: number[]) => make('messageChatAddMembers', { member_user_ids });
   const cases: [td.MessageContent, string, Part<'message'>?][] = [
     [added(1), 'Ann joined the group'],

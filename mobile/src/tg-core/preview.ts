@@ -6,7 +6,7 @@ import { richPreview, type BlockMedia, type Words } from './page-blocks';
 import { serviceLine, serviceText, type SenderNames, type TgServiceLine } from './service-line';
 import type * as td from './td';
 
-/** Every kind but "text" has a label: the text "tg_preview_" with its name. */
+/** Every kind except "text" has a label. Its text key is "tg_preview_" with the kind's name. */
 export type PreviewKind =
   | 'text'
   | 'sticker'
@@ -31,22 +31,22 @@ export type PreviewKind =
   | 'unsupported'
   | BlockMedia;
 
-/** A message in one line. */
+/** The one-line preview of a message. */
 export interface TgPreview {
   kind: PreviewKind;
   text: string;
-  /** Who wrote it, where that isn't clear by itself. */
+  /** The sender's name. Null where it is clear who wrote the message, as in a private chat. */
   sender: string | null;
   outgoing: boolean;
-  /** What happened, when the message tells of an event. */
+  /** The event that a service message reports. */
   service?: TgServiceLine;
 }
 
 export interface PreviewOptions {
-  /** Whether several people write there. */
+  /** Whether several people write in the chat. */
   group: boolean;
   senderName: SenderNames;
-  /** Absent, a text is taken as it stands. */
+  /** Converts a formatted text to one line. By default the text stays as it is, without its formatting. */
   words?: Words;
 }
 
@@ -124,7 +124,7 @@ function summary(content: td.MessageContent, words: Words): [kind: PreviewKind, 
   }
 }
 
-/** What stands for a message in lists, search results and notices. */
+/** Returns the preview of a message for lists, search results and notifications. */
 export function messagePreview(message: td.message, options: PreviewOptions): TgPreview;
 export function messagePreview(message: td.message | null | undefined, options: PreviewOptions): TgPreview | null;
 export function messagePreview(
@@ -139,7 +139,7 @@ export function messagePreview(
   return { kind, text: text ?? '', sender: group && !outgoing ? senderName(sender_id) : null, outgoing };
 }
 
-/** The preview as the line that is shown. */
+/** Returns the preview as one line of text. */
 export function previewText(preview: TgPreview | null | undefined): string {
   if (!preview) return '';
   const { kind, text, sender, outgoing, service } = preview;

@@ -4,7 +4,7 @@ import type { TdClient } from './td-client';
 /** How much of a file is on this computer. */
 export interface TgFileState {
   id: number;
-  /** Only once the whole file is there. */
+  /** Null until the whole file is downloaded. */
   path: string | null;
   size: number;
   downloaded: number;
@@ -26,7 +26,7 @@ export function fileState({ id, size, expected_size, local }: td.file): TgFileSt
   };
 }
 
-/** What was sent lies where it was sent from. Once it is gone from there, the library notices only when it is to download it. */
+/** Whether a sent file may have been deleted. It stays where the user chose it, and the library checks that only before a download. */
 export const mayBeGone = ({ local, remote }: td.file): boolean =>
   local.is_downloading_completed && !local.can_be_deleted && remote.is_uploading_completed;
 
@@ -36,13 +36,13 @@ export const download = (client: TdClient, file_id: number, priority = 1): Promi
 export const cancelDownload = (client: TdClient, file_id: number): Promise<unknown> =>
   client.invoke({ '@type': 'cancelDownloadFile', file_id, only_if_pending: false });
 
-/** Whether the sender lets the message's file leave the app. */
+/** Whether the sender allows saving the message's file outside the app. */
 export const canExport = ({ can_be_saved, self_destruct_type }: td.message): boolean => can_be_saved && !self_destruct_type;
 
 export type FileKind = 'photo' | 'video' | 'gif' | 'round' | 'voice' | 'audio' | 'sticker' | 'file';
 export type Network = 'wifi' | 'cellular' | 'none';
 
-/** What an account downloads without being asked. Sizes are in bytes. */
+/** What an account downloads automatically. Sizes are in bytes. */
 export interface AutoDownload {
   photos: boolean;
   videosMax: number;

@@ -6,7 +6,7 @@ import { viewerMedia } from './viewer-media';
 
 const plain = (text: string) => make('richTextPlain', { text });
 
-test("a post's text becomes a message's text", () => {
+test('the rich text of a post is converted to a formatted text', () => {
   const inner = make('richTextBold', { text: plain('bold') });
   const { text, entities } = richFormatted(
     make('richTexts', {
@@ -35,7 +35,7 @@ test("a post's text becomes a message's text", () => {
   expect([richFormatted(deep).text, richFormatted(null)]).toEqual(['', make('formattedText')]);
 });
 
-test("a viewer finds a message's media by their number", () => {
+test('the media viewer finds the media of a message by index', () => {
   const photo = (id: string) => make('photo', { sizes: [make('photoSize', { type: id })] });
   const blocks = [
     make('pageBlockPhoto'),

@@ -1,12 +1,12 @@
 import type * as td from './td';
 
 const DEEPEST = 64;
-/** Where the public page of a username stands. */
+/** The public page of a user or chat is here, under its username. */
 const PUBLIC_LINK = 'https://t.me/';
 
 const link = (url: string): td.TextEntityType => ({ '@type': 'textEntityTypeTextUrl', url });
 
-/** What marks the text of a node; `text` is that text. */
+/** Returns the formatting of a node. `text` is the text inside it. */
 function markOf(node: td.RichText, text: string): td.TextEntityType | null {
   switch (node['@type']) {
     case 'richTextBold':
@@ -32,7 +32,7 @@ function markOf(node: td.RichText, text: string): td.TextEntityType | null {
     case 'richTextCashtag':
       return { '@type': 'textEntityTypeCashtag' };
     case 'richTextBotCommand':
-      // A press sends the text that stands there. The slash may be missing in the command.
+      // A click sends the visible text, so that must be the command. The slash may be missing in `bot_command`.
       return text === `/${node.bot_command.replace(/^\//, '')}` ? { '@type': 'textEntityTypeBotCommand' } : null;
     case 'richTextBankCardNumber':
       return { '@type': 'textEntityTypeBankCardNumber' };
@@ -42,7 +42,7 @@ function markOf(node: td.RichText, text: string): td.TextEntityType | null {
     case 'richTextAnchorLink':
       return node.url ? link(node.url) : null;
     case 'richTextEmailAddress':
-      // A text that only looks like another address must not open it.
+      // A text that shows another address must not open this one.
       return text === node.email_address ? { '@type': 'textEntityTypeEmailAddress' } : null;
     case 'richTextPhoneNumber':
       return text === node.phone_number ? { '@type': 'textEntityTypePhoneNumber' } : null;
@@ -57,7 +57,7 @@ function markOf(node: td.RichText, text: string): td.TextEntityType | null {
   }
 }
 
-/** The text that a node holds itself, or the nodes inside it. */
+/** Returns the node's own text, or the nodes inside it. */
 function contentOf(node: td.RichText): string | readonly (td.RichText | undefined)[] {
   switch (node['@type']) {
     case 'richTextPlain':
@@ -78,7 +78,7 @@ function contentOf(node: td.RichText): string | readonly (td.RichText | undefine
   }
 }
 
-/** A post's text in the form of a message's text. */
+/** Converts the rich text of a post to the formatted text of a message. */
 export function richFormatted(rich: td.RichText | null | undefined): td.formattedText {
   let text = '';
   const entities: td.textEntity[] = [];

@@ -4,13 +4,13 @@ import { durationText, money, periodText, stars, ton, tonCents } from './amounts
 import { isServiceContent, type ServiceType } from './content-kinds';
 import type * as td from './td';
 
-/** Who a sender is, as the place that shows the line calls them; empty for a stranger. */
+/** Returns a sender's name as the view shows it. Empty if the sender is unknown. */
 export type SenderNames = (sender: td.MessageSender) => string;
 
-/** Seconds are put into words only when the line is drawn, in the language of that moment. */
+/** Times are formatted only when the line is rendered, as the language may change before. */
 export type ServiceValue = string | number | { date: number } | { duration: number } | { period: number };
 
-/** An event in a chat: the key of its sentence without "tg_svc_", and what fills it. */
+/** An event in a chat: the text key of its sentence without "tg_svc_", and the parameters. */
 export interface TgServiceLine {
   key: string;
   params: Readonly<Record<string, ServiceValue>>;
@@ -159,7 +159,7 @@ const WRITERS: Writers = {
   ],
 };
 
-/** What happened, for a message that tells of an event; null for any other. */
+/** Returns the event that a service message reports, or null for any other message. */
 export function serviceLine(message: td.message, of: SenderNames): TgServiceLine | null {
   const { content } = message;
   if (!isServiceContent(content['@type'])) return null;
@@ -177,7 +177,7 @@ function inWords(value: ServiceValue): string | number {
   return 'duration' in value ? durationText(value.duration) : periodText(value.period);
 }
 
-/** The event as a sentence. A sender without a name leaves no gap at its beginning. */
+/** Returns the event as a sentence. If the sender's name is empty, the sentence starts after it. */
 export function serviceText(line: TgServiceLine | null | undefined): string {
   const key = `tg_svc_${line?.key}`;
   if (!line || !isTextKey(key)) return t('tg_preview_service');

@@ -3,7 +3,7 @@ import type { TdClient } from './td-client';
 
 type Client = Pick<TdClient, 'invoke'>;
 
-/** Where the account is signed in: this computer first, then the latest. */
+/** Returns the devices on which the account is signed in: this computer first, then the last active one. */
 export async function listSessions(client: Client): Promise<readonly td.session[]> {
   const { sessions } = await client.invoke({ '@type': 'getActiveSessions' });
   return sessions.toSorted(

@@ -11,7 +11,7 @@ export interface ScopeChange {
   preview?: boolean;
 }
 
-/** How chats of one kind tell of their messages, unless a chat says otherwise itself. */
+/** The default notification settings for one kind of chat. */
 export const scopeSettings = (client: Client, scope: NotifyScope): Promise<td.scopeNotificationSettings> =>
   client.invoke({ '@type': 'getScopeNotificationSettings', scope: { '@type': scope } });
 

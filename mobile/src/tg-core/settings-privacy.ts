@@ -17,7 +17,7 @@ export const PRIVACY_SETTINGS = [
 ] as const satisfies readonly td.UserPrivacySetting['@type'][];
 export type PrivacySetting = (typeof PRIVACY_SETTINGS)[number];
 
-/** Whom a setting lets in, apart from its exceptions. "custom" is a mixture that only other apps make. */
+/** The people whom a setting allows, apart from its exceptions. "custom" is a combination of rules that only other apps can set. */
 export type PrivacyAudience = 'everybody' | 'contacts' | 'nobody' | 'custom';
 export type ChosenAudience = Exclude<PrivacyAudience, 'custom'>;
 
@@ -27,7 +27,7 @@ const RULES: Readonly<Record<ChosenAudience, readonly Rule[]>> = {
   nobody: [{ '@type': 'userPrivacySettingRuleRestrictAll' }],
 };
 
-/** The rules that name no one: all others are exceptions. */
+/** The rules for everybody or all contacts. All other rules are exceptions. */
 const PLAIN = new Map<string, string>([
   ['userPrivacySettingRuleAllowAll', 'all'],
   ['userPrivacySettingRuleAllowContacts', 'contacts'],
@@ -35,7 +35,7 @@ const PLAIN = new Map<string, string>([
   ['userPrivacySettingRuleRestrictContacts', '-contacts'],
 ]);
 
-/** Telegram refuses whom no rule names, so it may leave out the rule that restricts all others. */
+/** The audience for each combination of these rules. Telegram refuses people without a matching rule, so "-all" may be missing. */
 const AUDIENCES: Readonly<Record<string, PrivacyAudience>> = {
   all: 'everybody',
   contacts: 'contacts',
@@ -53,7 +53,7 @@ export async function getAudience(client: Client, setting: PrivacySetting): Prom
   return AUDIENCES[plain.toSorted().join(' ')] ?? 'custom';
 }
 
-/** The user's exceptions stay, and stand before the new audience: the first rule that fits somebody holds. */
+/** Sets the audience and keeps the exceptions. They must come first, since the first matching rule applies. */
 export const setAudience = (client: Client, setting: PrivacySetting, audience: ChosenAudience): Promise<void> =>
   inTurn(client, setting, async () => {
     const exceptions = (await readRules(client, setting)).filter((rule) => !PLAIN.has(rule['@type']));
@@ -75,14 +75,14 @@ export async function changePassword(client: Client, old: string, password: stri
   });
 }
 
-/** After how many days without a sign of the user Telegram deletes the account. */
+/** The number of days without activity after which Telegram deletes the account. */
 export const accountTtl = async (client: Client): Promise<number> => (await client.invoke({ '@type': 'getAccountTtl' })).days;
 
 export async function setAccountTtl(client: Client, days: number): Promise<void> {
   await client.invoke({ '@type': 'setAccountTtl', ttl: { '@type': 'accountTtl', days } });
 }
 
-/** The first hundred. */
+/** Returns the first hundred blocked users and chats. */
 export async function blocked(client: Client): Promise<readonly td.MessageSender[]> {
   const block_list = { '@type': 'blockListMain' } as const;
   return (await client.invoke({ '@type': 'getBlockedMessageSenders', block_list, offset: 0, limit: 100 })).senders;

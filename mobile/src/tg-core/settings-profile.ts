@@ -6,14 +6,14 @@ type Client = Pick<TdClient, 'invoke'>;
 export interface ProfileValues {
   first: string;
   last: string;
-  /** Absent while it hasn't been read. */
+  /** Undefined until it has been loaded. */
   bio?: string | undefined;
   username: string;
 }
 
 export type UsernameCheck = 'ok' | 'taken' | 'invalid' | 'other';
 
-/** An empty one takes the username away. */
+/** Checks the format of a username. An empty one is valid: it removes the username. */
 export const usernameProblem = (username: string): 'format' | null =>
   username === '' || /^[a-z][a-z0-9_]{4,31}$/i.test(username) ? null : 'format';
 
@@ -31,7 +31,7 @@ export async function checkUsername(client: Client, chat: number, username: stri
 
 const isSame = (one: string, other: string) => one.trim() === other.trim();
 
-/** Writes what has changed. A failure leaves the rest as it was. */
+/** Saves the changed fields one by one. A failure leaves the remaining fields unchanged. */
 export async function saveProfile(client: Client, next: ProfileValues, old: ProfileValues): Promise<void> {
   if (!isSame(next.first, old.first) || !isSame(next.last, old.last))
     await client.invoke({ '@type': 'setName', first_name: next.first.trim(), last_name: next.last.trim() });

@@ -6,7 +6,7 @@ import { saveProfile, usernameProblem, type ProfileValues } from './settings-pro
 import type * as td from './td';
 import type { TdClient } from './td-client';
 
-/** A client that holds what was written to it, and answers a step later. */
+/** A client that stores the written settings and responds asynchronously. */
 function telegram(rules: td.UserPrivacySettingRule[] = []) {
   const sent: Record<string, unknown>[] = [];
   let privacy = make('userPrivacySettingRules', { rules });
@@ -30,13 +30,13 @@ const notContacts = make('userPrivacySettingRuleRestrictContacts');
 const mira = make('userPrivacySettingRuleAllowUsers', { user_ids: [5] });
 const notTheClub = make('userPrivacySettingRuleRestrictChatMembers', { chat_ids: [-9] });
 
-test('an audience is read without its exceptions, and they outlive each change', async () => {
+test('an audience is read without its exceptions, which are kept by each change', async () => {
   const cases: [td.UserPrivacySettingRule[], PrivacyAudience][] = [
     [[all], 'everybody'],
     [[mira, contacts, noOther], 'contacts'],
     [[noOther, contacts], 'contacts'],
     [[notTheClub, noOther], 'nobody'],
-    // Whom no rule names is refused.
+    // Telegram refuses people without a matching rule.
     [[mira, contacts], 'contacts'],
     [[], 'nobody'],
     [[all, notContacts], 'custom'],
@@ -57,7 +57,7 @@ test('an audience is read without its exceptions, and they outlive each change',
   }
 });
 
-test('two switches of one kind of chat keep what the other one did', async () => {
+test('parallel changes of notification settings do not undo each other', async () => {
   const { client } = telegram();
   const scope = 'notificationSettingsScopeGroupChats';
   await Promise.all([setScope(client, scope, { muted: true }), setScope(client, scope, { preview: false })]);
@@ -66,14 +66,14 @@ test('two switches of one kind of chat keep what the other one did', async () =>
   expect(await scopeSettings(client, scope)).toMatchObject({ mute_for: 0, show_preview: false });
 });
 
-test('a username has the form that Telegram takes', () => {
+test('the format of usernames', () => {
   const good = ['', 'marcu', 'Marcus_1', `a${'b'.repeat(31)}`];
   const bad = ['marc', `a${'b'.repeat(32)}`, '1marcus', '_marcus', 'mar-cus', 'mar cus', ' marcus', 'маркус', 'marcus\n'];
   expect(good.filter((name) => usernameProblem(name) !== null)).toEqual([]);
   expect(bad.filter((name) => usernameProblem(name) === null)).toEqual([]);
 });
 
-test('only what has changed of a profile is written', async () => {
+test('only the changed fields of a profile are saved', async () => {
   const old = { first: 'Marcus', last: 'Reed', bio: 'Old beams.', username: 'marcus' };
   const cases: [next: Partial<ProfileValues>, before: ProfileValues, sent: object[]][] = [
     [{ first: ' Marcus ', bio: 'Old beams. ' }, old, []],

@@ -1,17 +1,17 @@
 import { type InTurn, inTurnOf } from '../core/in-turn';
 import type { TgStore } from './platform';
 
-/** The most Telegram accounts of one person. */
+/** The maximum number of Telegram accounts per user. */
 export const MAX_ACCOUNTS = 3;
 
 export interface StoredTgAccount {
   key: string;
-  /** Null until the account was signed in once. */
+  /** Null until the account has been signed in. */
   userId: number | null;
   name: string;
   /** Digits without the plus sign. */
   phone: string;
-  /** Its user has signed it out, and not all of it is gone. */
+  /** The user has signed the account out, but not all of its data is deleted yet. */
   leaving?: true;
 }
 
@@ -19,11 +19,11 @@ const listKey = (owner: number) => `tessarine.tg.accounts.${owner}`;
 
 const text = (value: unknown): string => (typeof value === 'string' ? value : '');
 
-/** Signed in there, as far as can be told: such an account is never taken for an unfinished one. */
+/** Stands for a user id that is unknown. It isn't null, since that marks an unfinished sign-in, which the sign-in screen removes. */
 const SOMEBODY = 0;
 const ACCOUNT_KEY = /^[A-Za-z0-9]{2,32}$/;
 
-/** Null for what is no list. */
+/** Returns null if the text isn't a list. */
 function parseAccounts(stored: string): StoredTgAccount[] | null {
   let raw: unknown;
   try {
@@ -45,13 +45,13 @@ function parseAccounts(stored: string): StoredTgAccount[] | null {
     }));
 }
 
-/** Each person's list of accounts. It is the only way to their databases, so it is written only right after it was read. */
+/** The account list of each user. The databases are found only by it, so each change reads the stored list first. */
 export class AccountLists {
   readonly #store: TgStore;
   readonly #foldersOf: (owner: number) => Promise<readonly string[]>;
   readonly #lines = new Map<number, InTurn>();
 
-  /** `foldersOf` names the folders that a person's accounts have. */
+  /** `foldersOf` returns the names of the folders of a user's accounts. */
   constructor(store: TgStore, foldersOf: (owner: number) => Promise<readonly string[]>) {
     this.#store = store;
     this.#foldersOf = foldersOf;
@@ -61,7 +61,7 @@ export class AccountLists {
     return inTurnOf(this.#lines, owner, () => this.#load(owner));
   }
 
-  /** Yields the new list. A change that gives back the list it got writes nothing. */
+  /** Changes a user's list and returns the new one. Nothing is written if `change` returns the same array. */
   change(owner: number, change: (list: readonly StoredTgAccount[]) => readonly StoredTgAccount[]): Promise<readonly StoredTgAccount[]> {
     return inTurnOf(this.#lines, owner, async () => {
       const old = await this.#load(owner);
@@ -79,7 +79,7 @@ export class AccountLists {
     const stored = await this.#store.get(listKey(owner));
     const list = stored === null ? null : parseAccounts(stored);
     if (list) return list;
-    // The store's file may have been damaged, and the accounts be as they were.
+    // If the list is missing or damaged, the accounts may still exist: find them by their folders.
     const keys = (await this.#foldersOf(owner)).filter((name) => ACCOUNT_KEY.test(name)).slice(0, MAX_ACCOUNTS);
     return keys.map((key) => ({ key, userId: SOMEBODY, name: '', phone: '' }));
   }

@@ -10,7 +10,7 @@ const ME = 5;
 const FRIEND = 7;
 const TEMPORARY = -1;
 
-/** An account whose library answers only when it is told to. */
+/** An account whose library answers only when the test tells it to. */
 function withStories() {
   const asked: Record<string, unknown>[] = [];
   const client = new TdClient(1, (_, json) => void asked.push(JSON.parse(json)));
@@ -23,7 +23,7 @@ function withStories() {
     onFailure: ({ message }) => void failures.push(message),
   });
   const isAsked = (type: string) => asked.some((request) => request['@type'] === type);
-  /** Answers the request once it comes, and lets what follows from the answer happen. */
+  /** Waits for a request, answers it, and runs everything that follows. */
   const answer = async (type: string, record: object) => {
     await expect.poll(() => isAsked(type)).toBe(true);
     const request = asked.find((one) => one['@type'] === type)!;
@@ -38,13 +38,13 @@ const ring = (chat_id: number, order: string | number, ids: readonly number[], m
   make('updateChatActiveStories', {
     active_stories: {
       ...make('chatActiveStories', { chat_id, list: make('storyListMain'), ...more }),
-      // As large orders come.
+      // The library sends large orders as strings.
       order: order as number,
       stories: ids.map((story_id) => make('storyInfo', { story_id })),
     },
   });
 
-test('rings stand by their order, follow titles and go with their last story', async () => {
+test('story rings are sorted, follow chat titles, and disappear with their last story', async () => {
   const { store, tell } = withStories();
   const titles = () => store.rings.get().map(({ title, own, unread }) => `${title}${own ? ' own' : ''}${unread ? ' new' : ''}`);
   const chat = (id: number, title: string) => tell(make('updateNewChat', { chat: make('chat', { id, title }) }));
@@ -62,7 +62,7 @@ test('rings stand by their order, follow titles and go with their last story', a
   expect(titles()).toEqual(['Ned the Tall']);
 });
 
-test('watching begins at the first new story, else at the oldest', () => {
+test('watching starts at the first unseen story, or at the oldest one', () => {
   const stories = [5, 7, 9].map((id) => ({ id, date: 0, closeFriends: false }));
   for (const [maxRead, start] of [
     [0, 5],
@@ -84,14 +84,14 @@ test.each([
   ['it fails after the answer', [posted, failed()], null, ['postStory: 400 STORIES_TOO_MUCH']],
   ['it fails before the answer', [failed(), posted], 'postStory: 400 STORIES_TOO_MUCH', []],
   ['it is refused', [make('error', { code: 400, message: 'NO' })], 'postStory: 400 NO', []],
-] as const)('the file of a story stays until its outcome is known, and goes once: %s', async (_, steps, thrown, later) => {
+] as const)('the file of a story is kept until its outcome is known, and deleted once: %s', async (_, steps, thrown, later) => {
   const { store, tell, answer, discarded, failures } = withStories();
   const post = store.post({ path: '/a', video: false }, 'Look', 'contacts').then(
     () => null,
     ({ message }: Error) => message,
   );
   await answer('createPrivateChat', make('chat', { id: ME }));
-  // Somebody else's outcome is none of its own.
+  // The outcome of another story must not count.
   tell(done(-9));
   for (const [at, step] of steps.entries()) {
     expect([discarded, uploadingPaths()], `before step ${at}`).toEqual([[], ['/a']]);
@@ -105,7 +105,7 @@ test.each([
   forgetUploads();
 });
 
-test('a film is posted with its length to a second and its parts', async () => {
+test('a video is posted with its exact duration', async () => {
   const { store, asked, answer } = withStories();
   void store.post({ path: '/a.mp4', video: true, duration: 6.25 }, 'Sun', 'close_friends');
   await answer('createPrivateChat', make('chat', { id: ME }));
@@ -120,7 +120,7 @@ test('a film is posted with its length to a second and its parts', async () => {
   forgetUploads();
 });
 
-test('only an own story changes, and whoever was kept from it stays so', async () => {
+test('only our own stories can be changed, and excluded users stay excluded', async () => {
   const { store, asked } = withStories();
   const privacy_settings = make('storyPrivacySettingsEveryone', { except_user_ids: [FRIEND] });
   const own = make('story', { id: 3, poster_chat_id: ME, can_set_privacy_settings: true, can_be_deleted: true, privacy_settings });

@@ -5,15 +5,15 @@ import { asTdError, type TdUpdate } from './td-client';
 import type * as td from './td';
 import { isRefusal, registerUpload, unregisterUpload } from './uploads';
 
-/** Everybody who shows stories now, as the strip above the chats tells it. */
+/** A contact's active stories, as the row above the chat list shows them. */
 export interface StoryRing {
   chatId: number;
   title: string;
   /** The user's own stories. */
   own: boolean;
-  /** The newest story that was seen. */
+  /** The id of the newest story that was seen. */
   maxRead: number;
-  /** Holds a story that hasn't been seen. */
+  /** Whether there is a story that hasn't been seen. */
   unread: boolean;
   /** The oldest first. */
   stories: readonly { id: number; date: number; closeFriends: boolean }[];
@@ -22,7 +22,7 @@ export interface StoryRing {
 
 export type StoryAudience = 'everyone' | 'contacts' | 'close_friends';
 
-/** What a story is made of. */
+/** The file of a story. */
 export interface StoryFile {
   path: string;
   video: boolean;
@@ -31,18 +31,18 @@ export interface StoryFile {
 }
 
 export interface StoryStoreOptions {
-  /** Lets go of a file that no post needs any more. */
+  /** Deletes a file that no post needs any more. */
   discard?: (path: string) => void;
-  /** A story didn't come out, though Telegram had taken it. */
+  /** Called if a story fails after Telegram has accepted the request. */
   onFailure?: (failure: Error) => void;
 }
 
-/** Telegram's heart is the sign alone, without the mark that gives it its colour. */
+/** Removes the variation selector U+FE0F, which Telegram's heart reaction doesn't have. */
 export const plainEmoji = (emoji: string): string => emoji.replaceAll('\uFE0F', '');
 
 const DAY_SECONDS = 86_400;
 
-/** Where watching begins: at the first story that is new, else at the very first. */
+/** Returns the first story that hasn't been seen, or the oldest one. */
 export const startStoryId = ({ stories, maxRead }: Pick<StoryRing, 'stories' | 'maxRead'>): number | undefined =>
   (stories.find(({ id }) => id > maxRead) ?? stories[0])?.id;
 
@@ -51,7 +51,7 @@ function privacyOf(audience: StoryAudience, except_user_ids: number[]): td.Story
   return { '@type': audience === 'contacts' ? 'storyPrivacySettingsContacts' : 'storyPrivacySettingsEveryone', except_user_ids };
 }
 
-/** Null for people who were chosen one by one. */
+/** Returns null if people were selected one by one. */
 export function audienceOf({ privacy_settings }: Pick<td.story, 'privacy_settings'>): StoryAudience | null {
   switch (privacy_settings['@type']) {
     case 'storyPrivacySettingsEveryone':
@@ -79,9 +79,9 @@ export class StoryStore {
   readonly #discard: (path: string) => void;
   readonly #onFailure: (failure: Error) => void;
   readonly #active = new Map<number, td.chatActiveStories>();
-  /** The files of stories on their way. */
+  /** The files of stories that are being posted, by story id. */
   readonly #pending = new Map<number, string>();
-  /** What became of stories whose request hasn't been answered yet. */
+  /** The outcomes that arrived before the response to their request. Null means success. */
   readonly #early = new Map<number, Error | null>();
   readonly #stops: readonly (() => void)[];
   #posting = 0;
@@ -98,10 +98,10 @@ export class StoryStore {
     for (const path of this.#pending.values()) unregisterUpload(path);
   }
 
-  /** Asks for the rings, which then come as updates. */
+  /** Requests the rings, which arrive as updates. */
   async load(): Promise<void> {
     const request = { '@type': 'loadActiveStories', story_list: { '@type': 'storyListMain' } } as const;
-    // All of them are there, or there is no network: the strip shows what it has.
+    // A failure means that all rings are loaded, or that there is no network. The loaded ones stay.
     await this.#account.client.invoke(request).catch(() => {});
   }
 
@@ -109,7 +109,7 @@ export class StoryStore {
     return this.#account.client.invoke({ '@type': 'getStory', story_poster_chat_id, story_id, only_local: false });
   }
 
-  /** The story is on screen from now on, which also marks it as seen. */
+  /** Tells Telegram that the story is on screen. This also marks it as seen. */
   async open(story_poster_chat_id: number, story_id: number): Promise<void> {
     await this.#account.client.invoke({ '@type': 'openStory', story_poster_chat_id, story_id });
   }
@@ -118,14 +118,14 @@ export class StoryStore {
     await this.#account.client.invoke({ '@type': 'closeStory', story_poster_chat_id, story_id });
   }
 
-  /** Without an emoji, the reaction is taken back. */
+  /** Sets the reaction to a story. Without an emoji it is removed. */
   async react(story_poster_chat_id: number, story_id: number, emoji?: string): Promise<void> {
     const reaction_type = emoji && ({ '@type': 'reactionTypeEmoji', emoji: plainEmoji(emoji) } as const);
     const story = { story_poster_chat_id, story_id, ...(reaction_type && { reaction_type }) };
     await this.#account.client.invoke({ '@type': 'setStoryReaction', ...story, update_recent_reactions: true });
   }
 
-  /** Posts a story for a day. Its file belongs to the store from now on, until Telegram has told the outcome. */
+  /** Posts a story for a day. The store now owns the file, and deletes it when the outcome is known. */
   async post(file: StoryFile, caption: string, audience: StoryAudience): Promise<void> {
     const { path } = file;
     registerUpload(path);
@@ -137,7 +137,7 @@ export class StoryStore {
       if (early === null) this.#release(path);
       else this.#pending.set(id, path);
     } catch (failure) {
-      // A library that was lost may go on with it. What isn't needed is removed when it is back.
+      // After a crash the library may continue this upload, so keep the file. Leftover copies are deleted once the library runs again.
       if (isRefusal(failure)) this.#release(path);
       else unregisterUpload(path);
       throw failure;
@@ -150,7 +150,7 @@ export class StoryStore {
     return poster_chat_id === this.#account.core.meId;
   }
 
-  /** Whoever was kept from the story stays kept from it. */
+  /** Changes who can see a story. Excluded people stay excluded. */
   async setPrivacy(story: td.story, audience: StoryAudience): Promise<void> {
     if (!this.isOwn(story) || !story.can_set_privacy_settings) throw new Error('Not your story');
     const except = 'except_user_ids' in story.privacy_settings ? story.privacy_settings.except_user_ids : [];
@@ -196,12 +196,12 @@ export class StoryStore {
     }
   }
 
-  /** The outcome of a post. It may overtake the answer that names the story. */
+  /** Handles the outcome of a post. It may arrive before the response with the story's id. */
   #settle(id: number, failure: Error | null): void {
     const path = this.#pending.get(id);
     if (path === undefined) {
       if (this.#posting > 0) this.#early.set(id, failure);
-      // It was on its way when the app or the library ended.
+      // This post was started before a restart of the app or the library.
       else if (failure) this.#onFailure(failure);
       return;
     }
@@ -222,7 +222,7 @@ export class StoryStore {
   }
 
   #publish(): void {
-    // The order may be larger than a number can tell apart.
+    // The order may be too large for an exact number.
     const records = [...this.#active.values()].map((record) => ({ record, order: BigInt(record.order) }));
     records.sort((one, other) => (one.order === other.order ? 0 : one.order < other.order ? 1 : -1));
     this.rings.set(records.map(({ record }) => this.#ring(record)));

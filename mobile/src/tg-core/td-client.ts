@@ -9,7 +9,7 @@ export type TdUpdate = td.AnyUpdate;
 /** The longest request that the worker takes. */
 const MAX_JSON_LENGTH = 16 * 1024 * 1024;
 
-/** One object of the library as it came: a request's answer or an update. */
+/** An object that the library sent: a response or an update. */
 export interface TdRecord {
   '@type'?: unknown;
   '@extra'?: unknown;
@@ -49,7 +49,7 @@ export class TdClient {
     if (this.#closed) throw new TdClosedError(type);
     const extra = `${this.#id}:${this.#sequence++}`;
     const json = JSON.stringify({ ...request, '@extra': extra });
-    // The worker drops a longer text without a word, and the answer would never come.
+    // The worker drops longer requests without an error, so there would never be a response.
     if (json.length > MAX_JSON_LENGTH) throw new TdError(400, 'Request is too long', type);
     const answer = await new Promise<TdRecord>((done, fail) => {
       this.#waiting.set(extra, { done, fail, request: type });
@@ -63,12 +63,12 @@ export class TdClient {
     return answer as unknown as td.Results[Name];
   }
 
-  /** Updates reach their listeners in the order in which these subscribed. */
+  /** The listeners are called in the order in which they subscribed. */
   onUpdate(listener: (update: TdUpdate) => void): () => void {
     return listen(this.#updateListeners, listener);
   }
 
-  /** Called once; at once on a client that is closed already. */
+  /** Calls the listener once, when the client closes. If it is closed already, calls it now. */
   onClosed(listener: () => void): () => void {
     if (this.#closed) {
       listener();
@@ -81,7 +81,7 @@ export class TdClient {
     return new Promise((resolve) => this.onClosed(resolve));
   }
 
-  /** Takes one object that the library sent for this client. */
+  /** Handles an object that the library sent for this client. */
   receive(record: TdRecord): void {
     const extra = record['@extra'];
     delete record['@extra'];
@@ -102,12 +102,12 @@ export class TdClient {
     try {
       listener(update);
     } catch (failure) {
-      // A failure's message may quote the update, and with it what people write.
+      // The failure's message may quote the update, and so private messages: log only its name.
       console.warn(`tg-core: a listener failed on ${update['@type']}`, failure instanceof Error ? failure.name : typeof failure);
     }
   }
 
-  /** Counts the client as closed; the library hears of it by the request "close". */
+  /** Marks the client as closed. To close it in the library, send the request "close". */
   close(): void {
     if (this.#closed) return;
     this.#closed = true;

@@ -1,10 +1,10 @@
-/** Telegram's refusal of a request. */
+/** An error that Telegram returned for a request. */
 export class TdError extends Error {
   override readonly name = 'TdError';
 
   constructor(
     readonly code: number,
-    /** Telegram's own word for it, such as "PHONE_CODE_INVALID". */
+    /** Telegram's own error text, such as "PHONE_CODE_INVALID". */
     readonly detail: string,
     /** The type of the request that failed. */
     readonly request: string,
@@ -12,7 +12,7 @@ export class TdError extends Error {
     super(`${request}: ${code} ${detail}`);
   }
 
-  /** Telegram asks not to show this one to the user. */
+  /** Telegram asks apps not to show errors with this code. */
   get quiet(): boolean {
     return this.code === 406;
   }

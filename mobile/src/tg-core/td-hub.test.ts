@@ -3,7 +3,7 @@ import { TdClosedError, TdError } from './td-error';
 import { TdHub } from './td-hub';
 import type { TdTransport } from './transport';
 
-/** A hub over a worker that the test plays. */
+/** A hub with a worker that the test controls. */
 function hubOver(execute: TdTransport['execute'] = async () => null) {
   const sent: [number, Record<string, unknown>][] = [];
   const receivers = new Set<(items: readonly string[]) => void>();
@@ -29,7 +29,7 @@ function hubOver(execute: TdTransport['execute'] = async () => null) {
 
 const closed = { '@type': 'updateAuthorizationState', authorization_state: { '@type': 'authorizationStateClosed' } };
 
-test('every client gets its own answers and updates', async () => {
+test('every client gets its own responses and updates', async () => {
   const { hub, sent, batch } = hubOver();
   const [one, two] = [await hub.createClient(), await hub.createClient()];
   const updates: unknown[] = [];
@@ -58,7 +58,7 @@ test('every client gets its own answers and updates', async () => {
   expect(updates).toEqual([[2, { '@type': 'updateOption', name: 'a' }]]);
 });
 
-test('a closed client stays closed, whatever its listeners do', async () => {
+test('a closed client stays closed, even if a listener throws', async () => {
   const { hub, sent, batch } = hubOver();
   const client = await hub.createClient();
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -80,7 +80,7 @@ test('a closed client stays closed, whatever its listeners do', async () => {
   expect(sent).toHaveLength(1);
 });
 
-test('a lost worker closes every client until the hub is revived', async () => {
+test('a crashed worker closes every client until the hub recovers', async () => {
   const { hub, batch, lose } = hubOver();
   const clients = [await hub.createClient(), await hub.createClient()];
   lose();
@@ -95,7 +95,7 @@ test('a lost worker closes every client until the hub is revived', async () => {
   expect(next.closed).toBe(true);
 });
 
-test('a request without a client answers or fails like any other', async () => {
+test('a request without a client succeeds or fails like any other', async () => {
   const answers = [null, '{"@type":"error","code":400,"message":"NO"}', '{"@type":"ok"}'];
   const { hub } = hubOver(async () => answers.shift()!);
   const ask = () => hub.execute({ '@type': 'setLogVerbosityLevel', new_verbosity_level: 0 });

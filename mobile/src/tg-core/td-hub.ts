@@ -3,7 +3,7 @@ import { asTdError, TdClient, type Ask, type TdName, type TdRecord } from './td-
 import { TdError } from './td-error';
 import type { TdTransport } from './transport';
 
-/** The page's one door to the Telegram library. */
+/** The page's connection to the Telegram library. Creates its clients, and passes responses and updates to them. */
 export class TdHub {
   readonly #transport: TdTransport;
   readonly #clients = new Map<number, TdClient>();
@@ -14,7 +14,7 @@ export class TdHub {
     this.#transport = transport;
   }
 
-  /** Whether the worker was lost and nobody has called `recover` since. */
+  /** Whether the worker has crashed and `recover` hasn't been called since. */
   get isLost(): boolean {
     return this.#lost;
   }

@@ -5,7 +5,7 @@ import { parseFromWorker } from './wire';
 
 const ORIGIN = 'app://tessarine';
 
-/** The shell and the worker's ends of the ports that it handed over. */
+/** A fake shell. `ends` are the worker's ends of the ports that it has handed out. */
 function shell() {
   const ends: MessagePort[] = [];
   const asked: unknown[] = [];
@@ -30,7 +30,7 @@ function shell() {
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
 afterEach(() => void vi.useRealTimers());
 
-test('only well-formed messages of the worker are taken', () => {
+test('only valid messages from the worker are accepted', () => {
   const cases: [unknown, unknown][] = [
     [
       { t: 'created', n: 0, id: 3, more: 1 },
@@ -64,7 +64,7 @@ test('only well-formed messages of the worker are taken', () => {
   for (const [message, parsed] of cases) expect(parseFromWorker(message)).toEqual(parsed);
 });
 
-test('requests share one port; answers find theirs by number, in any order', async () => {
+test('requests share one port, and responses are matched by number in any order', async () => {
   const { telegram, ends, asked, obtain } = shell();
   const transport = desktopTransport({ telegram }, { obtain });
   const heard: (readonly string[])[] = [];
@@ -98,7 +98,7 @@ test('requests share one port; answers find theirs by number, in any order', asy
   expect(heard).toHaveLength(1);
 });
 
-test('a request without an answer ends, and a late answer changes nothing', async () => {
+test('a request without a response times out, and a late response is ignored', async () => {
   const { telegram, ends, asked, obtain } = shell();
   const transport = desktopTransport({ telegram }, { obtain });
   const failure = expect(transport.execute('{}')).rejects.toThrow('The TDLib worker did not answer in time');
@@ -112,7 +112,7 @@ test('a request without an answer ends, and a late answer changes nothing', asyn
   expect(await next).toBe('next');
 });
 
-test('a lost worker fails what waits, and the next request asks for a new port', async () => {
+test('a crashed worker fails the pending requests, and the next request asks for a new port', async () => {
   const { telegram, ends, asked, obtain, lose } = shell();
   const transport = desktopTransport({ telegram }, { obtain });
   const losses: string[] = [];
@@ -134,7 +134,7 @@ test('a lost worker fails what waits, and the next request asks for a new port',
   expect(obtain).toHaveBeenCalledTimes(3);
 });
 
-test('a port is taken only from the page itself, and only in time', async () => {
+test('a port is accepted only from the origin of the page, and only before the timeout', async () => {
   const { telegram } = shell();
   const target = new EventTarget() as unknown as Window;
   const { port1 } = new MessageChannel();

@@ -6,21 +6,21 @@ import { parseFromWorker, type FromWorker } from './wire';
 export const CREATE_TIMEOUT_MS = 30_000;
 export const EXECUTE_TIMEOUT_MS = 30_000;
 
-/** The page's end of the road to the worker. */
+/** The message channel between the page and the library's worker. */
 export interface TdTransport {
   createClientId(): Promise<number>;
-  /** Never fails: the answer comes back in a batch. */
+  /** Never fails. The response arrives in a batch, by `onReceive`. */
   send(id: number, json: string): void;
-  /** Null when the worker refused, or there was no answer. */
+  /** Resolves to null if the request isn't permitted, or the library returns nothing. */
   execute(json: string): Promise<string | null>;
   onReceive(listener: (items: readonly string[]) => void): () => void;
-  /** Tells of every loss of the worker or of the port. */
+  /** Called at every loss of the worker or of the port. */
   onFailure(listener: (error: Error) => void): () => void;
 }
 
 export interface TransportOptions {
   obtain?: (shell: Pick<DesktopBridge, 'telegram'>) => Promise<MessagePort>;
-  /** Null waits without an end. */
+  /** Null means no timeout. */
   createTimeoutMs?: number | null;
   executeTimeoutMs?: number | null;
 }
@@ -77,7 +77,7 @@ export function desktopTransport(shell: Pick<DesktopBridge, 'telegram'>, options
     return port;
   }
 
-  /** Asks only when there is no port: for every new one the worker closes all its clients. */
+  /** Requests a port only if there is none: with every new port the worker closes all its clients. */
   function acquire(): Promise<MessagePort> {
     if (acquired) return acquired;
     const mine: Promise<MessagePort> = obtain(shell).then(

@@ -2,9 +2,9 @@ import { createObservable } from '../core/store';
 import type * as td from './td';
 import type { TdClient, TdUpdate } from './td-client';
 
-/** How long an action counts after it was last told of. */
+/** How long an action is shown after its last update. */
 const CURRENT_MS = 6000;
-/** The own typing is told at most so often for each place. */
+/** The minimum time between two messages that the user is typing, for each chat or topic. */
 const TOLD_MS = 5000;
 
 export interface TypingEntry {
@@ -44,14 +44,14 @@ export class Typing {
     this.revision.set((old) => old + 1);
   }
 
-  /** No revision tells that an entry has run out: ask again at every drawing. */
+  /** Returns the current actions in a chat. `revision` isn't raised when one expires, so call this at every render. */
   current(chat: number, now = Date.now()): TypingEntry[] {
     return [...(this.#chats.get(chat)?.values() ?? [])]
       .filter(({ until }) => until > now)
       .map(({ sender, action }) => ({ sender, action }));
   }
 
-  /** Tells the others that the user types there. */
+  /** Tells the others that the user is typing. */
   async send(client: TdClient, chat: number, topic: td.MessageTopic | null = null, now = Date.now()): Promise<void> {
     const place = `${chat}:${topicKey(topic)}`;
     if (now - (this.#told.get(place) ?? -Infinity) < TOLD_MS) return;

@@ -18,7 +18,7 @@ beforeEach(() => {
     list: async (folder: string) => [...new Set(below(folder).map((path) => path.slice(folder.length + 1).split('/')[0]))],
     removeDirectory: async (folder: string) => below(folder).forEach((path) => disk.delete(path)),
     async write(folder: string, name: string) {
-      // Its folder is there before the file.
+      // The folder exists before the file.
       const place = `${folder}/xxxxxx/`;
       disk.add(place);
       await new Promise(setImmediate);
@@ -31,7 +31,7 @@ beforeEach(() => {
 });
 afterEach(forgetUploads);
 
-/** A message with a file, as the library names it: by its real path. */
+/** A message with a file. The library returns its real path, which differs from the one that was sent. */
 function message(id: number, file: string, state: td.MessageSendingState): td.message {
   const document = make('document', { document: make('file', { local: make('localFile', { path: `/private${copy(file)}` }) }) });
   return make('message', { id, chat_id: Number.parseInt(file), sending_state: state, content: make('messageDocument', { document }) });
@@ -40,7 +40,10 @@ const pending = make('messageSendingStatePending');
 const failed = make('messageSendingStateFailed', { can_retry: true });
 const givenUp = make('messageSendingStateFailed', { can_retry: false });
 
-/** The library after a start: what it goes on with, and what it once couldn't send. */
+/**
+ * The library after a restart. `goesOn` are the updates about what it still sends. `refused` has the failed messages of each chat, or an
+ * error.
+ */
 function restarted(
   goesOn: readonly TdUpdate[],
   refused: Readonly<Record<number, readonly td.message[] | string>> = {},
@@ -49,7 +52,7 @@ function restarted(
   const client: TdClient = new TdClient(1, (_, json) => {
     const { '@type': type, '@extra': extra, chat_id, from_message_id } = JSON.parse(json) as TdRecord & td.searchChatMessages;
     const found = refused[chat_id!] ?? [];
-    // One on each page.
+    // Each page has one message.
     const rest = typeof found === 'string' ? [] : found.filter(({ id }) => !from_message_id || id < from_message_id);
     const page = { messages: rest.slice(0, 1), next_from_message_id: rest.length > 1 ? rest[0]!.id : 0 };
     const answer =
@@ -70,7 +73,7 @@ function restarted(
 }
 const news = (one: td.message) => make('updateNewMessage', { message: one });
 
-test('after a restart a copy stays for as long as its message can be sent, and no other does', async () => {
+test('after a restart only the copies that a message may still need are kept', async () => {
   const names = [
     '1/aaaaaa/sending',
     '1/bbbbbb/refused',
@@ -93,7 +96,7 @@ test('after a restart a copy stays for as long as its message can be sent, and n
   expect(left()).toEqual([names[2], names[5], names[6]]);
 });
 
-test('copies for stories stay while one is on its way; what the page has just made is no leftover', async () => {
+test('copies for stories are kept while one is being posted, and new copies are never taken for leftovers', async () => {
   disk.add(copy('stories/aaaaaa/hills.jpg'));
   const story = make('story', { id: -1, is_being_posted: true });
   const { tell } = restarted(
@@ -107,7 +110,7 @@ test('copies for stories stay while one is on its way; what the page has just ma
   await expect.poll(left).toEqual(['1/xxxxxx/new']);
 });
 
-test('a copy is kept when the library ended before it had answered, and dropped when Telegram has said no', async () => {
+test('a copy is kept if the library fails before it answers, and deleted if Telegram refuses the message', async () => {
   const { uploads, account } = restarted([]);
   for (const [code, stays] of [
     [500, true],

@@ -1,7 +1,7 @@
 import { walkBlocks } from './page-blocks';
 import type * as td from './td';
 
-/** What a media viewer shows. */
+/** A photo or video that the media viewer can show. */
 export type TgViewerMedia = { photo: td.photo } | { video: td.file };
 
 function blockMedia(block: td.PageBlock): TgViewerMedia | null {
@@ -17,7 +17,7 @@ function blockMedia(block: td.PageBlock): TgViewerMedia | null {
   }
 }
 
-/** The media of a long post. Its view numbers them by their places in this list. */
+/** The media of a long post. The views identify them by their index in this list. */
 export const richViewerMedia = (blocks: readonly td.PageBlock[]): { block: td.PageBlock; media: TgViewerMedia }[] =>
   Array.from(walkBlocks(blocks)).flatMap((block) => {
     const media = blockMedia(block);
@@ -29,7 +29,7 @@ function paidMedia(media: td.PaidMedia | undefined): TgViewerMedia | null {
   return media?.['@type'] === 'paidMediaVideo' ? { video: media.video.video } : null;
 }
 
-/** The message's picture or film number `index`, or null. */
+/** Returns the message's photo or video with this index, or null. */
 export function viewerMedia(content: td.MessageContent | null | undefined, index = 0): TgViewerMedia | null {
   switch (content?.['@type']) {
     case 'messagePhoto':

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { decodeWaveform } from './waveform';
 
-test('levels of five bits are read across the edges of bytes', () => {
+test('levels of five bits are read across byte boundaries', () => {
   const packed = (...bytes: number[]) => btoa(String.fromCharCode(...bytes));
   const cases: [string, number, number[]][] = [
     [packed(0x1f, 0), 4, [1, 1, 0, 0]],

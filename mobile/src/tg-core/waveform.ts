@@ -8,7 +8,7 @@ function bytesOf(base64: string): Uint8Array {
   }
 }
 
-/** A recording's loudness as so many levels from 0 to 1. It is packed in 5 bits a level, the lowest first. */
+/** Unpacks a recording's waveform to `count` levels from 0 to 1. Each level has 5 bits, the lowest bit first. */
 export function decodeWaveform(waveform: string, count: number): number[] {
   const bytes = bytesOf(waveform);
   const stored = Math.floor((8 * bytes.length) / 5);
@@ -23,7 +23,7 @@ export function decodeWaveform(waveform: string, count: number): number[] {
 
 const MAX_LEVELS = 100;
 
-/** Packs a recording's loudness, given as levels from 0 to 1. */
+/** Packs a recording's waveform, given as levels from 0 to 1. */
 export function encodeWaveform(levels: readonly number[]): string {
   const count = Math.min(MAX_LEVELS, levels.length);
   const bytes = new Uint8Array(Math.ceil((count * 5) / 8));

@@ -1,4 +1,4 @@
-// What the worker sends over the port. The page checks it for itself: a broken message must not reach the stores.
+// The messages that the worker sends over the port. They are checked, so that a malformed one can't reach the stores.
 
 export type FromWorker =
   | { t: 'created'; n: number; id: number; error?: string }
@@ -7,7 +7,7 @@ export type FromWorker =
 
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
 
-/** One message of the worker, or null for anything else. */
+/** Returns a valid message from the worker, or null for anything else. */
 export function parseFromWorker(message: unknown): FromWorker | null {
   if (typeof message !== 'object' || message === null || Array.isArray(message)) return null;
   const { t, n, id, error, json, items } = message as Record<string, unknown>;

@@ -7,8 +7,8 @@ const entity = (type: td.TextEntityType['@type'], offset: number, length: number
   make('textEntity', { type: make(type), offset, length });
 const bold = (offset: number, length: number) => entity('textEntityTypeBold', offset, length);
 
-test('formatting stays with its words while the text around it changes', () => {
-  // "a [bold] z", where the brackets are its formatting. The caret stands at the sign |.
+test('formatting stays with its words when the text around it changes', () => {
+  // The text is "a bold z", of which "bold" is bold. The caret is at "|".
   const cases = [
     ['a bold z', 'one a| bold z', [6, 4]],
     ['a bold z', 'a very |bold z', [7, 4]],
@@ -31,18 +31,18 @@ test('formatting stays with its words while the text around it changes', () => {
   }
 });
 
-test('trimming moves the formatting along', () => {
+test('trimming also moves the formatting', () => {
   expect(trimmed({ text: '\n  bold  ', entities: [bold(1, 6)] })).toEqual({ text: 'bold', entities: [bold(0, 4)] });
   expect(trimmed({ text: '  ', entities: [bold(0, 2)] })).toEqual({ text: '', entities: [] });
 });
 
-test('a quote is word for word what the message says', () => {
+test('a quote is the exact text of the message', () => {
   const content = (text: string, entities: td.textEntity[] = []) =>
     make('messageText', { text: make('formattedText', { text, entities }) });
   const lines = 'Milk\n\nand *good* butter';
   const kinds = [bold(0, 4), entity('textEntityTypeCode', 6, 3), entity('textEntityTypeUrl', 10, 6)];
   expect(quoteOf(content(lines, kinds))).toEqual(make('formattedText', { text: lines, entities: [bold(0, 4)] }));
-  // 1024 signs would end in the middle of the emoji.
+  // The first 1024 characters would end in the middle of the emoji.
   expect(quoteOf(content('x'.repeat(1023) + '🧈'))?.text).toBe('x'.repeat(1023));
   expect(quoteOf(make('messageExpiredPhoto'))).toBeUndefined();
 });

@@ -1,6 +1,6 @@
 import type * as td from './td';
 
-/** A text as it is being written: its formatting stands beside it. */
+/** A text that is being edited, with its formatting. */
 export interface Written {
   text: string;
   entities: readonly td.textEntity[];
@@ -8,17 +8,17 @@ export interface Written {
 
 export const NOTHING_WRITTEN: Written = { text: '', entities: [] };
 
-/** The server finds these in every text by itself. */
+/** The server finds these entities in every text by itself. */
 const FOUND = /^textEntityType(Mention|Hashtag|Cashtag|BotCommand|Url|EmailAddress|PhoneNumber|BankCardNumber|MediaTimestamp)$/;
 
-/** A message's words with the formatting that somebody gave them; null where there are none to change. */
+/** Returns a message's text or caption with its formatting, ready to edit. Null if the message has none. */
 export function writtenOf(content: td.MessageContent): Written | null {
   const formatted = content['@type'] === 'messageText' ? content.text : 'caption' in content ? content.caption : null;
   if (!formatted) return null;
   return { text: formatted.text, entities: formatted.entities.filter(({ type }) => !FOUND.test(type['@type'])) };
 }
 
-/** The part from one place to another, with what is left of its formatting. */
+/** Returns the part of a text between two positions, with its formatting. */
 export function cut({ text, entities }: Written, from: number, to: number): Written {
   const left = entities.flatMap((entity) => {
     const offset = Math.max(entity.offset, from);
@@ -33,7 +33,7 @@ export const trimmed = (written: Written): Written => {
   return cut(written, from, Math.max(from, written.text.trimEnd().length));
 };
 
-/** One under the other, with an empty line between them. */
+/** Joins two texts with an empty line between them. */
 export function joinWritten(one: Written, other: Written): Written {
   if (other.text === '' || one.text === '') return one.text === '' ? other : one;
   const above = `${one.text}\n\n`;
@@ -41,7 +41,7 @@ export function joinWritten(one: Written, other: Written): Written {
   return { text: above + other.text, entities: [...one.entities, ...moved] };
 }
 
-/** The formatting after a change that ended at the caret: it stays with its words. */
+/** Returns the formatting after an edit that ended at the caret. It stays with its words. */
 export function keepFormatting({ text: before, entities }: Written, after: string, caret: number): readonly td.textEntity[] {
   if (entities.length === 0) return entities;
   let tail = after.length - caret;
@@ -52,7 +52,7 @@ export function keepFormatting({ text: before, entities }: Written, after: strin
   const most = Math.min(before.length, after.length) - tail;
   let start = 0;
   while (start < most && before[start] === after[start]) start++;
-  /** What stood between these two was replaced. */
+  /** The old text between `start` and `end` was replaced. */
   const end = before.length - tail;
   const grown = after.length - before.length;
   const isInserted = start === end;
@@ -60,7 +60,7 @@ export function keepFormatting({ text: before, entities }: Written, after: strin
     const { offset: from, length, type } = entity;
     const to = from + length;
     const touched = from < end && to > start;
-    // An emoji stands for one sign, which is there whole or not at all.
+    // A custom emoji can't be kept in part.
     if (touched && type['@type'] === 'textEntityTypeCustomEmoji') return [];
     const offset = from < start || (from === start && !isInserted) ? from : from >= end ? from + grown : end + grown;
     const last = to <= start ? to : to >= end ? to + grown : start;
@@ -71,12 +71,12 @@ export function keepFormatting({ text: before, entities }: Written, after: strin
 const QUOTED = /^textEntityType(Bold|Italic|Underline|Strikethrough|Spoiler|CustomEmoji)$/;
 const MAX_QUOTE = 1024;
 
-/** The beginning of a message as Telegram takes it for a quote: word for word, with the formatting that quotes may have. */
+/** Returns the beginning of a message as a quote. Telegram requires the exact text, and allows only some kinds of formatting. */
 export function quoteOf(content: td.MessageContent): td.formattedText | undefined {
   const written = writtenOf(content);
   if (!written?.text) return undefined;
   let length = Math.min(written.text.length, MAX_QUOTE);
-  // Not through the middle of a sign, nor of an emoji that several signs make up.
+  // Don't split an emoji: it may consist of two UTF-16 units.
   if (length < written.text.length && /[\uD800-\uDBFF]/.test(written.text[length - 1]!)) length--;
   const { text, entities } = cut(written, 0, length);
   return { '@type': 'formattedText', text, entities: entities.filter(({ type }) => QUOTED.test(type['@type'])) };

@@ -5,7 +5,7 @@ import { Text, View } from '../../ui/kit';
 import { useTheme } from '../../ui/theme';
 import { IgAvatar } from '../marks';
 
-/** Whose account it is, and of what kind. */
+/** The account's picture, user name and kind. */
 export function AccountHead({ account, size }: { account: IgAccount; size: number }) {
   const { text, muted } = useTheme();
   const { username, avatar, kind } = account;

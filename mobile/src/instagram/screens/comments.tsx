@@ -31,7 +31,7 @@ import { NothingRead, PostPicture, Posts, type ReadState } from './posts';
 
 interface CommentsParams {
   account: string;
-  /** One post; its own posts to choose from when absent. */
+  /** The id of the post. Without it, the screen lists the account's posts to choose from. */
   media?: string;
 }
 
@@ -90,7 +90,7 @@ function Comments({ session, mediaId }: { session: IgSession; mediaId: string })
       showReason(session, error);
     });
   }, [session, mediaId]);
-  // What nobody asked for fails in silence: the next one brings it.
+  // The user didn't ask for this refresh, so a failure shows no error. The next refresh catches up.
   const refresh = () => void read().catch(() => {});
   useEffect(() => {
     if (!focused) return;

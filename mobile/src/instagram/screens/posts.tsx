@@ -13,12 +13,12 @@ const pictureOf = ({ thumbnail, url, kind }: IgMedia) => thumbnail ?? (kind === 
 
 export type ReadState = 'loading' | 'read' | 'failed';
 
-/** In place of a list without rows: what couldn't be read isn't said to be empty. */
+/** Shown instead of an empty list. After a failed load it must not say that there is nothing. */
 export const NothingRead = ({ state }: { state: ReadState }) => (
   <NoRows loading={state === 'loading'} text={t(state === 'failed' ? 'ig_error_generic' : 'ig_comments_empty')} />
 );
 
-/** The account's own posts, to choose one whose comments to read. */
+/** The account's own posts. The user chooses one to see its comments. */
 export function Posts({ session, navigation }: { session: IgSession; navigation: Navigation }) {
   const { backend, store, account } = session;
   const { panel2, scrim, accent } = useTheme();
@@ -41,7 +41,7 @@ export function Posts({ session, navigation }: { session: IgSession; navigation:
     }
   };
   const focused = useIsFocused();
-  // Asks again after a new post or a look at comments. Nobody wanted that, so it fails in silence.
+  // Loads the posts again when the screen is shown again. Only the first load shows errors: the user didn't ask for the others.
   useEffect(() => {
     if (focused) void load(null, state === 'loading').catch(() => {});
   }, [session, focused]);

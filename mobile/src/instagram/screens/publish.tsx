@@ -31,7 +31,7 @@ import { useIgSession, useInstagram } from '../hooks';
 import { IgSourceMark } from '../marks';
 import { pickedMedia } from '../picked-media';
 
-/** Room to see that a caption is too long. */
+/** The field takes more characters than allowed, so that the user sees that the caption is too long. */
 const CAPTION_ROOM = 100;
 const DONE_MS = 800;
 
@@ -118,7 +118,7 @@ function Publish({ session, first, navigation }: PublishProps) {
       await publishPost(session, request, (step) => setProgress(progressText(step)));
     } catch (failure) {
       if (!here.current) {
-        // Whoever went on with something else would never learn of it. After a sign-out it is nobody's business.
+        // The user has left this screen: show the failure as an alert. After a sign-out show nothing.
         takeBack(caption);
         if (accounts.get(account.key)) Alert.alert(t('ig_publish_title'), failureText(failure));
         return;

@@ -22,7 +22,7 @@ function authorOf({ account, store }: IgSession, threadId: string, { outgoing, f
   return peer ? `@${peer.username}` : (thread?.title ?? '');
 }
 
-/** What a team chat gets of these messages. */
+/** Converts Instagram messages into what is sent to a team chat. */
 export function itemsOf(session: IgSession, thread: string, messages: readonly string[]): ForwardItem<InstagramSource>[] {
   const held = new Map(
     session.store
@@ -37,7 +37,7 @@ export function itemsOf(session: IgSession, thread: string, messages: readonly s
   });
 }
 
-/** Brings a file into memory; it touches no disk. */
+/** Loads a file into memory. It is never written to the disk. */
 export async function fetched({ url, name, mime, image }: ForwardFile<InstagramSource>): Promise<OutgoingFile> {
   const { status, body } = await igHttp.request({ method: 'GET', url, responseType: 'arraybuffer' });
   if (status < 200 || status > 299 || typeof body === 'string') throw new ForwardRefused(t('ig_fwd_refused'));

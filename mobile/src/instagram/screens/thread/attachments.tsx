@@ -17,7 +17,7 @@ const TITLES: Record<IgAttachment['type'], TextKey> = {
   story_reply: 'ig_message_story_reply',
   story_mention: 'ig_message_story_mention',
 };
-/** What was sent from here and is not yet shown by Instagram itself. */
+/** Titles for files that were sent from here, until Instagram returns their URLs. */
 const SENT: Partial<Record<IgAttachment['type'], TextKey>> = { image: 'ig_preview_image', video: 'ig_preview_video' };
 
 export function Attachment({ attachment, outgoing }: { attachment: IgAttachment; outgoing: boolean }) {

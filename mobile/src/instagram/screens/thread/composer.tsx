@@ -20,7 +20,7 @@ export interface IgComposerProps extends Sending {
 let sent = 0;
 const newId = (file = '') => `local-${Date.now()}-${++sent}${file}`;
 
-/** Writes into a thread for as long as Instagram lets the account answer. */
+/** The message field of a thread. It is disabled once the reply window has closed. */
 export function IgComposer({ session, sync, thread, onSent, onError }: IgComposerProps) {
   useLocale();
   const { muted, accent, accentFill, onAccent } = useTheme();
@@ -99,7 +99,6 @@ export function IgComposer({ session, sync, thread, onSent, onError }: IgCompose
         </Pressable>
       }
       field={
-        // Out of the reach of pointer and keyboard while nothing can be sent.
         <View inert={!open} style={{ opacity: open ? 1 : 0.5 }}>
           <ComposerField
             ref={field}

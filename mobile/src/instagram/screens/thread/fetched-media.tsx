@@ -7,7 +7,7 @@ import { Spinner } from '../../../ui/spinner';
 import { focusRing, useTheme } from '../../../ui/theme';
 import { MEDIA, RADIUS } from '../../../ui/tokens';
 
-/** Loads a file when it is first played. The page's policy lets it play nothing straight from where Instagram keeps attachments. */
+/** Loads a file when it is first played. The page's content security policy forbids playing it directly from Instagram's servers. */
 function useFetched(url: string, type: string) {
   const [state, setState] = useState<'idle' | 'loading' | 'failed' | { src: string }>('idle');
   const made = useRef<string | null>(null);
@@ -36,7 +36,7 @@ function useFetched(url: string, type: string) {
 
 const PAGE = /^https:\/\/(www\.)?instagram\.com\//;
 
-/** What shows a file or a link ahead. The preview of a story may be its page, which is no picture. */
+/** The preview picture of a file or link. For a story Instagram may give the URL of its web page, which is no picture. */
 export const Preview = ({ url, style }: { url: string; style: CSSProperties }) =>
   !PAGE.test(url) && (
     <img
@@ -55,7 +55,7 @@ export function VideoAttachment({ url, preview, side }: { url: string; preview: 
   const { state, load } = useFetched(url, 'video/mp4');
   const box = { width: side, maxWidth: '100%', aspectRatio: 1, borderRadius: RADIUS.bubble, backgroundColor: MEDIA.background } as const;
   if (typeof state === 'object')
-    // The shell lets no page fill the screen.
+    // Without a full-screen button: the shell doesn't allow full screen.
     return (
       <video src={state.src} controls controlsList="nofullscreen" autoPlay style={{ ...box, display: 'block', objectFit: 'contain' }} />
     );
@@ -94,7 +94,7 @@ export function VoiceAttachment({ url }: { url: string }) {
     const audio = player.current;
     if (!audio) void load();
     else if (playing) audio.pause();
-    // One that has ended begins anew by itself.
+    // `play` also restarts a recording that has ended.
     else void audio.play();
   };
   return (

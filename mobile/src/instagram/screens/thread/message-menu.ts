@@ -15,7 +15,7 @@ export interface MessageMenuActions {
   onForward(params: ForwardParams): void;
 }
 
-/** What can be done with a message. */
+/** The menu entries for a message. */
 export function messageMenuItems(to: Sending, message: IgDirectMessage, { onReply, onError, onForward }: MessageMenuActions): MenuEntry[] {
   const { session, thread } = to;
   const { account, backend, store } = session;
@@ -29,7 +29,7 @@ export function messageMenuItems(to: Sending, message: IgDirectMessage, { onRepl
       if (!result.ok) onError(t(result.key));
     };
     const again = { title: t('ig_menu_retry'), onPress: () => void retry() };
-    // It would outlive each start of the app.
+    // Without this entry a failed message would stay for good, even after a restart.
     const drop = { title: t('ig_comments_delete'), danger: true, onPress: () => store.dropUnsent(thread.id, message.id) };
     return [...(message.attachments.length > 0 ? [] : [again]), ...copy, drop];
   }
@@ -46,7 +46,7 @@ export function messageMenuItems(to: Sending, message: IgDirectMessage, { onRepl
       onError(t('ig_error_generic'));
     }
   };
-  // Instagram takes nothing into a group, and knows no message that it hasn't named.
+  // Instagram's API doesn't support groups, and a local message has no Instagram id yet.
   const answerable = !message.unsupported && !thread.group && !message.local;
   return [
     ...(answerable

@@ -4,7 +4,7 @@ import { type IgDirectThread, type IgSession, windowNotice } from '../../../ig-c
 import { useTheme } from '../../../ui/theme';
 import { useTimedValue } from '../../../ui/use-timed-value';
 
-/** Tells how long a thread may still be answered, once that matters. */
+/** Tells how long a thread can still be answered, once the time runs out. */
 export function IgWindowNotice({ session, thread }: { session: IgSession; thread: IgDirectThread }) {
   useLocale();
   const { line, danger, muted, panel2 } = useTheme();
