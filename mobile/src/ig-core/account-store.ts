@@ -100,10 +100,7 @@ export class IgAccountStore {
 
   dropUnsent = (thread: string, localId: string): void => this.#in(thread).drop(localId);
 
-  /**
-   * Adds the unsent messages of an earlier store. A request that still runs can't report to this store: its message counts as failed until
-   * Instagram lists it.
-   */
+  /** Adds the unsent messages of an earlier store. They count as failed until Instagram lists them, even if a request is still running. */
   keepUnsent(messages: readonly IgDirectMessage[]): void {
     for (const message of messages) this.#in(message.threadId).put({ ...message, local: true, pending: false, failed: true });
   }

@@ -19,7 +19,7 @@ export interface IgSession {
   store: IgAccountStore;
   /** Shared by all accounts of the user until the sign-out. */
   idempotent: IdempotentRequests;
-  /** Resolves once the unsent messages and drafts are stored on the device, or can't be stored. */
+  /** Resolves once the unsent messages and drafts are stored on the device. Also resolves if that fails. */
   saved(): Promise<void>;
 }
 
@@ -38,7 +38,7 @@ export interface IgAccountsDeps {
 }
 
 export const igListKey = (user: number): string => `tessarine.ig.accounts.${user}`;
-/** Holds the texts of damaged account lists. */
+/** Damaged account lists are set aside under this key. */
 export const igDamagedKey = (user: number): string => `tessarine.ig.damaged.${user}`;
 export const igCredentialKey = (account: string): string => `tessarine.ig.cred.${account}`;
 /** Encrypted like the sign-in: unsent messages are private. */
@@ -83,7 +83,7 @@ interface Gate {
 }
 
 /**
- * The Instagram accounts of the signed-in user. Changes run one after another. If a read fails, the change fails, too, and can be retried:
+ * The Instagram accounts of the signed-in user. Changes run one after another. If a read fails, the whole change fails and can be retried:
  * nothing is deleted or overwritten.
  */
 export class IgAccounts {
@@ -92,7 +92,7 @@ export class IgAccounts {
   readonly #deps: IgAccountsDeps;
   readonly #sessions = new Map<string, IgSession>();
   readonly #gates = new Map<string, Gate>();
-  /** Accounts that were opened without their sign-in, as it could not be read. */
+  /** The keys of accounts that were opened without their sign-in, as it could not be read. */
   readonly #unread = new Set<string>();
   readonly #opened: Listeners<IgSession> = new Set();
   readonly #closed: Listeners<IgSession> = new Set();
@@ -128,8 +128,8 @@ export class IgAccounts {
   }
 
   /**
-   * Closes the user's accounts. A sign-out deletes unsent messages, which the user has confirmed. After an expired session (`isLost`) they
-   * are kept for the next sign-in.
+   * Closes the user's accounts. A sign-out deletes the unsent messages, which the user has confirmed. After an expired session (`isLost`)
+   * they are kept for the next sign-in.
    */
   stop({ isLost }: { isLost: boolean }): Promise<void> {
     return this.#inTurn(() => this.#end(isLost));
@@ -255,9 +255,7 @@ export class IgAccounts {
     return listed;
   }
 
-  /**
-   * Reads a user's account list. A damaged list is set aside and replaced by an empty one, or the user could never open an account again.
-   */
+  /** Reads a user's account list. A damaged list is set aside and replaced by an empty one, so that accounts can be added again. */
   async #listFor(user: number): Promise<readonly IgAccount[]> {
     const { plain } = this.#deps;
     const text = await plain.get(igListKey(user));
@@ -334,10 +332,7 @@ export class IgAccounts {
     this.#unread.delete(key);
   }
 
-  /**
-   * Blocks the open session's writes during a change: it could restore what the change deletes. If the change fails, writes are allowed
-   * again.
-   */
+  /** Blocks the open session's writes during a change, as they could restore deleted data. After a failed change they are allowed again. */
   async #shut(key: string, change: () => Promise<void>): Promise<void> {
     const gate = this.#gates.get(key);
     if (gate) gate.shut = true;

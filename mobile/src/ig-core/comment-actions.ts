@@ -31,7 +31,7 @@ function ask({ backend }: IgSession, comment: IgComment, action: CommentAction, 
 
 type Trace = Omit<IgTrace, 'at'>;
 
-/** Returns what identifies a reply if its response is lost. The reply is newer than everything known before it was sent. */
+/** Returns what identifies a reply if its response is lost: the reply is newer than everything known before it was sent. */
 function traceOf({ store }: IgSession, { mediaId }: IgComment, action: CommentAction): Trace {
   // Private messages may not be loaded: take the time of the newest one in the inbox.
   if (action === 'reply_privately') return { since: (store.threads.get()[0]?.lastAt ?? 0) + 1, others: new Set() };
@@ -82,9 +82,9 @@ export async function runCommentAction(session: IgSession, comment: IgComment, a
 /** The requests for a post's comments are numbered, since their responses may arrive out of order. */
 interface Reading {
   asked: number;
-  /** The newest request with a response. */
+  /** The number of the newest request that has a response. */
   answered: number;
-  /** Requests up to this number were sent before the user's last change: their responses may not contain it. */
+  /** Requests with a lower number were sent before the user's last change, so their responses may lack it. */
   changed: number;
 }
 

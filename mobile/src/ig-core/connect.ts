@@ -57,10 +57,7 @@ export function grantFrom(text: string, now: number): IgGrant {
 
 const endOf = (failure: unknown): IgConnectReason | undefined => (failure instanceof ApiFailure ? ENDS.get(failure.code) : undefined);
 
-/**
- * Signs the user in to Instagram in the system's browser. The site returns the access token, encrypted with a key made for this attempt
- * only.
- */
+/** Signs the user in to Instagram in the system's browser. The site returns the access token, encrypted with a key for this attempt. */
 export async function connectBusiness(
   { server, seal, browser, sleep, now }: ConnectDeps,
   cancelled: () => boolean = () => false,

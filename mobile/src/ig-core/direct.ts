@@ -79,8 +79,8 @@ async function read({ session: { store }, sync, thread: { id } }: Sending): Prom
 }
 
 /**
- * Shows a message at once and sends it. A failed message stays in the thread, marked as failed. Call this with the same `localId` to send
- * it again: it arrives only once, however often it is tried.
+ * Shows a message at once and sends it. If that fails, the message stays in the thread, marked as failed. To send it again, call this with
+ * the same `localId`: then it arrives only once.
  */
 export async function sendMessage(to: Sending, outgoing: IgOutgoing, localId: string): Promise<SendResult> {
   const { session, sync } = to;
@@ -125,8 +125,8 @@ export async function sendMessage(to: Sending, outgoing: IgOutgoing, localId: st
         store.settlePending(id, localId, sent ?? { ...message, trace, id: `sent-${localId}` });
       },
     });
-    // If the message was found at Instagram, its local copy is only hidden. Mark that as failed: it reappears if the found message turns
-    // out to be another equal one.
+    // A message that was found at Instagram hides its local copy. Mark the copy as failed: it reappears if the found message turns out to
+    // be a different one with the same content.
     store.patchMessage(id, localId, () => ({ pending: false, failed: true }));
   } catch (error) {
     store.settlePending(id, localId, null);
@@ -143,6 +143,6 @@ export async function sendMessage(to: Sending, outgoing: IgOutgoing, localId: st
   return { ok: true };
 }
 
-/** Sends a failed text again, which the message itself still holds. */
+/** Sends a failed text message again. */
 export const retryMessage = (to: Sending, { id, text, replyTo }: IgDirectMessage): Promise<SendResult> =>
   sendMessage(to, { kind: 'text', text, ...(replyTo !== null && { replyTo }) }, id);

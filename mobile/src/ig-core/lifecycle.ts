@@ -15,7 +15,7 @@ export interface IgLifecycleDeps {
   makeSync(session: IgSession): IgSync;
   /** Tells the site that an account is no longer connected. */
   unlink(igId: string): Promise<unknown>;
-  /** Deletes what people who have left the organisation left on this device. */
+  /** Deletes the data of people who have left the organisation. */
   wipeDeparted(user: number): Promise<unknown>;
 }
 

@@ -3,11 +3,9 @@ import { GRAPH_VERSION, type GraphClient, graphError, type IgHttp, type Paramete
 import type { IgTempMedia } from './temp-media';
 import type { IdempotentRequests } from './idempotent-requests';
 
-/**
- * A file to publish. A picture is converted only when it is uploaded, and a video stays a `Blob`: ten of them would not fit into memory.
- */
+/** A file to publish. Pictures are converted only for the upload and videos stay a `Blob`: ten of them would not fit into memory. */
 export type IgPublishItem = {
-  /** The same when the same file is chosen again. */
+  /** The same if the user chooses the same file again. */
   name: string;
 } & ({ kind: 'image'; read(): Promise<Uint8Array<ArrayBuffer>> } | { kind: 'video'; file: Blob });
 

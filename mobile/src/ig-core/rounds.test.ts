@@ -52,7 +52,7 @@ test(`messages, posts and replies reach Instagram exactly once in ${ROUNDS} rand
   for (let round = 0; round < ROUNDS; round++) {
     const { below, once } = createRandom(round);
     await at.sync.refreshInbox();
-    // Files of failed uploads stay on the site for an hour, which takes a limited number.
+    // The site keeps the files of failed uploads for an hour, and accepts only a limited number.
     site.state.instagram_media.clear();
 
     const act = (): Action => {

@@ -59,7 +59,7 @@ export class SeenMarks {
     return this.#marks && { marks: this.#marks, otherwise: this.#marks.get(OTHERS) ?? 0 };
   }
 
-  /** Marks everything up to now as seen. For the first time that this device loads the account. */
+  /** Marks everything up to now as seen. Called when this device loads the account for the first time. */
   async baseline(threads: readonly { id: string; lastAt: number }[]): Promise<void> {
     const now = Math.max(0, ...threads.map(({ lastAt }) => lastAt));
     await this.#save(new Map([[OTHERS, now], ...threads.map(({ id, lastAt }): [string, number] => [id, lastAt])]));

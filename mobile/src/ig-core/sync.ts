@@ -56,7 +56,7 @@ export class IgSync {
   /** The threads' times as the inbox returned them. Those in the store also change with sent and loaded messages. */
   readonly #times = new Map<string, number>();
 
-  /** `onNews` gets the threads in which the other side wrote. The threads that the first refresh finds are not news. */
+  /** `onNews` gets the threads in which the other side wrote, except those that the first refresh finds. */
   constructor(
     session: IgSession,
     mode: IgPollInput['mode'],

@@ -29,9 +29,7 @@ export function instagramThreadOnScreen(account: string, thread: string): boolea
   return route?.name === 'IgThread' && route.params?.['account'] === account && route.params?.['thread'] === thread;
 }
 
-/**
- * Shows one notification per thread: a newer one replaces the older. While the app is locked, it contains neither the sender nor the text.
- */
+/** Shows one notification per thread, which replaces an older one. While the app is locked, it contains neither the sender nor the text. */
 const present = ({ account }: IgSession, thread: IgDirectThread, locked: boolean) =>
   scheduleNotificationAsync({
     identifier: `ig-${account.key}-${thread.id}`,

@@ -14,9 +14,7 @@ export interface Jpeg {
   height: number;
 }
 
-/**
- * Converts a picture for Instagram: a JPEG, upright, no wider than Instagram shows it, never enlarged. Fails if the file isn't a picture.
- */
+/** Converts a picture to a JPEG for Instagram: upright, never enlarged, at most as wide as Instagram shows it. Fails for other files. */
 export async function toJpeg(picture: Blob): Promise<Jpeg> {
   const whole = await createImageBitmap(picture);
   const width = Math.min(MAX_WIDTH, whole.width);
@@ -38,8 +36,8 @@ export async function toJpeg(picture: Blob): Promise<Jpeg> {
 export const nameOf = ({ name, size, lastModified }: File): string => [name, size, lastModified].join('/');
 
 /**
- * Returns the id of a failed message that ends with `ending`, or null. A failed file can only be chosen again, but it may have arrived. So
- * it must be sent under the same id.
+ * Returns the id of a failed message that ends with `ending`, or null. A failed file can only be chosen again. It must then be sent under
+ * the same id, as the first attempt may have arrived.
  */
 export const nextTry = ({ session, thread }: Sending, ending: string): string | null => {
   const messages = session.store.messages(thread.id).get();

@@ -17,7 +17,7 @@ function client(answers: Partial<Record<string, (request: never) => object>> = {
   return { asked, client: { invoke, onUpdate: () => () => {} } as unknown as TdClient };
 }
 
-test('each authorization state of the library becomes a sign-in step', () => {
+test('each authorization state of TDLib becomes a sign-in step', () => {
   const code = (type: td.AuthenticationCodeType, next_type?: td.AuthenticationCodeType) =>
     make('authorizationStateWaitCode', {
       code_info: make('authenticationCodeInfo', { phone_number: '44', type, timeout: 30, ...(next_type && { next_type }) }),

@@ -43,7 +43,7 @@ export class TgAccount {
 
   /**
    * `parameters` returns the request that opens the account's database, and fails if the key can't be read. `begun` holds the user's
-   * unfinished input from before a crash of the library.
+   * unfinished input from before a crash of TDLib.
    */
   constructor(
     key: string,
@@ -60,7 +60,7 @@ export class TgAccount {
     this.chats = new ChatStore(this);
     this.#stop = client.onUpdate((update) => this.#apply(update));
     startGifSearch(this);
-    // The first request starts this client in the library, which then reports every state by itself.
+    // The first request starts this client in TDLib, which then reports every state by itself.
     client.invoke({ '@type': 'getAuthorizationState' }).catch(() => {});
   }
 
@@ -88,7 +88,7 @@ export class TgAccount {
     return value;
   }
 
-  /** Like `feature`, but for unfinished input of the user: it survives a crash of the library. */
+  /** Like `feature`, but for unfinished input of the user: it survives a crash of TDLib. */
   begun<T>(name: string, make: () => T): T {
     if (!this.#begun.has(name)) this.#begun.set(name, make());
     return this.#begun.get(name) as T;

@@ -27,7 +27,7 @@ export class TgAccountLimitError extends Error {
   }
 }
 
-/** The Telegram accounts of the signed-in Tessarine user. In doubt nothing is deleted: some of the data exists nowhere else. */
+/** The signed-in user's Telegram accounts. After an unclear error nothing is deleted: some of the data exists nowhere else. */
 export class TgAccounts {
   readonly views = createObservable<readonly TgAccountView[]>([]);
   /** The account that is shown by default. */
@@ -160,7 +160,7 @@ export class TgAccounts {
       const known = this.#stored.find((entry) => entry.key === key);
       const step = account?.auth.get().step;
       const isLeaving = step === 'logging_out';
-      // After a crash of the library the account may not be open. Then the stored user id tells whether it was signed in.
+      // After a crash of TDLib the account may not be open. Then the stored user id tells whether it was signed in.
       const isSignedIn = account ? account.isReady || isLeaving : Boolean(known?.userId);
       // An account whose data can't be opened can't be signed out. If it asks for the phone number, an earlier sign-out has succeeded.
       const isShut = !isSignedIn && Boolean(known?.userId) && !(known?.leaving && step === 'phone');
@@ -233,7 +233,7 @@ export class TgAccounts {
     this.#publish();
   }
 
-  /** Turns the library's own log off in an installed app. */
+  /** Turns TDLib's own log off in an installed app. */
   #setLog(): void {
     if (this.#logIsSet) return;
     this.#logIsSet = true;
@@ -261,7 +261,7 @@ export class TgAccounts {
         void this.remove(key).catch(() => {});
       }
       if (step === 'ready') this.#welcome(owner, account).catch(() => {});
-      // A signed-in account asks for the phone number again: the library has reset its damaged data.
+      // A signed-in account asks for the phone number again: TDLib has reset its damaged data.
       if (step === 'phone' && this.#stored.some((entry) => entry.key === key && entry.userId && !entry.leaving))
         this.notice.set('key_lost');
       leaving ||= step === 'logging_out';

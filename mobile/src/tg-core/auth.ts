@@ -16,7 +16,7 @@ export type AuthStep =
   | { step: 'starting' | 'phone' | 'email' | 'registration' | 'purchase' | 'ready' | 'logging_out' | 'closed' }
   /** The account's data exists, but its key is missing. */
   | { step: 'key_lost' }
-  /** The account's data exists, but the library can't open it. */
+  /** The account's data exists, but TDLib can't open it. */
   | { step: 'damaged' }
   | { step: 'qr'; link: string }
   /** `timeout`: seconds until the next kind of code can be requested. */
@@ -110,9 +110,7 @@ export class AuthFlow {
     });
   }
 
-  /**
-   * Requests a QR code. `others` are the accounts that are signed in here already, so that the other device can refuse to add one twice.
-   */
+  /** Requests a QR code. `others` are the accounts already signed in here, so that the other device can refuse to add one twice. */
   async qr(others: readonly number[]): Promise<void> {
     await this.#client.invoke({ '@type': 'requestQrCodeAuthentication', other_user_ids: [...others] });
   }

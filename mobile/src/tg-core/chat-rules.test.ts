@@ -77,7 +77,7 @@ test('who may write, join or only read', () => {
   expect([PRIVATE, SECRET, GROUP].map((type) => canPin(account(type), CHAT))).toEqual([true, false, true]);
 });
 
-test('forwarding fails if the library skips a message', async () => {
+test('forwarding fails if TDLib skips a message', async () => {
   const forward = (...messages: (object | null)[]) => {
     const client = { invoke: async () => ({ messages }) } as unknown as TdClient;
     return forwardInsideTelegram(client, { chatId: 1, ids: [5, 6] }, { chatId: 2 });

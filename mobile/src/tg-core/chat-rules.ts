@@ -73,7 +73,7 @@ export function writeAccess(
   }
 }
 
-/** Whether the user may pin messages. For messages whose own properties aren't loaded. */
+/** Whether the user may pin messages in a chat. Used while a message's own properties aren't loaded. */
 export function canPin(account: Stores, chatId: number): boolean {
   const chat = account.chats.chats.get(chatId);
   if (!chat) return false;
@@ -131,7 +131,7 @@ export async function forwardInsideTelegram(
     send_copy: sendCopy,
     remove_caption: false,
   });
-  // The library doesn't report an error for a message that it can't forward, but returns null in its place.
+  // TDLib doesn't report an error for a message that it can't forward, but returns null in its place.
   if (!messages?.every(Boolean)) throw new TdError(400, 'MESSAGE_NOT_FORWARDED', 'forwardMessages');
 }
 

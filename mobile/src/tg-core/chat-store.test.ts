@@ -31,7 +31,7 @@ function account(answer: (request: td.Request) => object | Promise<object> = () 
   return { store, apply, add, user, asked, titles: (list = 'main') => store.rows(list).map(({ title }) => title) };
 }
 
-test('chats are sorted by the positions from the library', () => {
+test('chats are sorted by the positions from TDLib', () => {
   const { store, add, apply, titles } = account();
   const archive = make('chatListArchive');
   const folder = make('chatListFolder', { chat_folder_id: 7 });
@@ -142,7 +142,7 @@ test('a row shows the delivery state of our last message', () => {
   }
 });
 
-test('each page of a chat list is requested once, until the library has no more', async () => {
+test('each page of a chat list is requested once, until TDLib has no more', async () => {
   let failure: TdError | null = null;
   const { store, asked } = account(async () => {
     if (failure) throw failure;
@@ -159,7 +159,7 @@ test('each page of a chat list is requested once, until the library has no more'
   expect([await store.loadMore('main'), await store.loadMore('main'), asked.length]).toEqual([false, false, 4]);
 });
 
-test('muting a chat and marking it as read send what the library requires', async () => {
+test('muting a chat and marking it as read send what TDLib requires', async () => {
   const { store, add, apply, asked } = account();
   add(1, { notification_settings: make('chatNotificationSettings', { use_default_mute_for: true, sound_id: '5' }) });
   await store.markRead(1);

@@ -31,10 +31,10 @@ export interface ChatOwner {
   core: CoreStore;
 }
 
-/** The changed fields of a chat. The library omits a field that the chat no longer has. */
+/** The changed fields of a chat. TDLib omits a field that the chat no longer has. */
 type Changes = { [Field in keyof td.chat]?: td.chat[Field] | undefined };
 
-/** The chats of one account, from the library's updates. The library also defines their order. */
+/** The chats of one account, from TDLib's updates. TDLib also defines their order. */
 export class ChatStore {
   readonly chats = new Map<number, td.chat>();
   readonly folders = createObservable<readonly TgFolder[]>([]);

@@ -21,7 +21,7 @@ export type ContentKind =
   | 'service'
   | 'unsupported';
 
-/** Every message content of the library. The compiler asks for a row for each new one. */
+/** Every message content of TDLib. The compiler asks for a row for each new one. */
 export const CONTENT_KINDS = {
   messageText: 'text',
   messageRichMessage: 'rich',

@@ -4,7 +4,7 @@ import type { TdUpdate } from './td-client';
 
 type Watcher = (file: td.file) => void;
 
-/** Users, groups, files and options. The library sends each of them once, and then its changes. */
+/** Users, groups, files and options. TDLib sends each of them once, and then its changes. */
 export class CoreStore {
   readonly users = new Map<number, td.user>();
   readonly basicGroups = new Map<number, td.basicGroup>();

@@ -70,7 +70,7 @@ export function foldUpdate(state: HistoryState, update: td.AnyUpdate, chatId: nu
     }
     case 'updateMessageContent': {
       const { message_id, new_content: content } = update;
-      // An expired message has no time left. The library doesn't send this with the update.
+      // An expired message has no time left. TDLib doesn't send this with the update.
       const isOver = content['@type'].startsWith('messageExpired');
       return isHere ? patch(state, message_id, { content, ...(isOver && { self_destruct_in: 0 }) }) : state;
     }
@@ -83,7 +83,7 @@ export function foldUpdate(state: HistoryState, update: td.AnyUpdate, chatId: nu
     case 'updateMessageMentionRead':
       return isHere ? patch(state, update.message_id, { contains_unread_mention: false }) : state;
     case 'updateDeleteMessages': {
-      // Without `is_permanent` the messages still exist: the library has only removed them from its cache.
+      // Without `is_permanent` the messages still exist: TDLib has only removed them from its cache.
       if (!isHere || !update.is_permanent) return state;
       const messages = state.messages.filter(({ id }) => !update.message_ids.includes(id));
       return messages.length === state.messages.length ? state : { ...state, messages };

@@ -13,7 +13,7 @@ const message = (id: number, more: object = {}) =>
     ...more,
   }) as unknown as td.message;
 
-/** A fake library with these messages. Its pages have at most `size` messages, and `hold` delays its responses. */
+/** A fake TDLib with these messages. Its pages have at most `size` messages, and `hold` delays its responses. */
 function library(ids: number[], size = 50) {
   const messages = new Map(ids.map((id) => [id, message(id)]));
   const asked: TdRecord[] = [];
@@ -117,7 +117,7 @@ test('deleting a message that was sent meanwhile uses its new id', async () => {
   expect(requests(asked, 'deleteMessages')).toMatchObject([{ message_ids: [4, 2], revoke: true }]);
 });
 
-test('messages missed during a sleep are loaded, though the library announces only the newest one', async () => {
+test('messages missed during a sleep are loaded, though TDLib announces only the newest one', async () => {
   type Opened = ReturnType<typeof library> & { history: ChatHistory };
   const cases: [string, number, (opened: Opened) => unknown][] = [
     ['at rest', 60, ({ history }) => history.open()],

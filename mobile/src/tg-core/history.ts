@@ -6,7 +6,7 @@ import type { Written } from './written';
 
 export type { HistorySource, HistoryState } from './history-state';
 
-/** The library may return short pages. The first load goes on until it has `FIRST` messages, with `FIRST_PAGES` requests at most. */
+/** TDLib may return short pages. The first load goes on until it has `FIRST` messages, with `FIRST_PAGES` requests at most. */
 const FIRST = 30;
 const FIRST_PAGES = 5;
 const PAGE = 50;
@@ -29,7 +29,7 @@ const SOURCES = {
 
 const newestOf = (messages: readonly td.message[]): number => messages.at(-1)?.id ?? 0;
 
-/** The loaded messages of one chat, topic or thread, and the requests about them. */
+/** The loaded messages of one chat, topic or thread (the "window"), and the requests about them. */
 export class ChatHistory {
   readonly state = createObservable(EMPTY_HISTORY);
   readonly client: TdClient;
@@ -38,7 +38,7 @@ export class ChatHistory {
   #stop: (() => void) | null = null;
   #closed = true;
   #shown = true;
-  /** Whether the library has been told that the chat is open. */
+  /** Whether TDLib has been told that the chat is open. */
   #told = false;
   readonly #toView = new Set<number>();
   #viewTimer: ReturnType<typeof setTimeout> | undefined;
@@ -48,7 +48,7 @@ export class ChatHistory {
   readonly #missed = new Set<TdUpdate[]>();
   /** The last message before a gap, while newer ones aren't loaded. A message sent from here may come after the gap. */
   #edge = 0;
-  /** The newest loaded message when the library lost track of the chat's last message. */
+  /** The newest loaded message when TDLib lost track of the chat's last message. */
   #lostAt: number | null = null;
   /** How many more pages of missed messages to load without waiting for a scroll. */
   #owed = 0;
@@ -74,7 +74,7 @@ export class ChatHistory {
     this.#owed = 0;
     this.#closed = false;
     this.#stop ??= this.client.onUpdate((update) => this.apply(update));
-    // The library handles requests in order, so the first page needn't wait for this response.
+    // TDLib handles requests in order, so the first page needn't wait for this response.
     if (this.#shown) void this.#tell(true);
     await this.#load(generation, async () => {
       if (around !== undefined) {
@@ -147,14 +147,14 @@ export class ChatHistory {
     void this.#tell(false);
   }
 
-  /** While the app's window is hidden, the user can't read the chat, so it is closed for the library. */
+  /** While the app's window is hidden, the user can't read the chat, so it is closed for TDLib. */
   setShown(shown: boolean): void {
     this.#shown = shown;
     if (!shown) this.flushViews();
     if (!this.#closed) void this.#tell(shown);
   }
 
-  /** Marks messages as seen. The library is told after a short delay. */
+  /** Marks messages as seen. TDLib is told after a short delay. */
   view(ids: readonly number[]): void {
     if (this.#closed || ids.length === 0) return;
     for (const id of ids) this.#toView.add(id);
@@ -258,7 +258,7 @@ export class ChatHistory {
 
   async remove(ids: readonly number[], revoke: boolean): Promise<void> {
     const { messages } = this.state.get();
-    // A message that was sent meanwhile has a new id. With the old one the library would delete nothing, and report no error.
+    // A message that was sent meanwhile has a new id. With the old one TDLib would delete nothing, and report no error.
     const message_ids = ids.map((id) => messages.find((message) => this.keyOf(message.id) === this.keyOf(id))?.id ?? id);
     await this.client.invoke({ '@type': 'deleteMessages', chat_id: this.chatId, message_ids, revoke });
   }
@@ -301,7 +301,7 @@ export class ChatHistory {
     return this.client.invoke({ '@type': 'getMessageProperties', chat_id: this.chatId, message_id: id });
   }
 
-  /** Tells the library that the chat is open or closed. It may count the calls, so each `openChat` needs exactly one `closeChat`. */
+  /** Tells TDLib that the chat is open or closed. It may count the calls, so each `openChat` needs exactly one `closeChat`. */
   async #tell(open: boolean): Promise<void> {
     if (open === this.#told) return;
     this.#told = open;
@@ -331,7 +331,7 @@ export class ChatHistory {
     return foldUpdate(this.#watchEnd(old, update), update, this.chatId, this.source);
   }
 
-  /** Detects missed messages. While the library doesn't know a chat's last message, it announces only the newest of several new ones. */
+  /** Detects missed messages. While TDLib doesn't know a chat's last message, it announces only the newest of several new ones. */
   #watchEnd(state: HistoryState, update: TdUpdate): HistoryState {
     const isLast = update['@type'] === 'updateChatLastMessage' && update.chat_id === this.chatId;
     if (isLast && !update.last_message) {

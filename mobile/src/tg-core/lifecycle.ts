@@ -33,9 +33,7 @@ export const telegramUnavailable = {
   retry: (): void => tryAgain.act?.(),
 };
 
-/**
- * Starts and stops the Telegram accounts with the session, sets them online with the window, and restarts them after a crash of the worker.
- */
+/** Starts and stops the Telegram accounts with the session, sets them online while the window is shown, and restarts a crashed worker. */
 export function startTelegramLifecycle(options: TelegramLifecycleOptions): { stop(): void; retry(): void } {
   const { session, accounts, hub, shown, onTransportLost, onUnavailable, afterStart } = options;
   let owner: number | null = null;

@@ -20,7 +20,7 @@ const file = (name: string, more: Partial<PickedMedia> = {}): PickedMedia => ({
   ...more,
 });
 
-/** A fake library. It numbers the sent messages from 1, and announces them before it responds. */
+/** A fake TDLib. It numbers the sent messages from 1, and announces them before it responds. */
 function sending(beforeAnswer = () => {}) {
   const asked: (TdRecord & { input_message_contents?: td.InputMessageContent[]; input_message_content?: td.InputMessageContent })[] = [];
   const released: string[] = [];
@@ -99,7 +99,7 @@ test('the copy of a file is kept until its message is sent or deleted', async ()
   expect([released, uploadingPaths()]).toEqual([['/a', '/b', '/c'], []]);
 });
 
-test('after a crash of the library the copies of files are kept for a limited time', async () => {
+test('after a crash of TDLib the copies of files are kept for a limited time', async () => {
   vi.useFakeTimers();
   try {
     const { send, uploads, released } = sending();

@@ -20,7 +20,7 @@ beforeEach(() => {
   });
 });
 
-/** Accounts with a library that the test controls. */
+/** Accounts with a fake TDLib that the test controls. */
 function telegram() {
   const open = new Map<string, TgAccount>();
   const listeners: ((account: TgAccount) => void)[] = [];
@@ -83,7 +83,7 @@ const group = (id: number, type: td.NotificationType, part: Part<'notification'>
     removed_notification_ids: removed,
   });
 
-test('notifications are shown and removed by the updates of the library, and removed with their account', async () => {
+test('notifications are shown and removed by the updates of TDLib, and removed with their account', async () => {
   const { accounts, asked, add, remove } = telegram();
   attachNotifications(accounts, session);
   const { tell } = add('aa', 'Marcus');

@@ -9,7 +9,7 @@ import { messagePreview, type TgPreview } from './preview';
 import type * as td from './td';
 import type { TdUpdate } from './td-client';
 
-/** Shows the notifications of one account. The library alone decides which messages cause one. */
+/** Shows the notifications of one account. TDLib alone decides which messages cause one. */
 export class NotificationCenter {
   readonly #account: TgAccount;
   readonly #port: NoticePort;
@@ -21,7 +21,7 @@ export class NotificationCenter {
     this.#stop = account.client.onUpdate((update) => this.apply(update));
   }
 
-  /** The library sends no notifications before these options are set. */
+  /** TDLib sends no notifications before these options are set. */
   async start(): Promise<void> {
     const limits = { notification_group_count_max: '10', notification_group_size_max: '5' };
     for (const [name, value] of Object.entries(limits)) {

@@ -23,7 +23,7 @@ test('a failed read is an error, and only a missing value reads as null', async 
   }
 });
 
-test('folders are listed by name, and new keys have the format that the library requires', async () => {
+test('folders are listed by name, and new keys have the format that TDLib requires', async () => {
   const files = {
     list: async (path: string) => (path === '/t' ? ['12', 'notes.txt', 'C:\\t\\34'] : Promise.reject(new Error('outside'))),
     stat: async (path: string) => (path.endsWith('.txt') ? { size: 1, directory: false } : { size: 0, directory: true }),

@@ -6,10 +6,7 @@ export const PORT_TIMEOUT_MS = 10_000;
 export const withMessage = (failure: unknown, otherwise: string): Error =>
   failure instanceof Error && failure.message !== '' ? failure : new Error(otherwise);
 
-/**
- * Requests a port to the library's worker from the shell. It arrives as a window message, which is accepted only from the page's own
- * origin.
- */
+/** Requests a port to the TDLib worker from the shell. It arrives as a window message, accepted only from the page's own origin. */
 export function obtainPort(
   shell: Pick<DesktopBridge, 'telegram'>,
   target: Pick<Window, 'addEventListener' | 'removeEventListener'> = window,

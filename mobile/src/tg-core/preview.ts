@@ -46,7 +46,7 @@ export interface PreviewOptions {
   /** Whether several people write in the chat. */
   group: boolean;
   senderName: SenderNames;
-  /** Converts a formatted text to one line. By default the text stays as it is, without its formatting. */
+  /** Converts a formatted text to one line. The default is `plainText`. */
   words?: Words;
 }
 

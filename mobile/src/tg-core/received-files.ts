@@ -26,7 +26,7 @@ export function fileState({ id, size, expected_size, local }: td.file): TgFileSt
   };
 }
 
-/** Whether a sent file may have been deleted. It stays where the user chose it, and the library checks that only before a download. */
+/** Whether a sent file may have been deleted. It stays where the user chose it, and TDLib checks that only before a download. */
 export const mayBeGone = ({ local, remote }: td.file): boolean =>
   local.is_downloading_completed && !local.can_be_deleted && remote.is_uploading_completed;
 

@@ -177,7 +177,7 @@ function inWords(value: ServiceValue): string | number {
   return 'duration' in value ? durationText(value.duration) : periodText(value.period);
 }
 
-/** Returns the event as a sentence. If the sender's name is empty, the sentence starts after it. */
+/** Returns the event as a sentence. Without a sender's name the sentence begins with the word after it. */
 export function serviceText(line: TgServiceLine | null | undefined): string {
   const key = `tg_svc_${line?.key}`;
   if (!line || !isTextKey(key)) return t('tg_preview_service');

@@ -10,7 +10,7 @@ const ME = 5;
 const FRIEND = 7;
 const TEMPORARY = -1;
 
-/** An account whose library answers only when the test tells it to. */
+/** An account whose fake TDLib answers only when the test tells it to. */
 function withStories() {
   const asked: Record<string, unknown>[] = [];
   const client = new TdClient(1, (_, json) => void asked.push(JSON.parse(json)));
@@ -38,7 +38,7 @@ const ring = (chat_id: number, order: string | number, ids: readonly number[], m
   make('updateChatActiveStories', {
     active_stories: {
       ...make('chatActiveStories', { chat_id, list: make('storyListMain'), ...more }),
-      // The library sends large orders as strings.
+      // TDLib sends large orders as strings.
       order: order as number,
       stories: ids.map((story_id) => make('storyInfo', { story_id })),
     },

@@ -137,7 +137,7 @@ export class StoryStore {
       if (early === null) this.#release(path);
       else this.#pending.set(id, path);
     } catch (failure) {
-      // After a crash the library may continue this upload, so keep the file. Leftover copies are deleted once the library runs again.
+      // After a crash TDLib may continue this upload, so keep the file. Leftover copies are deleted once TDLib runs again.
       if (isRefusal(failure)) this.#release(path);
       else unregisterUpload(path);
       throw failure;
@@ -201,7 +201,7 @@ export class StoryStore {
     const path = this.#pending.get(id);
     if (path === undefined) {
       if (this.#posting > 0) this.#early.set(id, failure);
-      // This post was started before a restart of the app or the library.
+      // This post was started before a restart of the app or TDLib.
       else if (failure) this.#onFailure(failure);
       return;
     }
@@ -222,7 +222,7 @@ export class StoryStore {
   }
 
   #publish(): void {
-    // The order may be too large for an exact number.
+    // The order may be too large for an exact JavaScript number.
     const records = [...this.#active.values()].map((record) => ({ record, order: BigInt(record.order) }));
     records.sort((one, other) => (one.order === other.order ? 0 : one.order < other.order ? 1 : -1));
     this.rings.set(records.map(({ record }) => this.#ring(record)));

@@ -9,7 +9,7 @@ export type TdUpdate = td.AnyUpdate;
 /** The longest request that the worker takes. */
 const MAX_JSON_LENGTH = 16 * 1024 * 1024;
 
-/** An object that the library sent: a response or an update. */
+/** An object that TDLib sent: a response or an update. */
 export interface TdRecord {
   '@type'?: unknown;
   '@extra'?: unknown;
@@ -25,7 +25,7 @@ interface Waiting {
 
 export const asTdError = ({ code, message }: TdRecord, request: string): TdError => new TdError(Number(code), String(message), request);
 
-/** One client of the Telegram library. Once closed it stays closed. */
+/** A TDLib client. Once closed it stays closed. */
 export class TdClient {
   readonly #id: number;
   readonly #transmit: (id: number, json: string) => void;
@@ -81,7 +81,7 @@ export class TdClient {
     return new Promise((resolve) => this.onClosed(resolve));
   }
 
-  /** Handles an object that the library sent for this client. */
+  /** Handles an object that TDLib sent for this client. */
   receive(record: TdRecord): void {
     const extra = record['@extra'];
     delete record['@extra'];
@@ -107,7 +107,7 @@ export class TdClient {
     }
   }
 
-  /** Marks the client as closed. To close it in the library, send the request "close". */
+  /** Marks the client as closed. To close it in TDLib, send the request "close". */
   close(): void {
     if (this.#closed) return;
     this.#closed = true;

@@ -3,7 +3,7 @@ import { asTdError, TdClient, type Ask, type TdName, type TdRecord } from './td-
 import { TdError } from './td-error';
 import type { TdTransport } from './transport';
 
-/** The page's connection to the Telegram library. Creates its clients, and passes responses and updates to them. */
+/** The page's connection to TDLib. Creates its clients, and passes responses and updates to them. */
 export class TdHub {
   readonly #transport: TdTransport;
   readonly #clients = new Map<number, TdClient>();

@@ -6,12 +6,12 @@ import { parseFromWorker, type FromWorker } from './wire';
 export const CREATE_TIMEOUT_MS = 30_000;
 export const EXECUTE_TIMEOUT_MS = 30_000;
 
-/** The message channel between the page and the library's worker. */
+/** The message channel between the page and the TDLib worker. */
 export interface TdTransport {
   createClientId(): Promise<number>;
   /** Never fails. The response arrives in a batch, by `onReceive`. */
   send(id: number, json: string): void;
-  /** Resolves to null if the request isn't permitted, or the library returns nothing. */
+  /** Resolves to null if the request isn't permitted, or TDLib returns nothing. */
   execute(json: string): Promise<string | null>;
   onReceive(listener: (items: readonly string[]) => void): () => void;
   /** Called at every loss of the worker or of the port. */

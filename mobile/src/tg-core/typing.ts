@@ -4,7 +4,7 @@ import type { TdClient, TdUpdate } from './td-client';
 
 /** How long an action is shown after its last update. */
 const CURRENT_MS = 6000;
-/** The minimum time between two messages that the user is typing, for each chat or topic. */
+/** The minimum time between two "typing" notices that we send, for each chat or topic. */
 const TOLD_MS = 5000;
 
 export interface TypingEntry {

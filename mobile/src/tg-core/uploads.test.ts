@@ -31,7 +31,7 @@ beforeEach(() => {
 });
 afterEach(forgetUploads);
 
-/** A message with a file. The library returns its real path, which differs from the one that was sent. */
+/** A message with a file. TDLib returns its real path, which differs from the one that was sent. */
 function message(id: number, file: string, state: td.MessageSendingState): td.message {
   const document = make('document', { document: make('file', { local: make('localFile', { path: `/private${copy(file)}` }) }) });
   return make('message', { id, chat_id: Number.parseInt(file), sending_state: state, content: make('messageDocument', { document }) });
@@ -40,10 +40,7 @@ const pending = make('messageSendingStatePending');
 const failed = make('messageSendingStateFailed', { can_retry: true });
 const givenUp = make('messageSendingStateFailed', { can_retry: false });
 
-/**
- * The library after a restart. `goesOn` are the updates about what it still sends. `refused` has the failed messages of each chat, or an
- * error.
- */
+/** TDLib after a restart. `goesOn` are the updates about what it still sends, `refused` the failed messages of each chat or an error. */
 function restarted(
   goesOn: readonly TdUpdate[],
   refused: Readonly<Record<number, readonly td.message[] | string>> = {},
@@ -110,7 +107,7 @@ test('copies for stories are kept while one is being posted, and new copies are 
   await expect.poll(left).toEqual(['1/xxxxxx/new']);
 });
 
-test('a copy is kept if the library fails before it answers, and deleted if Telegram refuses the message', async () => {
+test('a copy is kept if TDLib fails before it answers, and deleted if Telegram refuses the message', async () => {
   const { uploads, account } = restarted([]);
   for (const [code, stays] of [
     [500, true],

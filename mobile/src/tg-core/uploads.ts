@@ -8,12 +8,12 @@ import { TdError } from './td-error';
 
 /** Copies for stories are in a folder with this name, beside the folders for chats. */
 export const STORIES = 'stories';
-/** The name of a folder with recordings that could not be sent begins with this. They are kept although no message needs them. */
+/** Folders with recordings that could not be sent have names that begin with this. They are kept although no message needs them. */
 export const UNSENT = 'unsent';
 
 /**
- * Identifies a copy by the end of its path. The library returns the file's real path, which may begin with other folders. The file's
- * name is left out, since the copy's own folder exists before the file.
+ * Identifies a copy by the end of its path. TDLib returns the file's real path, which may begin with other folders. The file's name is left
+ * out, since the copy's own folder exists before the file.
  */
 function copyId(path: string): string {
   const end = path.split(/[/\\]/).slice(-3);
@@ -51,10 +51,10 @@ export function dropUpload(path: string): Promise<void> {
   return discardUpload(path).catch(() => {});
 }
 
-/** Whether Telegram has refused a request. After any other failure, such as a crash of the library, it may still be carried out. */
+/** Whether Telegram has refused a request. After any other failure, such as a crash of TDLib, it may still be carried out. */
 export const isRefusal = (failure: unknown): boolean => failure instanceof TdError && failure.code < 500;
 
-/** How long to keep copies in the cache after a crash of the library. It continues to send them, but doesn't report the outcome. */
+/** How long to keep copies in the cache after a crash of TDLib. After its restart it still sends them, but doesn't report the outcome. */
 export const LOST_MS = 600_000;
 const releaseTimers = new Set<ReturnType<typeof setTimeout>>();
 
@@ -185,8 +185,8 @@ export class Uploads {
   }
 
   /**
-   * Keeps copies that the library may still send after it has ended. The next start deletes those that it doesn't need, but only in the
-   * account's folder. Copies in the cache are released after a while.
+   * Keeps copies after a crash of TDLib, as it may still send them. Those in the account's folder are checked at the next start. Those in
+   * the cache are released after a while.
    */
   #keepForLibrary(copies: Iterable<string>): void {
     const cached: string[] = [];
@@ -209,12 +209,12 @@ export class Uploads {
     const { client, folder } = this.#account;
     const folders = await outgoingIn(folder);
     if (folders.size === 0) return;
-    // Some of these copies may still be being written: wait until they are registered.
+    // The page may still be writing some of these copies: wait until they are registered.
     await Promise.allSettled(copying);
-    // Before its first response the library sends updates about everything that it continues to send.
+    // Before its first response TDLib sends updates about everything that it continues to send.
     await client.invoke({ '@type': 'getMe' });
     for (const [purpose, paths] of folders) {
-      // The folder of a chat stays when its copies are deleted.
+      // Skip empty folders. They stay when their copies are deleted.
       if (paths.length === 0 || !(await this.#knowsNeeded(purpose))) continue;
       for (const path of paths) if (!registered.has(copyId(path))) await discardUpload(path).catch(() => {});
     }

@@ -8,7 +8,7 @@ const entity = (type: td.TextEntityType['@type'], offset: number, length: number
 const bold = (offset: number, length: number) => entity('textEntityTypeBold', offset, length);
 
 test('formatting stays with its words when the text around it changes', () => {
-  // The text is "a bold z", of which "bold" is bold. The caret is at "|".
+  // The word "bold" is formatted. The caret is at "|".
   const cases = [
     ['a bold z', 'one a| bold z', [6, 4]],
     ['a bold z', 'a very |bold z', [7, 4]],
