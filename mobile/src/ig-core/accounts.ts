@@ -67,7 +67,7 @@ function parseAccounts(text: string | null): IgAccount[] | null {
 
 export const isIgId = (value: unknown): value is string => typeof value === 'string' && /^\d{1,32}$/.test(value);
 
-/** In a damaged list every number counts as a user id. Without its id, a user's sign-ins would never be deleted. */
+/** In a damaged list every number counts as a user id. If an id were missing, that user's sign-ins would never be deleted. */
 function parseOwners(text: string | null): number[] {
   const parsed = text === null ? [] : parseJson(text);
   const ids: unknown[] = Array.isArray(parsed) ? parsed : (text!.match(/\d+/g) ?? []).map(Number);

@@ -19,7 +19,7 @@ const canBe = (own: IgDirectMessage, { id, at, text }: IgDirectMessage, kind: st
  */
 function missing(own: readonly IgDirectMessage[], named: readonly IgDirectMessage[]): readonly IgDirectMessage[] {
   let left = own;
-  // Match the oldest first: fewer local messages can be the same.
+  // Match the oldest first: the fewest local messages can be equal to it.
   for (const item of own.length > 0 ? named : []) {
     if (!item.outgoing) continue;
     const distance = ({ at, trace }: IgDirectMessage) => Math.max(Math.min(at, trace!.at) - item.at, item.at - Math.max(at, trace!.at), 0);

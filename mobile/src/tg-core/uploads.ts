@@ -8,7 +8,7 @@ import { TdError } from './td-error';
 
 /** Copies for stories are in a folder with this name, beside the folders for chats. */
 export const STORIES = 'stories';
-/** Folders with recordings that could not be sent have names that begin with this. They are kept although no message needs them. */
+/** The prefix of folders for recordings that could not be sent. They are kept although no message needs them. */
 export const UNSENT = 'unsent';
 
 /**

@@ -55,7 +55,7 @@ export function VideoAttachment({ url, preview, side }: { url: string; preview: 
   const { state, load } = useFetched(url, 'video/mp4');
   const box = { width: side, maxWidth: '100%', aspectRatio: 1, borderRadius: RADIUS.bubble, backgroundColor: MEDIA.background } as const;
   if (typeof state === 'object')
-    // Without a full-screen button: the shell doesn't allow full screen.
+    // No full-screen button: the shell doesn't allow full screen.
     return (
       <video src={state.src} controls controlsList="nofullscreen" autoPlay style={{ ...box, display: 'block', objectFit: 'contain' }} />
     );
