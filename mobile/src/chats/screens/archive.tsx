@@ -13,7 +13,7 @@ import { MOTION, SIZE } from '../../ui/tokens';
 import { loadArchived, type ArchivePage } from '../list/chat-settings';
 import { rowTitle } from '../list/row-texts';
 
-/** The team chats that the list leaves out. */
+/** The archived team chats, which the chat list leaves out. */
 export function ArchiveScreen({ route, navigation }: ScreenProps) {
   useLocale();
   const { hover, accent } = useTheme();
@@ -22,7 +22,7 @@ export function ArchiveScreen({ route, navigation }: ScreenProps) {
   const focused = useIsFocused();
   useScreenOptions({ title: t('archive_title') });
   useEffect(() => {
-    // Anew when the user comes back from a chat, which may have left the archive there, or asks for the archive again.
+    // Load again when the user returns from a chat, which may have been unarchived there, and when the archive is opened again.
     const { api, chats } = services();
     if (focused) void run(async () => setArchive(await loadArchived(api, chats)));
   }, [focused, route, run]);

@@ -12,7 +12,7 @@ import { useTheme } from '../../ui/theme';
 import { useTimedValue } from '../../ui/use-timed-value';
 import { ProfileService, type SessionRow, type TrustedDevice } from '../people/profile-service';
 
-/** Where the account is signed in, and what may sign in without a code. */
+/** The account's sessions, and the trusted devices, which may sign in without a code. */
 export function DevicesScreen() {
   useLocale();
   const { api, session } = services();
@@ -22,7 +22,7 @@ export function DevicesScreen() {
   const { error, run } = useAction();
   useScreenOptions({ title: t('devices_title') });
 
-  /** Ending a sign-in may take its trusted device along. */
+  /** Shows the sessions, then reads the trusted devices again: ending a session may also remove its device. */
   const show = async (rows: Promise<readonly SessionRow[]>) => {
     setSessions(await rows);
     setTrusted(await profile.trusted());

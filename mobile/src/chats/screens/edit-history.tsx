@@ -12,7 +12,7 @@ import { messageOf, type MessageRoute } from './about-message';
 
 const NOBODY = [] as const;
 
-/** A text and what it said before, the newest first. */
+/** The current text of a message and its earlier versions, newest first. */
 export function EditHistoryScreen({ route }: ScreenProps<MessageRoute>) {
   useLocale();
   const { background, line, muted } = useTheme();

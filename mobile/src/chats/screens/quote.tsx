@@ -9,7 +9,7 @@ import { stripFormatting } from '../messages/formatting';
 import { clampQuote } from '../messages/payload';
 import { messageOf, type MessageRoute } from './about-message';
 
-/** Answers a part of a text. */
+/** Lets the user select a part of a message and reply to it. */
 export function QuoteScreen({ route, navigation }: ScreenProps<MessageRoute>) {
   useLocale();
   useScreenOptions({ title: t('quote_title') });
@@ -37,7 +37,7 @@ export function QuoteScreen({ route, navigation }: ScreenProps<MessageRoute>) {
           rows={10}
           autoFocus
           inputMode="none"
-          // A field that can't be written in would have no caret, and the keyboard could select nothing.
+          // A read-only field has no caret, so the user could not select text with the keyboard.
           onText={() => {}}
           onBeforeInput={(event) => event.preventDefault()}
           onSelect={({ currentTarget: { value, selectionStart, selectionEnd } }) =>

@@ -7,9 +7,8 @@ import { errorText } from '../../i18n';
 import { useIsFocused } from '../../ui/stack';
 
 /**
- * Loads when the screen comes to the top, when the user comes back to the window, and when events arrive again: what was
- * announced while nobody listened is lost. A load that fails is repeated. Yields why the last one failed. Give it the same
- * function each time.
+ * Calls `load` when the screen comes to the top, when the window gets the focus, and after a reconnect, as events are lost while offline.
+ * Retries a failed load. Returns the text of the last failure. Pass a stable function: a new one loads again.
  */
 export function useRefresh(load: () => Promise<unknown>): string | null {
   const focused = useIsFocused();
@@ -28,7 +27,7 @@ export function useRefresh(load: () => Promise<unknown>): string | null {
       if (failure === null || isRefusal(failure)) again.stop();
       else again.start();
     };
-    // While everybody comes back to the site the first requests often fail, and the next event may be long in coming.
+    // After an outage the first requests often fail, and the next event may take long to arrive. So the load is retried.
     const again = new Retry(refresh);
     const look = () => void refresh();
     look();

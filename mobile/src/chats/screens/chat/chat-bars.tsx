@@ -17,7 +17,7 @@ import { GroupCallBar } from './group-call';
 
 interface ChatBarsProps {
   context: BubbleContext;
-  /** The chat was opened for its running group call. */
+  /** Whether the chat was opened to join its running group call. */
   offerCall: boolean;
   onJump: (messageId: string) => void;
 }
@@ -28,7 +28,7 @@ const MAX_PINNED = 160;
 export function ChatBars({ context, offerCall, onJump }: ChatBarsProps) {
   const { surface, border } = useTheme();
   const { conversation, detail } = context;
-  // Whoever was taken out of the group is kept out of its calls.
+  // A member who was removed from the group can't join its calls.
   const gone = useStore(conversation.info, (info) => info.gone);
   const bar: CSSProperties = {
     flex: 'none',
@@ -80,7 +80,7 @@ function PinnedBar({ ctx, style, onJump }: { ctx: BubbleContext; style: CSSPrope
   );
 }
 
-/** An edit or a deletion reaches the feed alone, so the feed's row is taken where there is one. */
+/** Returns the pinned message. Only the feed learns of edits and deletions, so the feed's copy is preferred. */
 function usePinned(conversation: Conversation): { pinned: SealedMessage | null; opened: MessageRow | null } {
   const sealed = useStore(conversation.info, (info) => info.pinned);
   const loaded = useStore(conversation.feed, ({ messages }) => sealed && messages.findLast(({ id }) => id === sealed.id));

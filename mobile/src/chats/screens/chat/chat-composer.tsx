@@ -13,7 +13,7 @@ export interface ChatComposerProps {
   onAttach: () => void;
 }
 
-/** The composer of the open chat. Reads what is being written, so that nothing around it has to. */
+/** The composer of the open chat. It subscribes to the draft itself, so that a key press doesn't render the whole screen. */
 export function ChatComposer({ chat, detail, onAttach }: ChatComposerProps) {
   const { conversation, draft, typing, outbox } = chat;
   const text = useStore(draft.state, (state) => state.text);
@@ -26,7 +26,7 @@ export function ChatComposer({ chat, detail, onAttach }: ChatComposerProps) {
   const editLast = () => {
     const { messages } = withOutgoing(conversation.feed.get(), outbox.entries.get(), conversation, outbox);
     const last = lastEditable(messages, conversation.me);
-    // While the newest is on its way, the one before it isn't what the user means.
+    // While the newest message is being sent, edit nothing: the user does not mean the one before it.
     if (last && !last.onItsWay) draft.edit(last);
   };
   return (

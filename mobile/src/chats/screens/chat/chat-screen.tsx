@@ -138,7 +138,7 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
   );
 }
 
-/** A group whose messages live in topics shows its topics in this screen's place. */
+/** Replaces this screen with the list of topics if the group's messages are in topics. Returns whether it does. */
 function useTopicList(navigation: Navigation, { id, topic, groupCall }: ChatParams, detail: ConversationDetail | null) {
   const leaves = detail !== null && opensTopicList(detail, topic, groupCall);
   useLayoutEffect(() => {

@@ -24,12 +24,12 @@ import type { OpenChat } from './open-chat';
 export interface ChatTitleProps {
   chat: OpenChat;
   topicTitle: string | undefined;
-  /** The topic is closed, also for those who may still write. */
+  /** Whether the topic is closed. Managers may still write in a closed topic. */
   closed: boolean;
   onSearch: () => void;
 }
 
-/** The bar over an open team chat: whom it is with, and who is there. */
+/** The header of an open team chat: its title, its status and its buttons. */
 export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps) {
   useLocale();
   const { panel, text, muted } = useTheme();
@@ -41,7 +41,7 @@ export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps
   const row = useStore(chats.list, () => chats.lastRow(id));
   const isTyping = useStore(typing.typers, (typers) => typers.length > 0);
   const member = detail?.type === 'direct' ? detail.members.find((each) => each.id !== me) : undefined;
-  // The list knows enough to show at once whose chat is opening.
+  // Until the details are loaded, the chat list's row has the name and the photo.
   const chatShown = detail ? { ...detail, peer: member ?? null } : row;
   const peer = chatShown?.type === 'direct' ? chatShown.peer : null;
   const peerPhoto = useStore(chats.list, ({ avatars }) => (peer && avatars[peer.id]) ?? null);
@@ -74,7 +74,7 @@ export function ChatTitle({ chat, topicTitle, closed, onSearch }: ChatTitleProps
           </Text>
         </View>
       }
-      // In a narrow window the name needs the room more, and the picture's badge says the same.
+      // A narrow window has no room for this label, and the avatar's badge says the same.
       source={!narrow && <Text style={{ flex: 'none', fontSize: TYPE.meta, fontWeight: 600, color: muted }}>{t('shell_source_ours')}</Text>}
       status={detail && statusOf(detail, member, isTyping, seen)}
       onTitlePress={openInfo}

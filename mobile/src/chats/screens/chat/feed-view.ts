@@ -20,8 +20,8 @@ function sameRow(one: TimelineRow, other: TimelineRow): boolean {
 }
 
 /**
- * The rows of a feed, oldest first. Rows that haven't changed stay the same objects, so that only the others are drawn again.
- * `keyOf` knows the keys that messages had on their way.
+ * Returns the rows of a feed, oldest first. Unchanged rows stay the same objects, so that only the others render again. `keyOf` returns the
+ * key that a message had in the outbox, so that its bubble stays the same.
  */
 export function rowsOf(
   feed: MessageFeed,

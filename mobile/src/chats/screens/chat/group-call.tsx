@@ -14,11 +14,11 @@ import { useStore } from '../../../ui/use-store';
 import { useRefresh } from '../use-refresh';
 
 interface GroupProps {
-  /** Of a group. */
+  /** The id of a group. */
   id: string;
 }
 
-/** Wherever the user has gone since the press: nobody should be heard without seeing it. */
+/** Opens the call, wherever the user has gone since the press: nobody should be heard without noticing it. */
 const show = () => nav.navigate('GroupCall');
 
 function useGroupCall({ id }: GroupProps) {
@@ -26,14 +26,14 @@ function useGroupCall({ id }: GroupProps) {
   const status = groupCallStatus(api, id);
   const join = (video: boolean, running: boolean) =>
     void groupCalls.join(id, video, running).then(show, (failure: unknown) => {
-      // It was over already, or the user has left before it began.
+      // The call had already ended, or the user cancelled joining.
       if (failure instanceof ApiFailure && failure.code === 'call_gone') return status.refresh().catch(() => {});
       Alert.alert(errorText(failure));
     });
   return {
     ...useStore(status.state),
     status,
-    /** How far the user is in this group's call. */
+    /** Whether the user is in this group's call or joining it. */
     phase: useStore(groupCalls.state, ({ conversation, phase }) => (conversation === id ? phase : 'idle')),
     join,
   };
@@ -49,13 +49,14 @@ export function GroupCallButton(props: GroupProps) {
   return <HeaderButton icon="mic" label={label} onPress={isIn ? show : () => join(false, false)} />;
 }
 
-/** The call that is on in a group. With `offer` the user is asked once to join it. */
+/** The bar for a group's running call. With `offer` the user is asked once to join it. */
 export function GroupCallBar({ offer, style, ...props }: GroupProps & { offer: boolean; style: CSSProperties }) {
   const { accent, accentText, danger, muted, text } = useTheme();
   const { groupCalls } = services();
   const { status, call, phase, join } = useGroupCall(props);
-  // What the status holds from an earlier visit is no ground for an offer.
+  // The status may still hold a call from an earlier visit: offer to join only after a refresh.
   const [fresh, setFresh] = useState(false);
+  /** Counts failed refreshes: a new value makes `useRefresh` load again, with its retries. */
   const [missed, setMissed] = useState(0);
   useRefresh(useCallback(() => status.refresh().then(() => setFresh(true)), [status, missed]));
   useEffect(
@@ -89,7 +90,7 @@ export function GroupCallBar({ offer, style, ...props }: GroupProps & { offer: b
           <Text role="status" style={{ flex: 'none', color: muted }}>
             {t('call_connecting')}
           </Text>
-          {/* The microphone may be open by now. */}
+          {/* The user must be able to leave while joining: the microphone may already be on. */}
           <HeaderButton
             key="leave"
             icon="phone-hang"

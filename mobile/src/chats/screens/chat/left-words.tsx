@@ -6,7 +6,7 @@ import { textIn } from '../../outbox/entry';
 import type { OpenPlace } from './open-place';
 import { useUnsent } from './unsent';
 
-/** Whoever was writing when that ended may want the words elsewhere, and so what could not be sent before. */
+/** Shows the unsent text of a chat in which the user can no longer write, so that it can be copied. */
 export function LeftWords({ place }: { place: OpenPlace }) {
   const { text: color } = useTheme();
   const typed = useStore(place.draft.state, (state) => state.text);

@@ -33,7 +33,7 @@ import { rowsOf } from './feed-view';
 import { useOutgoing, useToEnd } from './use-outgoing';
 import type { OpenChat } from './open-chat';
 
-/** What the user can do with a message; the same object until one of them changes. */
+/** The actions of a message. The object changes only when an action does, as a new object renders every row again. */
 export interface MessageCommands {
   menu: (message: MessageRow, items: readonly MessageRow[]) => void;
   reply: ((message: MessageRow) => void) | undefined;
@@ -42,7 +42,7 @@ export interface MessageCommands {
 
 export interface MessagesProps {
   chat: OpenChat;
-  /** Null until the chat's members are known: nothing is drawn of its messages before. */
+  /** Null until the chat's members are known. No message is rendered before that. */
   context: BubbleContext | null;
   commands: MessageCommands;
 }

@@ -7,14 +7,14 @@ import { GENERAL, refreshesTopics, topicGone } from '../../topics/topic-rules';
 import { OpenPlace } from './open-place';
 import { Typing } from './typing';
 
-/** This many older pages are searched for a message to go to. */
+/** The number of older pages that `goTo` loads at most to find a message. */
 const JUMP_PAGES = 8;
 const MARKED_MS = 1400;
 
-/** One chat, or one topic of it, as its screen holds it. */
+/** The state of a chat's screen, for the whole chat or for one topic. */
 export class OpenChat extends OpenPlace {
   readonly typing: Typing;
-  /** The message that the user went to, marked for a moment. A new object each time. */
+  /** The message that `goTo` has found, highlighted for a moment. Each time a new object, so that the feed scrolls to it again. */
   readonly target: Store<{ messageId: string } | null> = createStore<{ messageId: string } | null>(null);
   /** The site no longer has the topic. */
   readonly gone: Store<boolean> = createStore(false);
@@ -36,12 +36,12 @@ export class OpenChat extends OpenPlace {
     };
   }
 
-  /** Shows a message, also one some pages older than the loaded ones. */
+  /** Scrolls to a message and highlights it. Loads older pages if the message isn't loaded. */
   async goTo(messageId: string): Promise<void> {
     const { conversation } = this;
     const isThere = () => conversation.feed.get().messages.some(({ id }) => id === messageId);
     try {
-      // The pinned bar is there before the first page is.
+      // The pinned message can be pressed before the first page is loaded.
       if (conversation.feed.get().messages.length === 0) await conversation.loadLatest();
       for (let pages = 0; pages < JUMP_PAGES && !isThere() && conversation.feed.get().more; pages++) {
         await conversation.loadOlder();
@@ -61,7 +61,7 @@ export class OpenChat extends OpenPlace {
     const { id, topic } = this.conversation;
     if (!here || !topicGone(entry.failure, topic)) return;
     if (entry.content?.kind === 'text') {
-      // Nobody can open the topic again, so its words wait outside of it.
+      // The deleted topic can't be opened again, so its unsent text moves to the general topic.
       this.outbox.drop(entry.key);
       this.outbox.keep({ id, topic: GENERAL, place: () => ({}) }, entry.content.text);
     }

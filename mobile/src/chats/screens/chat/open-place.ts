@@ -13,17 +13,17 @@ import type { Outbox } from '../../outbox/outbox';
 import { composeBus, forFeed } from '../../sending/compose-bus';
 import { ChatFiles } from './chat-files';
 
-/** A chat, a topic or a thread, as its screen holds it. */
+/** The state that the screens of a chat, a topic and a thread share: the conversation, its draft, its files and its errors. */
 export class OpenPlace<Held extends Conversation = Conversation> {
   readonly outbox: Outbox = outbox();
   readonly draft: Draft;
   readonly files: ChatFiles;
   /** The screen's error line. */
   readonly error: Store<string | null> = createStore<string | null>(null);
-  /** Rises with each file sent from here: whoever sends one wants to see it. */
+  /** Counts the files sent from here. The feed scrolls to the end at each change, to show the new file. */
   readonly sent: Store<number> = createStore(0);
   protected readonly services: Services;
-  /** Whether the user looks at the place. Messages that arrive otherwise stay unread. */
+  /** Whether the user can see the messages. While this is false, new messages stay unread. */
   readonly #seen = createStore(false);
   #inSight = true;
 
@@ -36,7 +36,7 @@ export class OpenPlace<Held extends Conversation = Conversation> {
     this.files = new ChatFiles(this);
   }
 
-  /** Loads the place and keeps it current; the result ends that. */
+  /** Loads the messages and keeps them up to date. Returns a function that ends this. */
   open(): () => void {
     const { conversation, draft } = this;
     this.#look();
@@ -64,7 +64,7 @@ export class OpenPlace<Held extends Conversation = Conversation> {
     };
   }
 
-  /** Runs what the user asked for; a failure shows on the error line. */
+  /** Runs an action of the user. A failure shows in the error line. */
   readonly run = (task: () => Promise<unknown>): void => {
     this.error.set(null);
     this.services.session.touch();
@@ -76,7 +76,7 @@ export class OpenPlace<Held extends Conversation = Conversation> {
     this.run(async () => void this.draft.send(this.conversation, options));
   }
 
-  /** Whether the screen is in front, and nothing lies over it. */
+  /** Tells whether the screen can be seen: it is on top of its stack, and nothing covers it. */
   setInSight(inSight: boolean): void {
     this.#inSight = inSight;
     this.#look();
@@ -87,9 +87,9 @@ export class OpenPlace<Held extends Conversation = Conversation> {
   }
 
   protected failed({ failure, destination }: Entry, here: boolean): void {
-    // Words that merely lost their place come back without one.
+    // Text that was kept without being sent, such as the caption of a discarded file, has no failure.
     if (here) return void (failure !== undefined && this.error.set(errorText(failure)));
-    // Of a thread that isn't open nobody else tells.
+    // The failure belongs to another topic or thread. If that one is open, its own screen shows it.
     if (!openConversations.get().some((other) => destinationKey(other) === destinationKey(destination)))
       this.error.set(t('message_not_sent'));
   }

@@ -17,7 +17,7 @@ export interface SchedulePickerProps {
   onCancel: () => void;
 }
 
-/** Asks when a message shall go out. */
+/** Asks when to send a message. */
 export function SchedulePicker({ initial, onPick, onCancel }: SchedulePickerProps) {
   const { scrim, panel, shadow } = useTheme();
   const [date, setDate] = useState(initial);

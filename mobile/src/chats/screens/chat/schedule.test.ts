@@ -4,7 +4,7 @@ import { parseScheduleInput } from './schedule';
 
 afterEach(() => void vi.unstubAllEnvs());
 
-test('a message can wait from a minute to 30 days', () => {
+test('a message can be scheduled between one minute and 30 days ahead', () => {
   const now = new Date(2026, 4, 10, 12, 0, 30).getTime();
   const at = (...parts: [number, number, number, number]) => localInputValue(new Date(2026, ...parts));
   const cases = [
@@ -18,13 +18,13 @@ test('a message can wait from a minute to 30 days', () => {
   for (const [value, allowed] of cases) {
     expect([value, parseScheduleInput(value, now)]).toEqual([value, allowed ? new Date(value).getTime() / 1000 : null]);
   }
-  // A day that its month lacks.
+  // February has no 30th day.
   expect(parseScheduleInput('2026-02-30T12:00', new Date(2026, 1, 20).getTime())).toBe(null);
 });
 
-test('where an hour comes twice, the one that is still to come counts', () => {
+test('in the hour that is repeated when the clocks go back, the next matching time counts', () => {
   vi.stubEnv('TZ', 'Europe/Kyiv');
-  // The clocks go back from four to three at one o'clock, universal time.
+  // In Kyiv the clocks go back from 4:00 to 3:00 at 1:00 UTC.
   const now = Date.UTC(2026, 9, 25, 0, 30);
   expect(parseScheduleInput(localInputValue(new Date(now + 3_600_000)), now)).toBe(now / 1000 + 3600);
   expect(parseScheduleInput('2026-10-25T03:40', now)).toBe(now / 1000 + 600);

@@ -3,7 +3,7 @@ import { t } from '../../../i18n';
 import { MessageMenu } from '../../../ui/menus';
 import { SchedulePicker } from './schedule-picker';
 
-/** How a message goes out; `sendAt` in seconds since 1970. */
+/** How to send a message. `sendAt` is in seconds since 1970. */
 export interface SendChoice {
   silent?: true;
   sendAt?: number;
@@ -17,9 +17,9 @@ export interface SendMenuProps {
 
 const HOUR_MS = 3_600_000;
 
-/** Sends without sound, or later. */
+/** Offers to send without sound or at a later time. */
 export function SendMenu({ visible, onClose, onSend }: SendMenuProps) {
-  /** The time that the picker starts with, while it is open. */
+  /** The initial time of the open picker; null while it is closed. */
   const [picking, setPicking] = useState<Date | null>(null);
   const send = (choice: SendChoice) => {
     setPicking(null);

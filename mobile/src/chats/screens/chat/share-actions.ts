@@ -5,7 +5,7 @@ import { draftOf, putDraft, toInstagram, toTelegram } from '../../sending/forwar
 import type { BubbleContext, MessageAction } from '../../messages/message-actions';
 import type { MessageRow } from '../../messages/records';
 
-/** The ways of a message to Telegram and Instagram. */
+/** The menu entries that forward a message to Telegram or Instagram. */
 export function shareActions({ conversation, navigation }: BubbleContext, message: MessageRow): MessageAction[] {
   const { telegram, instagram } = services();
   const draft = draftOf(conversation, message);

@@ -8,7 +8,7 @@ import { useIsToldInRow } from './unsent';
 
 const LINE = { padding: '8px 16px 0', overflowWrap: 'anywhere' } as const;
 
-/** What is under way and what went wrong, between the messages and the composer. */
+/** The progress and the last error, between the messages and the composer. */
 export function StatusLines({ place }: { place: OpenPlace }) {
   const { muted, danger } = useTheme();
   const progress = useStore(place.files.status);
@@ -16,9 +16,9 @@ export function StatusLines({ place }: { place: OpenPlace }) {
   const isTold = useIsToldInRow(place, failure);
   return (
     <View style={{ flex: 'none', textAlign: 'center', fontSize: TYPE.preview }}>
-      {/* Not announced: it changes with every percent. */}
+      {/* Not a live region: the text changes with every percent. */}
       {progress && <Text style={{ ...LINE, color: muted, fontVariantNumeric: 'tabular-nums' }}>{progress}</Text>}
-      {/* What stands in a row as well is only read out here. */}
+      {/* If a row already shows the error, this line is only for screen readers. */}
       <View aria-live="polite">{failure && <Text style={isTold ? UNSEEN : { ...LINE, color: danger }}>{failure}</Text>}</View>
     </View>
   );

@@ -6,7 +6,7 @@ import { Typing } from './typing';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('who types is shown until they stop, send, or the connection goes', () => {
+test('a member is shown as typing until they stop, send a message, or the connection is lost', () => {
   const up = createStore(true);
   let hear = (_id: number) => {};
   let tell = (_event: ChatEvent) => {};
@@ -26,7 +26,7 @@ test('who types is shown until they stop, send, or the connection goes', () => {
   hear(7);
   vi.advanceTimersByTime(4000);
   hear(7);
-  // The later notice counts.
+  // The second notice restarts the timeout.
   vi.advanceTimersByTime(4000);
   expect(typing.typers.get()).toEqual([7]);
   vi.advanceTimersByTime(1000);

@@ -5,7 +5,7 @@ import type { ChatService } from '../../list/chat-service';
 const NOTICE_MS = 3000;
 const SHOWN_MS = 5000;
 
-/** Who types in a conversation, the user included. Needs a connection: nothing is asked for without one. */
+/** The members who are typing in a conversation, the user included. Works only while connected: there is no polling. */
 export class Typing {
   readonly typers: Store<readonly number[]> = createStore<readonly number[]>([]);
   readonly #timers = new Map<number, ReturnType<typeof setTimeout>>();
@@ -18,7 +18,7 @@ export class Typing {
     readonly conversationId: string,
   ) {}
 
-  /** Follows the others; the result ends it. */
+  /** Listens for typing notices. Returns a function that ends this. */
   follow(): () => void {
     const { up } = this.realtime;
     const leave = () => {
@@ -32,7 +32,7 @@ export class Typing {
     };
     const stops = [
       up.subscribe(change),
-      // Whoever has sent the message isn't typing it any more.
+      // A member whose message has arrived is no longer typing it.
       this.chats.onEvent(({ conversation_id: id, what, actor_id: sender }) => {
         if (id === this.conversationId && what === 'message' && sender !== null) this.#forget(sender);
       }),
@@ -44,7 +44,7 @@ export class Typing {
     };
   }
 
-  /** Tells the others at most every few seconds that the user is typing. */
+  /** Tells the others that the user is typing, at most every few seconds. */
   typed(): void {
     const now = Date.now();
     if (now - this.#told <= NOTICE_MS) return;

@@ -40,11 +40,11 @@ function lookOf(content: Content, failure: unknown): Look {
   return { ...plain, name };
 }
 
-/** A file that is tried again stays, since nothing else shows it. */
+/** Whether an entry is listed as unsent. A file keeps its row during a retry, as the feed doesn't show files before they are sent. */
 const waits = ({ step, content, failure, watched }: Entry) =>
   !watched && (step === 'failed' || (failure !== undefined && !isBubble(content) && (step === 'waiting' || step === 'sending')));
 
-/** What could not be sent from here. The chat also has what is left of its threads: a closed one can't show it. */
+/** Returns the messages that could not be sent from here. The chat also shows those of its threads that aren't open. */
 export function useUnsent({ outbox, conversation }: OpenPlace): readonly (Entry & { content: Content })[] {
   const entries = useStore(outbox.entries);
   const open = useStore(openConversations);
@@ -59,11 +59,11 @@ export function useUnsent({ outbox, conversation }: OpenPlace): readonly (Entry 
   );
 }
 
-/** Whether the row of something unsent says so already. */
+/** Whether the row of an unsent message already shows this text. */
 export const useIsToldInRow = (place: OpenPlace, text: string | null): boolean =>
   useUnsent(place).some(({ content, failure }) => lookOf(content, failure).more === text);
 
-/** What could not be sent, each until it is sent or dropped. */
+/** The rows of the messages that could not be sent. Each stays until its message is sent or discarded. */
 export function Unsent({ place }: { place: OpenPlace }) {
   const { panel, line, danger, text, muted } = useTheme();
   const { outbox, conversation, run } = place;
@@ -101,13 +101,13 @@ export function Unsent({ place }: { place: OpenPlace }) {
           )}
         </View>
         <View style={{ flex: 'none', flexDirection: 'row', alignItems: 'center', marginInlineStart: 'auto' }}>
-          {/* The failure is told by the screen's own line. */}
+          {/* Don't wait for the result: the outbox reports a failure to the screen's error line. */}
           <Button kind="link" title={t('retry')} busy={busy} onPress={() => run(async () => void outbox.retry(key))} />
           {!busy && <IconButton icon="trash" label={discard} onPress={() => outbox.drop(key)} />}
         </View>
       </View>
     );
   });
-  // A long row of them must leave the messages their room.
+  // A long list must leave room for the messages.
   return <View style={{ maxHeight: '30vh', overflowY: 'auto', scrollbarWidth: 'thin' }}>{rows}</View>;
 }

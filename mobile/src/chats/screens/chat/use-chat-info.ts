@@ -5,14 +5,14 @@ import type { Conversation } from '../../conversation/conversation';
 import type { ConversationInfo } from '../../conversation/conversation-reader';
 import type { ConversationDetail, ConversationRow } from '../../messages/records';
 
-/** The site hasn't answered yet. The row is newer than what an earlier visit has left. */
+/** The chat's details until the site has answered. The list's row is newer than the details of an earlier visit. */
 function expectedDetail({ peer, ...row }: ConversationRow, last: ConversationDetail | null): ConversationDetail {
   const other = peer && { ...peer, online: false, last_seen_at: null, seen_hidden: true, active: true, member_role: 'member' as const };
   const members = other ? [other] : [];
   return { role: 'member', timer: null, timers: [], members, ...last, ...row, pinned_message: null };
 }
 
-/** What is known of an open chat. Before it is loaded the list tells enough, so that whoever opens it can write at once. */
+/** Returns what is known of an open chat. The chat list has enough for the user to write before the chat is loaded. */
 export function useChatInfo({ id, info }: Conversation): ConversationInfo {
   const { chats } = services();
   const loaded = useStore(info);

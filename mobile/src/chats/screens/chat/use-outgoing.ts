@@ -5,14 +5,14 @@ import type { MessageFeed } from '../../conversation/feed';
 import { withOutgoing } from '../../outbox/bubbles';
 import type { OpenPlace } from './open-place';
 
-/** The place's feed, with what is on its way there at its end. */
+/** The feed, followed by the messages that are still being sent. */
 export function useOutgoing({ conversation, outbox }: OpenPlace): MessageFeed {
   const feed = useStore(conversation.feed);
   const entries = useStore(outbox.entries);
   return useMemo(() => withOutgoing(feed, entries, conversation, outbox), [feed, entries, conversation, outbox]);
 }
 
-/** Whoever sends something wants to see it. */
+/** Scrolls to the end when the user sends a message. */
 export function useToEnd(feed: MessageFeed, list: RefObject<FeedHandle | null>): void {
   const last = feed.messages.at(-1);
   const newest = last?.onItsWay ? last.id : null;

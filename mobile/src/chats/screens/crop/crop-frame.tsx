@@ -6,7 +6,7 @@ import { follow, moveBy, zoomOf, zoomTo, type CropState, type Gesture, type Poin
 
 const KEY_PX = 10;
 const KEY_ZOOM = 1.1;
-/** The wheel turned this far, in px, doubles or halves the size. */
+/** Turning the wheel by this many px doubles or halves the size. */
 const WHEEL_PX = 500;
 
 const zoomBy = (factor: number, at?: Point) => (state: CropState) => zoomTo(state, zoomOf(state) * factor, at?.x, at?.y);

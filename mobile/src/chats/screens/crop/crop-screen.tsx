@@ -13,10 +13,10 @@ import { CropFrame } from './crop-frame';
 import { avatarJpeg, type PickedPicture } from './picture';
 
 const FRAME = 320;
-/** The window's edges and the list of the settings, which leave the rest to the picture. */
+/** The part of the window's width, in px, that its edges and the settings list take. */
 const BESIDE = 100;
 
-/** Cuts the user's new photo out of a picture. */
+/** Crops a picture to the user's new photo. */
 export function AvatarCropScreen({ route, navigation }: ScreenProps<PickedPicture>) {
   useLocale();
   useScreenOptions({ title: t('crop_title') });

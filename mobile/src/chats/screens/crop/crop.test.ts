@@ -14,16 +14,18 @@ test.each([
   ['zoomed out too far', zoomTo(zoomTo(wide, 2), 0.1), [250, 0, 500]],
   ['zoomed at a corner', zoomTo(wide, 2, 320, 0), [500, 0, 250]],
   ['rounded over the edge', { ...wide, scale: 0.639, x: -320 }, [500, 0, 500]],
-])('the cut %s', (_, state, [originX, originY, side]) => expect(cropRect(state)).toEqual({ originX, originY, width: side, height: side }));
+])('the cropped area %s', (_, state, [originX, originY, side]) =>
+  expect(cropRect(state)).toEqual({ originX, originY, width: side, height: side }),
+);
 
 const jpegOf = (size: number) => `data:image/jpeg;base64,${btoa('x'.repeat(size))}`;
 const [fits, tooLarge] = [jpegOf(AVATAR_MAX_BYTES), jpegOf(AVATAR_MAX_BYTES + 1)];
 
 test.each([
-  ['the first that fits', [tooLarge, fits], [0.9, 0.8], AVATAR_MAX_BYTES],
-  ['none', [tooLarge, tooLarge, tooLarge, tooLarge], [0.9, 0.8, 0.65, 0.5], 'invalid_image'],
-  ['no JPEG at all', ['data:image/png;base64,AAAA', fits], [0.9], 'invalid_image'],
-])('of the qualities, %s', async (_, encoded, qualities, outcome) => {
+  ['the first one that fits is used', [tooLarge, fits], [0.9, 0.8], AVATAR_MAX_BYTES],
+  ['none fits', [tooLarge, tooLarge, tooLarge, tooLarge], [0.9, 0.8, 0.65, 0.5], 'invalid_image'],
+  ['the browser returns no JPEG', ['data:image/png;base64,AAAA', fits], [0.9], 'invalid_image'],
+])('JPEG quality: %s', async (_, encoded, qualities, outcome) => {
   await sodiumReady();
   const asked: number[] = [];
   const canvas = {

@@ -1,13 +1,13 @@
 /** A picture behind a square frame. */
 export interface CropState {
-  /** Of the picture, in its pixels. */
+  /** The size of the picture in its own pixels. */
   width: number;
   height: number;
   /** The frame's side on screen. */
   frame: number;
   /** Screen px per pixel of the picture. */
   scale: number;
-  /** The picture's top left corner, seen from the frame's. */
+  /** The position of the picture's top left corner, relative to the frame's. */
   x: number;
   y: number;
 }
@@ -16,7 +16,7 @@ const MAX_ZOOM = 4;
 
 const within = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
 
-/** At this scale the shorter side just fills the frame. */
+/** The scale at which the shorter side just fills the frame. */
 export const minScale = (width: number, height: number, frame: number): number => frame / Math.min(width, height);
 
 const leastScale = ({ width, height, frame }: CropState) => minScale(width, height, frame);
@@ -26,7 +26,7 @@ export function initial(width: number, height: number, frame: number): CropState
   return { width, height, frame, scale, x: (frame - width * scale) / 2, y: (frame - height * scale) / 2 };
 }
 
-/** Leaves no edge of the frame uncovered. */
+/** Limits the scale and the position, so that the picture always fills the frame. */
 export function clamp(state: CropState): CropState {
   const { width, height, frame, x, y } = state;
   const scale = within(state.scale, leastScale(state), MAX_ZOOM * leastScale(state));
@@ -37,7 +37,7 @@ export const moveBy = (state: CropState, dx: number, dy: number): CropState => c
 
 export const zoomOf = (state: CropState): number => state.scale / leastScale(state);
 
-/** What lies under the point (fx, fy) of the frame stays there. */
+/** Zooms around the point (fx, fy) of the frame. */
 export function zoomTo(state: CropState, zoom: number, fx = state.frame / 2, fy = state.frame / 2): CropState {
   const scale = leastScale(state) * within(zoom, 1, MAX_ZOOM);
   const k = scale / state.scale;
@@ -47,7 +47,7 @@ export function zoomTo(state: CropState, zoom: number, fx = state.frame / 2, fy 
 /** The frame in pixels of the picture. */
 export const sourceRect = ({ x, y, scale, frame }: CropState) => ({ sx: -x / scale, sy: -y / scale, side: frame / scale });
 
-/** The same in whole pixels, all of them inside the picture. */
+/** The frame in whole pixels of the picture, all of them inside it. */
 export function cropRect(state: CropState) {
   const { sx, sy, side: exact } = sourceRect(state);
   const side = Math.max(1, Math.min(Math.round(exact), state.width, state.height));
@@ -64,13 +64,13 @@ export interface Point {
   y: number;
 }
 
-/** Fingers on the frame, or the mouse, and the picture as it lay when they last came or went. */
+/** The pointers on the frame, and the picture as it was when a pointer was last added or removed. */
 export interface Gesture {
   state: CropState;
   points: readonly Point[];
 }
 
-/** Where the picture lies now that the gesture's points are at these places: one moves it, two zoom it. */
+/** Moves the picture with one pointer and zooms it with two. The second argument holds the new positions of the pointers. */
 export function follow({ state, points: [from, otherFrom] }: Gesture, [to, otherTo]: readonly Point[]): CropState {
   if (!from || !to) return state;
   if (!otherFrom || !otherTo) return moveBy(state, to.x - from.x, to.y - from.y);

@@ -28,7 +28,7 @@ function statusOf({ saved, type, members }: ConversationDetail, peer: Member | u
   return peer && { text: peer.login, tone: 'muted' };
 }
 
-/** Whom or what the info is about, and what can be done at once. */
+/** The top of the info panel: name, photo, status and quick actions. */
 export function InfoHead({ detail, peer, onCall, onMute }: InfoHeadProps) {
   const { panel } = useTheme();
   const { id, saved } = detail;
@@ -38,7 +38,7 @@ export function InfoHead({ detail, peer, onCall, onMute }: InfoHeadProps) {
   // An archived chat has no row in the list.
   const name = useStore(chats.list, () => rowTitle(chats.row(id) ?? { ...detail, peer: peer ?? null }));
   const search = () => {
-    // The info may belong to another chat than the open one, or lie over it.
+    // The info may belong to another chat than the open one, or cover the open one.
     if (!conversationAt(id)) nav.openChat({ kind: 'tsn', id });
     nav.freePane();
     setTimeout(() => paneCommands.emit('searchInChat'), 0);

@@ -9,7 +9,7 @@ import { TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import type { Member } from '../../messages/records';
 
-/** Everybody in a group. */
+/** The list of a group's members. */
 export function Members({ members, me }: { members: readonly Member[]; me: number }) {
   const avatars = useStore(services().chats.list, (list) => list.avatars);
   return (
@@ -47,7 +47,7 @@ function MemberRow({
         alignItems: 'center',
         gap: 10,
         height: HEIGHT,
-        // Large groups draw only the members in view.
+        // Renders only the members in view: a group can be large.
         contentVisibility: 'auto',
         containIntrinsicHeight: HEIGHT,
       }}

@@ -19,7 +19,7 @@ import { InfoSettings, useChoiceMenu } from './info-settings';
 import { SafetyCode } from './safety-code';
 import { Shared } from './shared-tabs';
 
-/** Who is in a team chat, what was sent there, and how it is set. */
+/** A team chat's members, settings and shared files. */
 export function ChatInfoScreen({ route, navigation }: ScreenProps<{ id: string }>) {
   useLocale();
   const { background } = useTheme();
@@ -75,7 +75,7 @@ function Content({ info, detail, navigation, actionError, loadError, run, onFail
     });
   const menu = useChoiceMenu(detail, change);
   const errorLine = useRef<HTMLDivElement>(null);
-  // What failed may have been pressed far below, among the files.
+  // Scroll to the error: the pressed button may be far below, among the files.
   useEffect(() => {
     if (actionError) errorLine.current?.scrollIntoView({ block: 'nearest' });
   }, [actionError]);

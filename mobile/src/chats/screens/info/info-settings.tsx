@@ -15,10 +15,10 @@ import type { ConversationDetail } from '../../messages/records';
 import { isManager } from '../../topics/topic-rules';
 
 type Choice = 'mute' | 'timer';
-/** Sends a change and shows what came of it. */
+/** Sends a change, then loads the chat's details again. */
 type Change = (request: () => Promise<unknown>) => void;
 
-/** The menus of the settings that are more than on or off. */
+/** The menus for the settings with several choices: mute and auto-delete. */
 export function useChoiceMenu({ id, muted_until: until, timer, timers }: ConversationDetail, change: Change) {
   const [open, setOpen] = useState<Choice | null>(null);
   const { api } = services();
@@ -44,7 +44,7 @@ export interface InfoSettingsProps {
   onMenu: (choice: Choice) => void;
 }
 
-/** How the chat is set, for this user and for everybody. */
+/** The chat's settings, both the user's own and those for everybody. */
 export function InfoSettings({ detail, change, onMenu }: InfoSettingsProps) {
   const { line } = useTheme();
   const { api } = services();
@@ -80,7 +80,7 @@ const SwitchRow = ({ title, on, onChange }: { title: string; on: boolean; onChan
   <SettingsRow title={title} trailing={<Switch label={title} on={on} onChange={onChange} />} />
 );
 
-/** What is chosen now; with `opens` a press offers the others. */
+/** The current choice. The arrow of `opens` shows that a press opens the menu. */
 function Value({ opens = false, children }: { opens?: boolean; children: ReactNode }) {
   const { muted } = useTheme();
   return (

@@ -6,11 +6,11 @@ import { SectionTitle } from '../../../ui/section-title';
 import { useTheme } from '../../../ui/theme';
 import { useAsync } from '../../../ui/use-async';
 
-/** Stands for the other person's key, so that two people can compare it. */
+/** Shows a code for the other person's public key, so that both can compare it. */
 export function SafetyCode({ name, publicKey }: { name: string; publicKey: string }) {
   const { text } = useTheme();
   const code = useAsync(async () => ({ publicKey, text: await safetyCode(publicKey) }), null, [publicKey]);
-  // Never the code of an older key.
+  // The result may still belong to an earlier key.
   if (code?.publicKey !== publicKey) return null;
   return (
     <View style={{ flex: 'none', gap: 8, padding: '8px 16px' }}>

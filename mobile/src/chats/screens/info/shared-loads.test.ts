@@ -8,7 +8,7 @@ const row = (id: string, payload: MessagePayload | null) => ({ id, deleted: fals
 const text = (id: string, words: string) => row(id, { t: 'text', text: words });
 const image = (id: string) => row(id, { t: 'image', name: id, type: 'image/png', size: 1, key: 'k' });
 
-/** A chat whose pages are opened as they are; each request waits for `answer`. */
+/** A chat whose messages need no decryption. Each request waits until the test calls `answer`. */
 function chat() {
   const asked: { path: string; answer: (messages: MessageRow[], more: boolean) => void }[] = [];
   const get = (path: string) =>
@@ -20,7 +20,7 @@ function chat() {
   return { loads, asked, request: (at: number) => expect.poll(() => asked[at]).toBeDefined() };
 }
 
-it('goes on below the oldest row, and past pages that bring nothing new', async () => {
+it('loads the page before the oldest message, and skips pages without new links', async () => {
   const { loads, asked, request } = chat();
   const first = loads.select('link');
   asked[0]!.answer([text('5', 'https://a.example'), text('9', 'hello'), text('7', 'https://a.example')], true);
@@ -42,7 +42,7 @@ it('goes on below the oldest row, and past pages that bring nothing new', async 
   });
 });
 
-it('drops what comes for a tab that the user has left', async () => {
+it('ignores a page that arrives after the user has changed the tab', async () => {
   const { loads, asked } = chat();
   const images = loads.select('image');
   const files = loads.select('file');

@@ -11,7 +11,7 @@ export type SharedTab = Kind | 'link';
 interface OpenedPage {
   rows: readonly MessageRow[];
   more: boolean;
-  /** Where the next page begins: the oldest row, in whatever order they came. */
+  /** The id of the oldest message on this page. The next page begins there. */
   last: string | null;
 }
 
@@ -43,21 +43,21 @@ export interface SharedContent {
   links: readonly string[];
   more: boolean;
   loading: boolean;
-  /** A page has come: without one, nobody knows whether there is anything. */
+  /** Whether a page has been loaded. Before that, an empty list doesn't mean that there is nothing. */
   known: boolean;
 }
 
 const empty = (tab: SharedTab): SharedContent => ({ tab, items: [], links: [], more: false, loading: true, known: false });
 
-/** Most pages hold no link at all: so many are read before the user is asked to go on. */
+/** Most pages contain no link, so up to this many are loaded at once. */
 const MAX_PAGES = 10;
 
-/** What people have sent each other in a chat, by kind and page by page. */
+/** Loads a chat's pictures, files or links, page by page. */
 export class SharedLoads {
   readonly state: Store<SharedContent> = createStore(empty('image'));
   readonly #api: SiteApi;
   readonly #conversation: Opener;
-  /** A page that comes after the user has left its tab is dropped. */
+  /** Changes with each selected tab: a page that arrives for an earlier tab is ignored. */
   #ticket = 0;
   #last: string | null = null;
 
@@ -66,7 +66,7 @@ export class SharedLoads {
     this.#conversation = conversation;
   }
 
-  /** Shows a tab from its newest page on. */
+  /** Selects a tab and loads its newest page. */
   select(tab: SharedTab): Promise<void> {
     this.#ticket++;
     this.#last = null;
@@ -74,7 +74,7 @@ export class SharedLoads {
     return this.#load();
   }
 
-  /** Does nothing while a page is on its way. */
+  /** Does nothing while a page is loading. */
   async loadMore(): Promise<void> {
     if (this.state.get().loading) return;
     this.state.set((old) => ({ ...old, loading: true }));

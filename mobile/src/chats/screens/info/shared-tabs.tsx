@@ -32,7 +32,7 @@ const TABS: readonly (readonly [SharedTab, TextKey])[] = [
   ['link', 'shared_links'],
 ];
 
-/** What people have sent each other here. */
+/** The pictures, files and links that were sent in the chat. */
 export function Shared({ info, navigation, run, onFailure }: SharedProps) {
   const { muted } = useTheme();
   const { shared, conversation } = info;
@@ -46,7 +46,7 @@ export function Shared({ info, navigation, run, onFailure }: SharedProps) {
   const box = useRef<HTMLDivElement>(null);
   const [minHeight, setMinHeight] = useState(0);
   const select = (name: SharedTab) => {
-    // These are the panel's last lines: emptied, they would pull the tabs from under the pointer.
+    // Keep the height while a tab loads. This is the end of the panel: if it shrank, the tabs would move away from the pointer.
     const { top, bottom } = box.current!.getBoundingClientRect();
     setMinHeight(Math.min(bottom, window.innerHeight) - top);
     void run(() => shared.select(name));

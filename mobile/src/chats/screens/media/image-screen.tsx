@@ -6,7 +6,7 @@ import { MediaFile, MediaNotice } from '../../../ui/media-file';
 import { MEDIA } from '../../../ui/tokens';
 import { ShareButton } from './share-button';
 
-/** One local picture. Its file stays the caller's. */
+/** Shows one local picture. The caller discards its file. */
 export function ImageScreen({ route: { params } }: ScreenProps<{ uri: string; name: string; type: string }>) {
   const { uri, name, type } = params;
   const [error, setError] = useState<string | null>(null);

@@ -6,7 +6,7 @@ import { Spinner } from '../../../ui/spinner';
 import { MEDIA } from '../../../ui/tokens';
 import type { MediaItem } from '../../files/media-items';
 
-/** What stands for an item until it is decrypted. */
+/** The placeholder of an item until it is decrypted. */
 export const MediaWaiting = ({ item: { thumb }, current }: { item: MediaItem; current: boolean }) => (
   <>
     {thumb && <SentPicture src={thumb} style={{ ...FITTED, filter: 'blur(4px)' }} />}

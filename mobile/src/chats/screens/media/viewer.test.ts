@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { Viewer } from './viewer';
 
-it('shows no file that comes too late, and keeps none', async () => {
+it('ignores a file that is decrypted too late, and discards all files when closed', async () => {
   const items = ['a', 'b'].map((name) => ({ messageId: name, name, type: 'image/png', size: 1, key: '', thumb: null }));
   const loads: ((uri: string) => void)[] = [];
   const discard = vi.fn();

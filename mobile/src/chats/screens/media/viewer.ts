@@ -4,7 +4,7 @@ import type { MediaItem } from '../../files/media-items';
 
 export interface ViewerState {
   index: number;
-  /** The decrypted files, by their messages. */
+  /** Message id to the address of its decrypted file. */
   uris: ReadonlyMap<string, string>;
   error: string | null;
 }
@@ -15,7 +15,7 @@ export interface ViewerFiles {
   discard(uri: string): unknown;
 }
 
-/** Pictures and videos, each decrypted when its turn comes. No decrypted file outlives the viewer. */
+/** Shows pictures and videos one at a time. Each is decrypted when it is shown, and all decrypted files are discarded at the end. */
 export class Viewer {
   readonly state: Store<ViewerState>;
   readonly #files: ViewerFiles;
@@ -31,7 +31,7 @@ export class Viewer {
     this.state = createStore<ViewerState>({ index, uris: new Map(), error: null });
   }
 
-  /** Decrypts the first item; the result closes the viewer. */
+  /** Decrypts the first item. Returns a function that closes the viewer. */
   open(): () => void {
     const made: string[] = (this.#made = []);
     void this.#decrypt();
@@ -41,7 +41,7 @@ export class Viewer {
     };
   }
 
-  /** Turns to an item, if there is one at that place. */
+  /** Shows the item at this index, if there is one. */
   show(index: number): void {
     if (index === this.state.get().index || !this.items[index]) return;
     this.state.set((old) => ({ ...old, index, error: null }));

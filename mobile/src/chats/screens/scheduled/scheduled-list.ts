@@ -14,7 +14,7 @@ import type { SealedMessage } from '../../messages/records';
 import { GENERAL } from '../../topics/topic-rules';
 import { parseScheduleInput } from '../chat/schedule';
 
-/** A message that the site sends at its time. */
+/** A message that the site sends at a given time. */
 export interface ScheduledRow extends Pick<SealedMessage, 'id' | 'epoch' | 'ciphertext' | 'nonce'> {
   send_at: number;
   /** The site could not send it. */
@@ -27,9 +27,9 @@ export interface ScheduledRow extends Pick<SealedMessage, 'id' | 'epoch' | 'ciph
 
 export interface ScheduledItem {
   row: ScheduledRow;
-  /** Null when it doesn't open on this computer. */
+  /** Null if it can't be decrypted on this computer. */
   payload: MessagePayload | null;
-  /** It failed because its topic is closed or deleted. */
+  /** Whether it failed because its topic is closed or deleted. */
   topicGone: boolean;
 }
 
@@ -38,9 +38,9 @@ export interface ScheduledChange {
   time?: Date | undefined;
 }
 
-/** A time that has all but come is moved this far ahead. */
+/** The least time until an edited message is sent. A date field drops the seconds, and a full minute must remain. */
 const SOON_MS = 120_000;
-/** When a message goes that is being changed now. */
+/** The time at which an edited message is sent, unless the user picks another. */
 export const timeOf = ({ send_at }: ScheduledRow, now = Date.now()): Date => new Date(Math.max(send_at * 1000, now + SOON_MS));
 
 const MAX_LABEL = 300;
@@ -50,10 +50,10 @@ export function scheduledLabel({ payload }: Pick<ScheduledItem, 'payload'>): str
   return payload.t === 'poll' ? t('poll_line', { question: payload.question }) : payload.name;
 }
 
-/** The scheduled messages of the place that a conversation shows. */
+/** The scheduled messages of one chat or topic. */
 export class ScheduledList {
   readonly items: Store<readonly ScheduledItem[]> = createStore<readonly ScheduledItem[]>([]);
-  /** The site has answered: before that, nobody knows whether there is anything. */
+  /** Whether the list has been loaded. Before that, an empty list doesn't mean that there is nothing. */
   readonly known: Store<boolean> = createStore(false);
   readonly #conversation: Conversation;
   readonly #now: () => number;
@@ -93,8 +93,8 @@ export class ScheduledList {
   }
 
   /**
-   * Gives a text other words or another time, under the present chat key. The site takes both: what isn't given stays as it is now,
-   * whoever has changed it since it was shown.
+   * Changes the text or the time, and encrypts with the chat's current key. The site needs both values. The one that isn't given is read
+   * again, as another device may have changed it.
    */
   async edit(shown: ScheduledItem, { text, time }: ScheduledChange): Promise<void> {
     if (text?.trim() === '') return;
@@ -109,13 +109,13 @@ export class ScheduledList {
     await this.#changed();
   }
 
-  /** Sends it at once. What has left the site's list and can't go waits with what else could not be sent. */
+  /** Sends the message now. If the site has already removed it from its list and then refuses it, it waits among the unsent messages. */
   async sendNow(item: ScheduledItem): Promise<void> {
     const content = this.#contentOf(item);
     if (!content) return;
     const { id, topic } = this.#conversation;
     const { topic_id } = item.row;
-    // It goes to its own place, wherever the list is shown.
+    // Send it to its own topic: the list may show the messages of all topics.
     const place = { id, topic, place: () => (topic_id ? { topic_id } : {}) };
     const { key, sent } = this.#outbox.send(place, content, { watched: true });
     try {
@@ -137,7 +137,7 @@ export class ScheduledList {
     if (!payload) return null;
     const scheduled = { id, nonce };
     const answered = replyTo === null ? null : this.#conversation.feed.get().messages.find((row) => row.id === replyTo);
-    // Without the message that it answers the composer could not take it back.
+    // A reply can return to the composer only if the answered message is loaded.
     if (payload.t !== 'text' || answered === undefined) return { kind: 'payload', payload, replyTo, silent, scheduled };
     const context = answered && { kind: 'reply' as const, message: answered, quote: payload.quote ?? null };
     return {
@@ -152,7 +152,7 @@ export class ScheduledList {
     };
   }
 
-  /** The chat's other lists follow too: no event comes while the line is down. */
+  /** Reloads all lists of this chat. While offline, no event would tell them of the change. */
   async #changed(): Promise<void> {
     this.#conversation.scheduledVersion.set((version) => version + 1);
     await this.load().catch(() => {});
@@ -163,7 +163,7 @@ export class ScheduledList {
     return !root && (place === null || (place === GENERAL ? topic === null : topic === place));
   }
 
-  /** The topics that can be written in, or null when nobody can tell. */
+  /** The ids of the topics that aren't closed; null if they can't be loaded. */
   async #openTopics(): Promise<ReadonlySet<string> | null> {
     type Answer = { topics: readonly { id: string; closed: boolean }[] };
     const { api } = this.#conversation;

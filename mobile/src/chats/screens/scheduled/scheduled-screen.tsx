@@ -19,12 +19,12 @@ import { SchedulePicker } from '../chat/schedule-picker';
 import { scheduledLabel, type ScheduledItem, timeOf } from './scheduled-list';
 import { useConversation, useScheduled } from './use-scheduled';
 
-/** The user's own messages that wait for their time in the open chat. */
+/** The user's scheduled messages in the open chat. */
 export function ScheduledScreen({ route, navigation }: ScreenProps<{ id: string }>) {
   useLocale();
   const { background } = useTheme();
   const { id } = route.params;
-  // Not a thread of it: what is sent from here would land there.
+  // Take the chat itself, not one of its threads: messages sent from here would go to the thread.
   const opened = useStore(openConversations, () => conversationAt(id));
   const conversation = useConversation(id, opened);
   useScreenOptions({ title: t('scheduled_title') });
@@ -37,10 +37,10 @@ export function ScheduledScreen({ route, navigation }: ScreenProps<{ id: string 
 
 interface Edit {
   id: string;
-  /** What was typed, and in the place of what. */
+  /** The new text, and the text that it replaces. */
   text?: string;
   from?: string;
-  /** The one that was picked. */
+  /** The new time, if one was picked. */
   time?: Date;
 }
 
@@ -53,7 +53,7 @@ function Messages({ conversation, navigation }: { conversation: Conversation; na
   const [picking, setPicking] = useState(false);
   const change = (part: Partial<Edit>) => setEdit((old) => old && { ...old, ...part });
 
-  // Its time has come while the user was writing: the new words go to the composer.
+  // The message may be sent while the user is still editing it. The outbox then keeps the new text as an unsent message.
   const edited = items.find(({ row }) => row.id === edit?.id);
   const isGone = edit !== null && known && !busy && !edited;
   const isChanged = edit?.text !== undefined && edit.text !== edit.from;
@@ -149,7 +149,7 @@ function Label({ item }: { item: ScheduledItem }) {
   );
 }
 
-/** When the message goes, or why it did not. */
+/** The time at which the message will be sent, or the reason why it was not. */
 function Standing({ item: { row, topicGone } }: { item: ScheduledItem }) {
   const { muted, danger } = useTheme();
   const reason = () => (topicGone ? t('scheduled_failed_topic') : t('scheduled_failed'));

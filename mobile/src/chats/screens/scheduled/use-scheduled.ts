@@ -6,7 +6,7 @@ import { useRefresh } from '../use-refresh';
 import { outbox } from '../../outbox/current';
 import { ScheduledList } from './scheduled-list';
 
-/** The conversation that is open already, or one of its own for a chat whose screen isn't. */
+/** Returns the open conversation. If the chat's screen isn't open, it opens a conversation of its own. */
 export function useConversation(id: string, opened: Conversation | null): Conversation {
   const own = useMemo(() => {
     if (opened) return null;
@@ -20,11 +20,12 @@ export function useConversation(id: string, opened: Conversation | null): Conver
   return opened ?? own!;
 }
 
-/** The conversation's scheduled messages, kept current. */
+/** The conversation's scheduled messages, kept up to date. */
 export function useScheduled(conversation: Conversation) {
   const list = useMemo(() => new ScheduledList(conversation, outbox()), [conversation]);
   const version = useStore(conversation.scheduledVersion);
   const place = useStore(conversation.info, () => conversation.feedTopic());
+  // A new callback makes `useRefresh` load again.
   const loadError = useRefresh(useCallback(() => list.load(), [list, version, place]));
   return { list, loadError, items: useStore(list.items), known: useStore(list.known) };
 }

@@ -35,13 +35,13 @@ export function SecretComposeScreen({ route, navigation }: ScreenProps<{ id: str
   const [draft, setDraft] = useState(secret.interrupted ? null : EMPTY);
   const step = useStore(secret.state, (state) => state.step);
   useEffect(() => {
-    // A key that was reset since opens nothing.
+    // The draft can't be decrypted if the user's key was reset meanwhile.
     if (secret.interrupted) secret.draft().then(setDraft, navigation.goBack);
     return () => {
       if (sessionReady()) secret.forget();
     };
   }, [secret, navigation]);
-  // Leaving now would lose a generated password that nobody has read yet, while its copies go on being sent.
+  // Block navigation while the secret is being sent: its generated password, which nobody has read yet, would be lost.
   useEffect(() => (step === 'sending' ? navigationRef.hold() : undefined), [step]);
   useEffect(() => {
     if (step === 'sent') conversation?.loadNewer(true).catch(() => {});

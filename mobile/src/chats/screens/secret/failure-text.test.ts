@@ -3,7 +3,7 @@ import { ApiFailure } from '../../../core/api-failure';
 import { FileStreamError, KdfUnavailableError } from '../../../crypto';
 import { failureText } from './failure-text';
 
-it('has words for what the keys and the site refuse', () => {
+it('explains a wrong password, a locked secret, a failed key derivation and a damaged file', () => {
   const cases: [Error, string][] = [
     [new ApiFailure(403, 'wrong_password'), 'Wrong password. Attempts left: 0'],
     [new ApiFailure(410, 'locked'), 'Too many wrong passwords: the secret is locked and erased.'],

@@ -2,7 +2,7 @@ import { ApiFailure } from '../../../core/api-failure';
 import { FileStreamError, KdfUnavailableError } from '../../../crypto';
 import { errorText, t } from '../../../i18n';
 
-/** What went wrong while a secret was sent, opened or downloaded. */
+/** Explains why a secret could not be sent, opened or downloaded. */
 export function failureText(failure: unknown): string {
   if (failure instanceof KdfUnavailableError) return t('secret_kdf_unavailable');
   if (failure instanceof FileStreamError) return t('error_damaged');

@@ -21,7 +21,7 @@ const HIDE_AFTER_MS = 60_000;
 export function SecretOpenScreen({ route, navigation }: ScreenProps<MessageRoute>) {
   useLocale();
   useScreenOptions({ title: t('secret_open_title') });
-  // A card in the panel can point this screen at another secret: nothing of the first may stay.
+  // The same screen may get another secret, opened from the panel. The key resets its state: nothing of the first secret may stay.
   return <Secret key={route.params.messageId} place={route.params} onHide={navigation.goBack} />;
 }
 
@@ -35,7 +35,7 @@ function Secret({ place, onHide }: { place: MessageRoute; onHide: () => void }) 
     try {
       setOpened(await withUserKey((key) => openSecret(services().api, card.id, password, key)));
     } finally {
-      // A wrong password may have changed the card too.
+      // Refresh the card after a wrong password too: the site may have locked the secret.
       found.conversation.refreshFrom(place.messageId).catch(() => {});
     }
   };

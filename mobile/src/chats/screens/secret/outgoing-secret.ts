@@ -7,7 +7,7 @@ import { type SecretContent, type SecretFile, sendSecret } from '../../secrets/s
 import { SelfSealedBox } from '../../outbox/self-sealed-box';
 import { withUserKey } from './parts';
 
-/** What is typed and chosen in the form, but for the file. */
+/** The values of the form, except the file. */
 export interface SecretDraft {
   mode: SecretContent['kind'];
   text: string;
@@ -25,13 +25,13 @@ const NO_FILE = { uri: '', name: '', type: '' };
 
 const ownSeal = () => new SelfSealedBox(() => services().session.unlockedKey());
 
-/** The one that was sent, or tried, and whose screen the user hasn't left yet. */
+/** The secret that was last sent or tried, until the user leaves its screen. */
 let unseen: OutgoingSecret | null = null;
 
 /**
- * A secret from its form to the moment its sender has seen how it went. A lock takes the screen away at once while the
- * copies go on being sent, and the password may be written down nowhere else. So the form is kept, sealed to the user's
- * own key: only an unlock opens it again.
+ * A one-time secret, from its form until the user has seen the result. Locking the app closes the screen at once, while the copies are
+ * still being sent. The password may be written down nowhere else, so the form is kept, encrypted with the user's own key. Only an unlock
+ * can open it again.
  */
 export class OutgoingSecret {
   readonly state: Store<SendState> = createStore<SendState>({ step: 'editing' });
@@ -43,14 +43,14 @@ export class OutgoingSecret {
     return unseen?.chat === chat && unseen.interrupted ? unseen : new OutgoingSecret(chat);
   }
 
-  /** Brings back the screen that a lock took away. */
+  /** Opens the screen again that was closed when the app was locked. */
   static reopen(): void {
     if (!unseen?.interrupted) return;
     nav.openChat({ kind: 'tsn', id: unseen.chat, topic: unseen.#kept!.topic });
     nav.navigate('SecretCompose', { id: unseen.chat });
   }
 
-  /** Whether it holds a form of the user who is here now. */
+  /** Whether a form was kept for the user who is signed in now. */
   get interrupted(): boolean {
     return this.#kept !== null && this.#kept.owner === services().session.user()?.id;
   }
@@ -60,7 +60,7 @@ export class OutgoingSecret {
     return ownSeal().openValue<SecretDraft>(this.#kept!.sealed);
   }
 
-  /** Never fails: the state tells. Does nothing while a send runs. */
+  /** Never rejects: `state` holds the result. Does nothing while a send is running. */
   async send(conversation: Conversation, detail: ConversationDetail, draft: SecretDraft, file: SecretFile | null, onFileSent: () => void) {
     if (this.state.get().step !== 'editing') return;
     this.state.set({ step: 'sending' });
@@ -69,11 +69,11 @@ export class OutgoingSecret {
     const report = (done: number, total: number) => this.state.set({ step: 'sending', progress: { done, total } });
     const { api, files } = services();
     try {
-      // Sending needs no secret key, and a copy of it must not outlast a lock.
+      // Copy only the public key: sending needs no more, and a copy of the secret key must not outlive a lock.
       const sender = await withUserKey(async ({ userId, publicKey }) => ({ userId, publicKey }));
       const sealed = await ownSeal().closeValue(draft);
       this.#kept = { owner: sender.userId, topic: conversation.topic, sealed };
-      // oxlint-disable-next-line typescript/no-this-alias -- It is to outlive its screen.
+      // oxlint-disable-next-line typescript/no-this-alias -- The secret must outlive its screen.
       unseen = this;
       await sendSecret({ api: api.forThisLogin(), files }, detail, sender, content, password, ttl, report, onFileSent);
       this.state.set({ step: 'sent' });
@@ -82,7 +82,7 @@ export class OutgoingSecret {
     }
   }
 
-  /** Lets go of a picked file, once no send needs it any more. */
+  /** Discards a picked file once no send needs it any more. */
   discard(file: SecretFile): void {
     const unlessSending = () => {
       if (this.state.get().step === 'sending') return;
@@ -93,7 +93,7 @@ export class OutgoingSecret {
     unlessSending();
   }
 
-  /** The user has left its screen. */
+  /** Called when the user has left the screen. */
   forget(): void {
     if (unseen === this) unseen = null;
   }

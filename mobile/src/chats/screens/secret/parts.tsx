@@ -8,10 +8,10 @@ import { Hint, Screen } from '../../../ui/screen-kit';
 import { useTheme } from '../../../ui/theme';
 import { RADIUS } from '../../../ui/tokens';
 
-/** Keeps what is typed away from the system's spell checker and from the window's memory of forms. */
+/** Keeps the typed text away from the system's spell checker and from autofill. */
 export const UNAIDED = { autoCapitalize: 'none', autoCorrect: 'off', autoComplete: 'off', spellCheck: false } as const;
 
-/** Lends the task a copy of the user's key. */
+/** Runs the task with a copy of the user's key, and wipes the copy afterwards. */
 export async function withUserKey<T>(task: (key: UnlockedKey) => Promise<T>): Promise<T> {
   const key = services().session.unlockedKey();
   if (!key) throw new ApiFailure(409, 'no_key');
@@ -34,17 +34,17 @@ export const Gone = () => (
   </SecretPage>
 );
 
-/** Read out as it changes. The empty region takes no room, but must be there before its text is. */
+/** A live region for screen readers. It must exist before its text does, so the empty region stays and takes no room. */
 export const Progress = ({ text }: { text: string | null }) => (
   <div aria-live="polite" style={{ display: 'contents' }}>
     {text && <Hint>{text}</Hint>}
   </div>
 );
 
-/** For what appears in a form's place: the keyboard's focus would go with the form. */
+/** A ref that focuses an element when it appears. For content that replaces a form: the focus would disappear with the form. */
 export const takeFocus = (element: HTMLElement | null): void => element?.focus();
 
-/** A password or a secret in the clear, to the very space. */
+/** Shows a password or a secret in plain text, with every space. */
 export function Revealed({ large = false, children }: { large?: boolean; children: string }) {
   const { text, line, panel2 } = useTheme();
   return (

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { secretItem } from './secret-item';
 
-it('offers a secret only where its line would be seen by somebody else', () => {
+it('offers a secret only in the chat itself: not in a topic, a thread or the saved messages', () => {
   const cases: [{ saved?: boolean; inThread?: boolean; topic?: string }, boolean][] = [
     [{}, true],
     [{ topic: 'general' }, true],

@@ -14,7 +14,7 @@ interface SecretPlace {
 
 /** The attach menu's entry for a one-time secret; null where none can be sent. */
 export function secretItem({ conversation, detail, navigation, inThread }: SecretPlace): MenuEntry | null {
-  // A secret's line has no place of its own: it always stands in the chat itself.
+  // The site always adds the message of a secret to the chat itself, never to a topic or a thread.
   if (detail.saved || inThread || (conversation.feedTopic() ?? GENERAL) !== GENERAL) return null;
   return { title: t('secret_new'), onPress: () => navigation.navigate('SecretCompose', { id: conversation.id }) };
 }

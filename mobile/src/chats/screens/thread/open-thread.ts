@@ -5,7 +5,7 @@ import { topicStoreOf } from '../../stores';
 import { refreshesTopics } from '../../topics/topic-rules';
 import { OpenPlace } from '../chat/open-place';
 
-/** One thread, as its screen holds it. */
+/** The state of a thread's screen. */
 export class OpenThread extends OpenPlace<ThreadConversation> {
   constructor(services: Services, id: string, rootId: string, me: number) {
     const { api, chats, files } = services;

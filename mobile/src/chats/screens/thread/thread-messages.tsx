@@ -92,7 +92,7 @@ export function ThreadMessages({ thread, root, context, onMenu }: ThreadMessages
   );
 }
 
-/** What the thread is about. */
+/** The message that the thread belongs to, and the number of its replies. */
 function Root({ count, children }: { count: number; children: React.ReactNode }) {
   const { muted, line } = useTheme();
   return (

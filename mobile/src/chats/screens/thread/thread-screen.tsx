@@ -27,7 +27,7 @@ export interface ThreadRoute {
   rootId: string;
 }
 
-/** The answers to one message. */
+/** A thread: the replies to one message. */
 export const ThreadScreen = ({ route: { params }, navigation }: ScreenProps<ThreadRoute>) => (
   <Thread key={`${params.id}:${params.rootId}`} {...params} navigation={navigation} />
 );
@@ -44,7 +44,7 @@ function Thread({ id, rootId, navigation }: ThreadRoute & Pick<ScreenProps, 'nav
   const { conversation, files, run } = thread;
   const { detail, noKey, gone: chatGone } = useStore(conversation.info);
   const loaded = useStore(conversation.root);
-  // The root is in no feed, so no feed's timer takes it away.
+  // The thread's first message is in no feed, so its expiry is checked here.
   const expired = useTimedValue(() => loaded !== null && isOver(loaded, Date.now() / 1000));
   const root = loaded && expired ? { ...loaded, deleted: true } : loaded;
   const gone = useStore(conversation.gone) || chatGone;

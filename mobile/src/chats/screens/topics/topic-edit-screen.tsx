@@ -14,7 +14,7 @@ import { topicStoreOf } from '../../stores';
 const MAX_TITLE = 64;
 const SPEECH_BALLOON = '\u{1F4AC}';
 
-/** Makes a topic, or changes one. */
+/** Creates or edits a topic. */
 export function TopicEditScreen({ route, navigation }: ScreenProps<{ id: string; topicId: string | null }>) {
   useLocale();
   const { muted } = useTheme();

@@ -10,11 +10,11 @@ import type { TopicState, TopicStore } from '../../topics/topics';
 export interface Forum {
   /** Null until it is known. */
   detail: ConversationDetail | null;
-  /** The key of the present epoch isn't on this computer. */
+  /** Whether this computer lacks the chat's current key. */
   noKey: boolean;
 }
 
-/** The topics of one forum, kept in step with the site. */
+/** The topics of one forum, kept up to date. A forum is a group whose messages are in topics. */
 export class TopicList {
   readonly topics: TopicStore;
   readonly forum: Store<Forum> = createStore<Forum>({ detail: null, noKey: false });
@@ -49,7 +49,7 @@ export class TopicList {
     if (isLatest()) this.forum.set({ detail, noKey: key === null });
   }
 
-  /** In a lively chat events come faster than answers: those that come during a load share the next one. */
+  /** In a busy chat, events arrive faster than a load ends. All events during one load cause a single further load. */
   async #reload(): Promise<void> {
     this.#again = true;
     if (this.#loading) return;
@@ -62,7 +62,7 @@ export class TopicList {
   }
 }
 
-/** Whether a screen shows a topic of this forum that is no more. */
+/** Whether a screen shows a topic of this forum that has been deleted. */
 export function showsGoneTopic({ name, params }: Route, id: string, { loaded, rows }: TopicState): boolean {
   const topic = name === 'Chat' ? params.topic : name === 'TopicEdit' ? params.topicId : null;
   return loaded && params.id === id && Boolean(topic) && topic !== GENERAL && !rows.some((row) => row.id === topic);

@@ -13,7 +13,7 @@ import { type TopicRow, topicTitle } from '../../topics/topics';
 
 export interface TopicRowViewProps {
   topic: TopicRow;
-  /** The whole chat's own mute. */
+  /** The time until which the whole chat is muted, in seconds since 1970. */
   chatMuted: number | null;
   onOpen: (topic: TopicRow) => void;
   onMenu: (topic: TopicRow) => void;

@@ -19,11 +19,11 @@ import { TopicRowView } from './topic-row';
 
 interface OpenMenu {
   topicId: string;
-  /** Its notifications rather than everything that can be done with it. */
+  /** Shows the mute choices instead of the topic's other actions. */
   mute: boolean;
 }
 
-/** The topics of a group whose messages live in topics. */
+/** The list of topics of a group whose messages are in topics. */
 export function TopicsScreen({ route, navigation }: ScreenProps<{ id: string }>) {
   useLocale();
   const { background, accent } = useTheme();
@@ -92,7 +92,7 @@ const Note = ({ children }: { children: string }) => (
   </View>
 );
 
-/** A topic that somebody has deleted takes its chat along, and whatever stands over that. */
+/** Closes the chat of a deleted topic, and every screen above it. */
 function leaveGoneTopics(navigation: Navigation, id: string, state: TopicState) {
   const above = navigation.above();
   const gone = above.findIndex((route) => showsGoneTopic(route, id, state));
