@@ -71,7 +71,7 @@ export class OpenPlace<Held extends Conversation = Conversation> {
     task().catch((failure: unknown) => this.error.set(errorText(failure)));
   };
 
-  /** Sends what is written. */
+  /** Sends the text of the composer. */
   send(options?: Parameters<Draft['send']>[1]): void {
     this.run(async () => void this.draft.send(this.conversation, options));
   }
@@ -87,7 +87,7 @@ export class OpenPlace<Held extends Conversation = Conversation> {
   }
 
   protected failed({ failure, destination }: Entry, here: boolean): void {
-    // Text that was kept without being sent, such as the caption of a discarded file, has no failure.
+    // Text that was kept without being sent, such as the caption of a discarded file, has no error to show.
     if (here) return void (failure !== undefined && this.error.set(errorText(failure)));
     // The failure belongs to another topic or thread. If that one is open, its own screen shows it.
     if (!openConversations.get().some((other) => destinationKey(other) === destinationKey(destination)))
