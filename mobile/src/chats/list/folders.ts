@@ -2,7 +2,7 @@ import type { SiteApi } from '../site-api';
 import { isRefusal } from '../../core/api-failure';
 import { createStore, type Store } from '../../core/store';
 
-/** Longest name of a folder. */
+/** The longest allowed folder name. */
 export const FOLDER_NAME_MAX = 40;
 
 export interface Folder {
@@ -13,6 +13,24 @@ export interface Folder {
 
 interface FoldersAnswer {
   folders: readonly Folder[];
+}
+
+type FolderContent = Pick<Folder, 'name' | 'conversation_ids'>;
+
+/**
+ * Merges an edit into the folder's current version, which another device may have changed since the edit began with `before`.
+ * Only what the user has changed is replaced.
+ */
+export function mergeFolderEdit(before: FolderContent | null, current: FolderContent | null, edited: FolderContent): FolderContent {
+  if (!current) return edited;
+  const wasIncluded = (id: string) => before?.conversation_ids.includes(id) ?? false;
+  const isRemoved = (id: string) => wasIncluded(id) && !edited.conversation_ids.includes(id);
+  const kept = current.conversation_ids.filter((id) => !isRemoved(id));
+  const added = edited.conversation_ids.filter((id) => !wasIncluded(id));
+  return {
+    name: edited.name === before?.name ? current.name : edited.name,
+    conversation_ids: [...new Set([...kept, ...added])],
+  };
 }
 
 /** The user's chat folders, in the site's order. */
@@ -31,7 +49,7 @@ export class FolderStore {
     if (generation === this.#generation) this.folders.set(folders);
   }
 
-  /** Without an id a new folder, which the site puts last. */
+  /** Saves a folder. If `id` is null, the site adds a new folder at the end of the list. */
   async save(id: number | null, name: string, conversationIds: readonly string[]): Promise<Folder | null> {
     const folders = await this.#change(id === null ? '' : `/${id}`, { name: name.trim(), conversation_ids: conversationIds });
     return (id === null ? folders.at(-1) : folders.find((folder) => folder.id === id)) ?? null;
@@ -42,7 +60,7 @@ export class FolderStore {
       await this.#change(`/${id}/delete`, {});
     } catch (failure) {
       if (!isRefusal(failure)) throw failure;
-      // Another device may have been first.
+      // Another device may have deleted the folder already.
       await this.load();
       if (this.folders.get().some((folder) => folder.id === id)) throw failure;
     }
@@ -55,7 +73,7 @@ export class FolderStore {
 
   async #change(path: string, body: object): Promise<readonly Folder[]> {
     const { folders } = await this.#api.post<FoldersAnswer>(`/api/folders${path}`, body);
-    // A load that began before the change must not undo it.
+    // The result of a load that began before this change is outdated: ignore it.
     this.#generation++;
     this.folders.set(folders);
     return folders;
