@@ -4,16 +4,16 @@ import type { MessageRow } from '../messages/records';
 
 export type CallSort = 'incoming' | 'outgoing' | 'missed' | 'cancelled' | 'unanswered' | 'declined' | 'failed';
 
-/** One line of a day's calls. */
+/** One line in the chat's list of calls of a day. */
 export interface CallRow {
   key: string;
   sort: CallSort;
   video: boolean;
-  /** How many calls the line stands for. */
+  /** The number of calls that this line combines. */
   count: number;
   from: number;
   to: number;
-  /** Talk time; null for a call without any. */
+  /** Talk time in seconds; null if the call wasn't answered. */
   seconds: number | null;
   danger: boolean;
   ids: readonly string[];
@@ -40,7 +40,7 @@ export function callSort({ system, sender_id }: Pick<Call, 'system' | 'sender_id
 const isVideo = ({ system }: Pick<Call, 'system'>) => system?.video === true;
 const talkTime = ({ system }: Pick<Call, 'system'>) => Math.max(0, Math.round(system?.seconds ?? 0));
 
-/** The calls of one day as lines: missed ones in a row share one. */
+/** Returns the lines for the calls of one day. Consecutive missed calls share one line. */
 export function callRows(calls: readonly Call[], me: number): CallRow[] {
   const rows: CallRow[] = [];
   for (const call of calls) {
@@ -70,7 +70,7 @@ export function callRowText(row: CallRow): string {
   return [rowLabel(row), ...talked, from === to ? from : `${from}–${to}`].join(' · ');
 }
 
-/** A call message in one line. */
+/** Describes a call in one line. */
 export function callLine(call: Pick<Call, 'system'>): string {
   switch (call.system?.outcome) {
     case 'answered':

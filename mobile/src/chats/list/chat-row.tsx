@@ -13,7 +13,7 @@ import { rowTitle } from './row-texts';
 
 export interface ChatRowViewProps {
   row: ConversationRow;
-  /** The last message in one line. */
+  /** The last message as one line of text. */
   preview: string;
   avatars: ChatListState['avatars'];
   variant?: RowVariant;
@@ -25,7 +25,7 @@ function photoOf({ saved, type, peer, photo }: ConversationRow, avatars: ChatLis
   return type === 'direct' && peer ? (avatars[peer.id] ?? null) : photo;
 }
 
-/** A team chat in a list. */
+/** A team chat's row in a list. */
 export const ChatRowView = memo(function ChatRowView({ row, preview, avatars, variant = 'phone', selected = false }: ChatRowViewProps) {
   useLocale();
   const colors = useTheme();

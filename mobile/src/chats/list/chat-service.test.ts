@@ -14,7 +14,7 @@ afterEach(() => {
 const [A, B] = ['01jgb6qk4n8v2m5x7c9e0f3h1a', '01jgb6qk4n8v2m5x7c9e0f3h1b'];
 const event = (what: string, conversation_id = A): ChatEvent => ({ conversation_id, what, message_id: null, actor_id: null });
 
-/** A service over a site that a test answers for, request by request. */
+/** A service whose requests are answered by the test. */
 async function setUp() {
   const sodium = await sodiumReady();
   const pair = sodium.crypto_box_keypair();
@@ -61,7 +61,7 @@ async function setUp() {
 
 const wiped = ({ secretKey }: UnlockedKey) => secretKey.every((byte) => byte === 0);
 
-it('lists the chats with what was said last, and keeps the last good answer', async () => {
+it('lists the chats with their last messages, and keeps the list after a failure', async () => {
   const { chats, state, row, list } = await setUp();
   state.answer = async () => list(await row(A), await row(B, { last: null }));
   await chats.refreshList();
@@ -74,19 +74,19 @@ it('lists the chats with what was said last, and keeps the last good answer', as
   await expect(chats.refreshList()).rejects.toMatchObject({ code: 'network' });
   expect(chats.list.get()).toEqual({ ...good, failed: true });
 
-  // Views draw only the rows that changed.
+  // Unchanged rows stay the same objects, so only the changed ones are rendered again.
   state.answer = async () => list(good.rows[0]!, { ...good.rows[1]!, unread: 0 });
   await chats.refreshList();
   expect([chats.list.get().failed, chats.row(A) === good.rows[0], chats.row(B) === good.rows[1]]).toEqual([false, true, false]);
 
-  // Locked: nothing is opened, and no key stays.
+  // While the app is locked, nothing is decrypted and no key is kept.
   state.userId = null;
   chats.forgetKeys();
   await chats.refreshList();
   expect(chats.list.get().previews).toEqual({ [A]: 'Encrypted message', [B]: 'Encrypted message' });
 });
 
-it('reads the list once after a burst of events, and tells everybody at once', async () => {
+it('reloads the list once after a burst of events, and notifies listeners at once', async () => {
   const { chats, requests, state, list } = await setUp();
   state.answer = () => list();
   const heard: string[] = [];
@@ -104,7 +104,7 @@ it('reads the list once after a burst of events, and tells everybody at once', a
   expect(requests).toEqual(['/api/conversations']);
 });
 
-it('drops what a reset or a newer answer has overtaken', async () => {
+it('ignores responses from before a reset or a newer response', async () => {
   const { chats, state, row, list, handedOut } = await setUp();
   const answers: ((answer: unknown) => void)[] = [];
   state.answer = () => new Promise((resolve) => void answers.push(resolve));
@@ -126,7 +126,7 @@ it('drops what a reset or a newer answer has overtaken', async () => {
   expect(answers).toHaveLength(5);
 });
 
-it('remembers details until an event says that they changed', async () => {
+it('caches details until an event reports a change', async () => {
   const { chats, requests } = await setUp();
   const detail = (id: string) => `/api/conversations/${id}`;
   await chats.detail(A);
@@ -138,12 +138,12 @@ it('remembers details until an event says that they changed', async () => {
   expect(requests).toEqual([detail(A), detail(B), detail(A), detail(B)]);
 });
 
-it('asks once for a key that the site may not have', async () => {
+it('requests a missing chat key only once', async () => {
   const { chats, state, requests, sealed, handedOut } = await setUp();
   let keys = await sealed(3);
   state.answer = async () => ({ epoch: 3, keys });
   const has = async (epoch: number) => (await chats.chatKey(A, epoch)) !== null;
-  // A newcomer holds the present key and none of the old ones.
+  // A new member has the current key, but none of the earlier ones.
   expect([await has(1), await has(2), await has(3), await has(9), await has(9)]).toEqual([false, false, true, false, false]);
   expect(requests).toHaveLength(2);
   keys = await sealed(2, 3);
@@ -152,7 +152,7 @@ it('asks once for a key that the site may not have', async () => {
 
   state.userId = null;
   expect([await has(3), requests.length]).toEqual([false, 3]);
-  // Somebody else, or a key made anew elsewhere: nothing that the old one opened stays.
+  // Another user, or a new key of the same user: the old chat keys must be overwritten.
   const { pair } = state;
   for (const next of [{ userId: 2 }, { pair: (await sodiumReady()).crypto_box_keypair() }]) {
     Object.assign(state, { userId: 1, pair });

@@ -7,7 +7,7 @@ import { isManager } from '../topics/topic-rules';
 
 const pathOf = (id: string) => `/api/conversations/${encodeURIComponent(id)}`;
 
-/** False for a choice that changes nothing. */
+/** Returns false if the choice changes nothing. */
 export async function setMute(api: SiteApi, id: string, choice: string): Promise<boolean> {
   const body = muteRequest(choice);
   if (body) await api.post(`${pathOf(id)}/settings`, body);
@@ -23,7 +23,7 @@ export async function setArchived(api: SiteApi, id: string, archived: boolean): 
   await api.post(`${pathOf(id)}/settings`, { archived });
 }
 
-/** After so many seconds new messages delete themselves; null for never. */
+/** Sets after how many seconds new messages are deleted; null turns this off. */
 export async function setTimer(api: SiteApi, id: string, seconds: number | null): Promise<void> {
   await api.post(`${pathOf(id)}/timer`, { seconds });
 }
@@ -33,7 +33,7 @@ export async function setForum(api: SiteApi, id: string, on: boolean): Promise<v
   await api.post(`${pathOf(id)}/forum`, { on });
 }
 
-/** Takes the chat out of the user's list until somebody writes there again. */
+/** Hides the chat from the user's list until the next message arrives. */
 export async function hideChat(api: SiteApi, id: string): Promise<void> {
   await api.post(`${pathOf(id)}/hide`);
 }
@@ -54,7 +54,7 @@ export function timerLabel(seconds: number | null): string {
 
 export type ArchivePage = Pick<ChatListState, 'rows' | 'previews' | 'avatars'>;
 
-/** The archived chats, which the chat list leaves out. */
+/** Loads the archived chats, which aren't part of the chat list. */
 export async function loadArchived(api: SiteApi, chats: ChatService): Promise<ArchivePage> {
   type Answer = { conversations: readonly ConversationRow[]; avatars: ChatListState['avatars'] };
   const { conversations, avatars } = await api.get<Answer>('/api/conversations?archived=1', { poll: true });

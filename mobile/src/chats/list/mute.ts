@@ -2,10 +2,10 @@ import { formatTime } from '../../core/labels';
 import { t } from '../../i18n';
 import type { ConversationRow } from '../messages/records';
 
-/** How long a chat can be muted for, in seconds. */
+/** The offered mute durations, in seconds. */
 export const MUTE_CHOICES = [3600, 28_800, 86_400, 604_800] as const;
 
-/** A mute that ends later than this, 366 days, is one without an end. */
+/** A mute that lasts longer than this (366 days) counts as muted forever. */
 const FOREVER_S = 31_622_400;
 
 const present = () => Date.now() / 1000;
@@ -18,10 +18,10 @@ export const mutedForever = (mutedUntil: number | null | undefined, now = presen
 
 type UnreadRow = Pick<ConversationRow, 'unread' | 'unread_quiet' | 'muted_until'>;
 
-/** Unread messages that were sent with sound. */
+/** The number of unread messages that were sent with sound. */
 export const audibleUnread = (row: Pick<UnreadRow, 'unread' | 'unread_quiet'>): number => Math.max(0, row.unread - (row.unread_quiet ?? 0));
 
-/** What team chats add to the unread badge. */
+/** The number of unread messages in team chats, for the app's badge. */
 export const unreadTotal = (rows: readonly UnreadRow[], now = present()): number =>
   rows.reduce((sum, row) => (mutedNow(row.muted_until, now) ? sum : sum + audibleUnread(row)), 0);
 
@@ -29,7 +29,7 @@ export const titleUnread = unreadTotal;
 
 export type MuteRequest = { muted: boolean } | { mute_seconds: number };
 
-/** What a choice of a mute menu asks of the site; null for one that changes nothing. */
+/** Returns the request for a choice in the mute menu, or null if the choice changes nothing. */
 export function muteRequest(choice: string): MuteRequest | null {
   if (choice === '') return { muted: false };
   if (choice === 'forever') return { muted: true };
@@ -45,7 +45,7 @@ export interface MuteChoice {
 
 const DURATIONS = { 3600: 'mute_1h', 28_800: 'mute_8h', 86_400: 'mute_1d', 604_800: 'mute_1w' } as const;
 
-/** How a chat stands, in words. */
+/** Describes the current mute setting. */
 export function muteState(mutedUntil: number | null, now = present()): string {
   if (!mutedNow(mutedUntil, now)) return t('mute_off');
   return mutedForever(mutedUntil, now) ? t('muted_forever') : t('muted_until', { time: formatTime(mutedUntil!) });

@@ -26,7 +26,7 @@ const row: ConversationRow = {
 };
 const peer = { id: 2, name: '', login: 'ann', public_key: null };
 
-it('titles a chat', () => {
+it('returns the title of a chat', () => {
   expect([rowTitle(row), rowTitle({ ...row, saved: true }), rowTitle({ ...row, type: 'direct', title: null, peer })]).toEqual([
     'Team',
     'Saved messages',
@@ -34,7 +34,7 @@ it('titles a chat', () => {
   ]);
 });
 
-it('writes the line under a chat', async () => {
+it('returns the preview of the last message', async () => {
   const sodium = await sodiumReady();
   const { publicKey, privateKey } = sodium.crypto_box_keypair();
   const key = await newChatKey();
@@ -61,7 +61,7 @@ it('writes the line under a chat', async () => {
   const cases: [line: Promise<string>, expected: string][] = [
     [line(text('**Hi**   there'), { mine: true }), 'You: Hi there'],
     [line(text('||x||'), { mine: true }, { forum: true }), 'General · You: •••'],
-    // A mark in a name that would turn the words of its owner around.
+    // This control character would reverse the text after the name.
     [line(text('a'), { names: { 2: '\u202EAnn' } }), 'Ann: a'],
     [line(text('a'), { topic: { icon: '💬', title: 'News' }, names: {} }, { forum: true }), '💬 News · ?: a'],
     [line(text('a\n b'.repeat(40)), {}, direct), `${'a b'.repeat(40)}`],
@@ -85,7 +85,7 @@ it('writes the line under a chat', async () => {
   expect(payloadKind({ ...file('audio/ogg', { secs: 1 }), t: 'image' } as MessagePayload)).toBe('image');
 });
 
-it('knows what is muted, and what to count', () => {
+it('detects muted chats and counts unread messages', () => {
   const now = 1_000_000;
   const day = 86_400;
   expect([mutedNow(null, now), mutedNow(now, now), mutedNow(now + 1, now)]).toEqual([false, false, true]);
@@ -112,7 +112,7 @@ it('knows what is muted, and what to count', () => {
   ]);
 });
 
-it('builds, counts and votes in polls', () => {
+it('creates polls, counts their votes and votes in them', () => {
   expect(buildPoll(' a ', ['A', ' ', 'B '], true)).toEqual({ t: 'poll', question: 'a', options: ['A', 'B'], multiple: true });
   const refused: [question: string, options: string[]][] = [
     ['a', ['Yes', 'yes']],
@@ -137,7 +137,7 @@ it('builds, counts and votes in polls', () => {
   ]);
 });
 
-it('keeps the emoji that calls are compared by', () => {
+it('keeps the list of emoji that verify a call', () => {
   expect(Object.values(EMOJI).map((emoji) => emoji.length)).toEqual([94, 31, 28, 49, 48, 27, 29, 35, 32]);
   expect(new Set(Object.values(EMOJI).flat()).size).toBe(373);
   expect(EMOJI.smileys).toContain('\u{1F62E}\u200D\u{1F4A8}');

@@ -20,7 +20,7 @@ export function payloadKind(payload: MessagePayload): PayloadKind {
   return payload.round ? 'round' : 'video';
 }
 
-/** What a search looks at. */
+/** Returns the text that a search in the chat looks through. */
 export function searchableText(payload: MessagePayload): string {
   if (payload.t === 'text') return folded(payload.text);
   if (payload.t === 'poll') return folded(`${payload.question} ${payload.options.join(' ')}`);
@@ -58,14 +58,14 @@ async function body(keys: ChatKeys, conversationId: string, message: LastMessage
   return payload ? payloadLine(payload) : t('preview_locked');
 }
 
-/** One line for a chat's or a topic's last message. */
+/** Returns the preview line of a chat's or topic's last message. */
 export async function lastLineText(keys: ChatKeys, conversationId: string, message: LastMessage, withSender: boolean): Promise<string> {
   const line = await body(keys, conversationId, message);
   if (!withSender || message.sender_id === null || message.kind === 'system') return line;
   return `${message.mine ? t('preview_you') : uprightName(message.names[message.sender_id] ?? '?')}: ${line}`;
 }
 
-/** The line under a chat's title. */
+/** Returns the preview line below a chat's title. */
 export async function previewOf(keys: ChatKeys, row: ConversationRow): Promise<string> {
   if (!row.last) return '';
   const line = await lastLineText(keys, row.id, row.last, row.type === 'group' && !row.saved);
