@@ -4,11 +4,14 @@ import { type Content, type Entry, isBubble, type Destination, destinationKey } 
 import type { Outbox } from './outbox';
 import { payloadOf } from './requests';
 
-/** Drawn again only when it looks different. */
+/** Cached rows and feeds: an unchanged one isn't rendered again. */
 const rows = new WeakMap<Content, MessageRow>();
 const feeds = new WeakMap<MessageFeed, MessageFeed>();
 
-/** The entry as the feed draws it. A clock that is behind must not open an earlier day under the newest one. */
+/**
+ * Returns the entry as a row of the feed. With a slow clock the row takes the time of the newest message, or an earlier day would appear at
+ * the end of the feed.
+ */
 function rowOf(entry: Entry, me: number, newest: number): MessageRow | null {
   const { content, key, place, step, writtenAt } = entry;
   if (!isBubble(content)) return null;
@@ -45,7 +48,7 @@ function rowOf(entry: Entry, me: number, newest: number): MessageRow | null {
 
 const UNDER_WAY: readonly Entry['step'][] = ['waiting', 'sending', 'sent'];
 
-/** The feed with what is on its way there at its end, until the chat itself has it. */
+/** Adds the messages that are being sent to the end of the feed, until the feed contains them itself. */
 export function withOutgoing(
   feed: MessageFeed,
   entries: readonly Entry[],

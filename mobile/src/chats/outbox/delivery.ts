@@ -9,7 +9,7 @@ import { chatPath, isStale, payloadOf, requestOf, seal, type SealedRequest } fro
 import { uploadFile } from './upload';
 
 export interface DeliveryDeps {
-  /** Ends with the login that it was handed out for. */
+  /** Bound to one login: its requests fail after that login has ended. */
   api: FilesApi;
   chats: Pick<ChatService, 'detail' | 'chatKey'>;
   me: number;
@@ -21,39 +21,39 @@ export interface Sent {
   scheduled: boolean;
 }
 
-/** What a delivery asks and tells on its way. */
+/** The delivery's access to the outbox. */
 export interface DeliveryHooks {
   entry(): Entry;
   edits: Edits;
-  /** The site's row will carry this. */
+  /** Called before each request with the nonce that the site will store with the message. */
   leaving(nonce: string): void;
   progress(file: WrittenFile, fraction: number | null): void;
 }
 
-/** One entry's way to the site, through as many tries as it takes. */
+/** Sends one entry to the site. Before it repeats an attempt that may have arrived, it looks for the message there. */
 export class Delivery {
-  /** A try of which nobody knows whether it arrived. */
+  /** Whether an earlier attempt may have arrived although its response was lost. */
   unclear = false;
-  /** The entry's words were sent before: its tries count here too. */
+  /** The nonces of all attempts, including those of an earlier entry with the same content. */
   readonly #nonces: string[];
   readonly #after: string;
   readonly #deps: DeliveryDeps;
   readonly #hooks: DeliveryHooks;
   #sealing: Promise<SealedRequest> | null = null;
-  /** What stands in the site's list of scheduled messages has to leave it first. */
+  /** The scheduled message that has to leave the site's list before this entry is sent. */
   #scheduled: Scheduled | null;
   readonly edits: string | null;
   readonly #later: boolean;
-  /** Other words than what failed before it. */
+  /** Whether the text differs from that of the failed entry which this one replaces. */
   readonly #isChanged: boolean;
-  /** Tries of the same words for another time: they may have arrived too. */
+  /** The nonces of attempts with the same text but another scheduled time. They may have arrived, too. */
   readonly #retimed: readonly string[];
-  /** What failed before it, of which nobody knows whether it stands in that list too. */
+  /** The nonces of earlier scheduled attempts that may be in the site's list. */
   readonly #earlier: readonly string[];
 
   /**
-   * `after` is an id from before the entry was written, `before` one that failed and has come back to the field meanwhile.
-   * Of that one, `kept` has stayed: all, or the words without their time.
+   * `after` is an id from before the entry was written. `before` is the failed delivery that this one replaces. `kept` tells what is
+   * unchanged since then: everything, or only the text without its scheduled time.
    */
   constructor(
     deps: DeliveryDeps,
@@ -63,7 +63,7 @@ export class Delivery {
     kept: 'all' | 'words' | 'nothing' = 'all',
   ) {
     const { content } = hooks.entry();
-    // The same words again may have arrived the first time.
+    // An earlier attempt with the same content may have arrived.
     const again = kept === 'all' && before?.unclear ? before : null;
     const doubtful = kept !== 'all' && before?.unclear ? before.#nonces : [];
     this.#deps = deps;
@@ -80,17 +80,17 @@ export class Delivery {
     this.#scheduled = scheduled ?? (before ? before.#scheduled : null);
   }
 
-  /** Whether it needs neither its words nor a key any more. */
+  /** Whether the request is encrypted. From then on neither the content nor the key is needed. */
   get isSealed(): boolean {
     return this.#sealing !== null;
   }
 
-  /** Counts the tries that left this computer. */
+  /** The number of attempts that were sent to the site. */
   get tries(): number {
     return this.#nonces.length;
   }
 
-  /** Seals it ahead of its turn, so that a lock doesn't stop it. */
+  /** Encrypts the request before its turn, so that it can be sent while the app is locked. */
   prepare(): void {
     this.#sealed(false).catch(() => {});
   }
@@ -117,13 +117,13 @@ export class Delivery {
     }
   }
 
-  /** What an earlier try has brought about after all. Fails when the site can't be asked. */
+  /** Returns the message if an earlier attempt has arrived after all. Throws if the site can't be reached. */
   find(): Promise<Sent | null> {
     const { destination } = this.#hooks.entry();
     return findSent(this.#deps.api, { destination, nonces: this.#nonces, after: this.#after, edits: this.edits, later: this.#later });
   }
 
-  /** One that the chat has already. */
+  /** Looks in the chat for a message with one of these nonces. */
   async #findMessage(nonces: readonly string[], after = this.#after): Promise<Sent | null> {
     const { destination } = this.#hooks.entry();
     return nonces.length > 0 ? findSent(this.#deps.api, { destination, nonces, after, edits: null, later: false }) : null;
@@ -134,7 +134,7 @@ export class Delivery {
     this.#hooks.leaving(nonce);
   }
 
-  /** The sealed request, made once unless it is no longer good. */
+  /** Returns the encrypted request. It is created only once, unless that failed or its key is outdated. */
   #sealed(fresh: boolean): Promise<SealedRequest> {
     const sealing = (this.#sealing ??= this.#seal(fresh));
     sealing.catch(() => {
@@ -164,7 +164,7 @@ export class Delivery {
     }
   }
 
-  /** Takes it off the list of scheduled messages. Yields the message when its time came first. */
+  /** Removes a message from the site's scheduled messages. If the site has already sent it, returns the sent message. */
   async #withdraw({ id, nonce }: Scheduled): Promise<Sent | null> {
     const { api } = this.#deps;
     const { destination } = this.#hooks.entry();
@@ -172,7 +172,7 @@ export class Delivery {
       await api.post(`${chatPath(destination.id)}/scheduled/${encodeURIComponent(id)}/delete`);
     } catch (failure) {
       if (!(failure instanceof ApiFailure) || failure.status !== 404) throw failure;
-      // An earlier try has taken it off, or the site has sent it. Then only the same words have arrived with it.
+      // An earlier attempt has removed it, or the site has sent it. If the text has changed since, the new text still has to be sent.
       const sent = this.#isChanged ? null : await this.#findMessage([nonce ?? ''], id);
       if (sent) return sent;
     }

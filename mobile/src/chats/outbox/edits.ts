@@ -6,13 +6,16 @@ import type { MessageRow } from '../messages/records';
 import type { WrittenText } from './entry';
 
 interface Version {
-  /** The row that it was made of. */
+  /** The nonce of the message that was edited. */
   from: string | null;
   payload: TextPayload;
   at: number;
 }
 
-/** The newest versions of own messages. An edit that follows another at once builds on that one: the feed may still have the row from before both. */
+/**
+ * The newest versions of the user's edited messages. A second edit builds on the first one, although the feed may still have the original
+ * message.
+ */
 export class Edits {
   readonly #versions = new Map<string, Version>();
 

@@ -8,45 +8,45 @@ import { GENERAL } from '../topics/topic-rules';
 export interface Destination {
   readonly id: string;
   readonly topic: string | null;
-  /** The message that the thread began with. */
+  /** The first message of the thread. */
   readonly rootId?: string | undefined;
 }
 
-/** Where something is written. Every conversation is such a place. */
+/** A destination to which new messages can be written. Every conversation is one. */
 export interface ComposeDestination extends Destination {
-  /** What the site is told of it. */
+  /** Returns the fields that describe the destination in a request. */
   place(): Place;
 }
 
-/** The same for everything written into one chat, topic or thread. */
+/** Returns the same key for all messages of one chat, topic or thread. */
 export const destinationKey = ({ id, topic, rootId }: Destination): string => [id, topic === GENERAL ? null : topic, rootId].join(':');
 
-/** What is written about: an answer to a message, or an own message's new text. */
+/** The message that a text replies to or edits. */
 export type ComposeContext = { kind: 'reply'; message: MessageRow; quote: string | null } | { kind: 'edit'; message: MessageRow };
 
-/** What waits on the site for its time and is to go at once leaves that list first: it must not go out twice. */
+/** A scheduled message that is now to be sent at once. It has to leave the site's list first, or it would be sent twice. */
 export interface Scheduled {
   id: string;
   nonce: string | null;
 }
 
-/** As the composer holds it, so that it can return there. */
+/** A text as it was in the composer, so that it can return there. */
 export interface WrittenText {
   kind: 'text';
   text: string;
   context: ComposeContext | null;
-  /** An answer in a thread that the chat gets too. */
+  /** Whether a reply in a thread is also sent to the chat. */
   also: boolean;
   preview?: LinkPreview | null;
   silent?: boolean;
-  /** Seconds since 1970: the site sends it then. */
+  /** When the site is to send the message, in seconds since 1970. */
   sendAt?: number;
   scheduled?: Scheduled;
-  /** The payload that these words once had: its other fields go along. */
+  /** The earlier payload of this text. Its other fields are sent again. */
   from?: TextPayload;
 }
 
-/** Anything else that is one sealed payload, such as a poll. */
+/** Any other message that consists of a single payload, such as a poll. */
 export interface WrittenPayload {
   kind: 'payload';
   payload: MessagePayload;
@@ -58,7 +58,7 @@ export interface WrittenPayload {
 /** A copy of another chat's message. */
 export interface ForwardedCopy {
   kind: 'forward';
-  /** As the copy carries it. */
+  /** The payload of the copy. */
   payload: MessagePayload;
   from: { conversationId: string; messageId: string };
 }
@@ -68,54 +68,56 @@ export interface WrittenFile {
   file: OutgoingFile;
   options: AttachmentOptions;
   replyTo: string | null;
-  /** The same for files chosen together. */
+  /** The same for all files that were chosen together. */
   batch?: string;
-  /** What stood in the field and is the caption now. It returns there if the file doesn't go. */
+  /** The text of the composer that became the file's caption. It returns to the composer if the file isn't sent. */
   words?: WrittenText;
-  /** What the file is a copy of: each copy has an address of its own. */
+  /** Identifies the original file: each copy of it has a URL of its own. */
   origin?: string;
 }
 
 export type Content = WrittenText | WrittenPayload | ForwardedCopy | WrittenFile;
 
-/** What a message's sending has come to. */
+/** The state of a message in the outbox. */
 export type Step = 'waiting' | 'sending' | 'sent' | 'failed' | 'returned';
 
-/** One thing on its way to the site. A new object at each change. */
+/** A message in the outbox. Each change creates a new object. */
 export interface Entry {
   readonly key: string;
   readonly destination: Destination;
   readonly place: Place;
-  /** Null while a lock keeps it sealed. */
+  /** Null while the app is locked and the content is encrypted. */
   readonly content: Content | null;
-  /** "returned": its text stands in the composer again. */
+  /** "returned": the text of the failed message is back in the composer. */
   readonly step: Step;
   /** Seconds since 1970. */
   readonly writtenAt: number;
-  /** The screen that sent it shows how it went. */
+  /** The screen that sent the message shows the result itself. */
   readonly watched: boolean;
   readonly failure?: unknown;
-  /** The message's id, once the site has taken it. */
+  /** The message's id, once the site has accepted it. */
   readonly id?: string;
-  /** The site keeps it until its time. */
+  /** The site has scheduled the message for later. */
   readonly scheduled?: boolean;
 }
 
-/** Of a recording there is no other copy. */
+/** Whether this is a voice or video recording. The outbox has the only copy of it. */
 export const isRecording = (content: Content | null): content is WrittenFile =>
   content?.kind === 'file' && content.options.secs !== undefined;
 
-/** What the feed shows while it is on its way. */
+/** Whether the feed shows the message while it is being sent. */
 export const isBubble = (content: Content | null): content is WrittenText | WrittenPayload =>
   (content?.kind === 'text' && content.context?.kind !== 'edit' && content.sendAt === undefined) || content?.kind === 'payload';
 
-/** What the field can take back. */
+/** Returns the text that can return to the composer, or null if there is none. */
 export function textIn({ content }: Pick<Entry, 'content'>): Pick<WrittenText, 'text' | 'from'> | null {
   if (content?.kind === 'text') return content;
   return content?.kind === 'payload' && content.payload.t === 'text' ? { text: content.payload.text, from: content.payload } : null;
 }
 
-/** A text may come back to the field as another kind of content than it was. */
+/**
+ * Returns a string that is equal for equal content. A text may return to the composer as one kind of content and be sent again as another.
+ */
 function wordsOf(content: Content | null, timed: boolean): string {
   if (content?.kind === 'payload' && content.payload.t === 'text') return JSON.stringify([content.payload.text]);
   if (content?.kind === 'file' && content.origin !== undefined) return content.origin;
@@ -129,7 +131,7 @@ function wordsOf(content: Content | null, timed: boolean): string {
   ]);
 }
 
-/** Whether the second says the same in the same place, and unless `timed` is false for the same time. */
+/** Whether both have the same content and destination and, unless `timed` is false, the same scheduled time. */
 export const sameWords = (
   one: Pick<Entry, 'destination' | 'content'>,
   other: Pick<Entry, 'destination' | 'content'>,

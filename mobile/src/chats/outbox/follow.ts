@@ -3,17 +3,20 @@ import { type Entry, destinationKey } from './entry';
 import type { Outbox } from './outbox';
 
 export interface OutboxScreen {
-  /** The feed shows what was sent from here. */
+  /** The feed now contains a message that was sent from here. */
   sent(entry: Entry): void;
   /** `here` is false for another topic or thread of the chat. */
   failed(entry: Entry, here: boolean): void;
 }
 
-/** Keeps an open conversation in step with what is sent into its chat, and tells its screen how that went. The result ends it. */
+/**
+ * Loads what the outbox has sent to an open conversation, and tells the conversation's screen whether sending succeeded. Returns a function
+ * that stops this.
+ */
 export function followOutbox(outbox: Outbox, conversation: Conversation, screen: OutboxScreen): () => void {
   let arrived: Entry[] = [];
   let reading = false;
-  /** Reads once for all that has arrived meanwhile. */
+  /** A single read covers all messages that were sent meanwhile. */
   const read = async () => {
     if (reading) return;
     reading = true;

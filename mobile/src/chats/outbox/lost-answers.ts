@@ -3,10 +3,10 @@ import type { SiteApi } from '../site-api';
 import type { Scheduled, Destination } from './entry';
 import { chatPath } from './requests';
 
-// The site's ids: ten digits of time and sixteen of chance, which compare as text.
+// The site's ids have ten digits of time and sixteen random ones. As text they compare by time.
 const DIGITS = '0123456789abcdefghjkmnpqrstvwxyz';
 
-/** Below every id that the site gives from this second on. */
+/** Returns an id that is lower than all ids that the site creates from this second on. */
 export function idAt(seconds: number): string {
   let time = '';
   for (let left = seconds * 1000; time.length < 10; left = Math.floor(left / 32)) time = DIGITS.charAt(left % 32) + time;
@@ -20,28 +20,28 @@ export function idBefore(id: string): string {
   return id.slice(0, at) + DIGITS.charAt(DIGITS.indexOf(id.charAt(at)) - 1) + 'z'.repeat(id.length - at - 1);
 }
 
-/** What is looked for: something whose answer never came. */
+/** A request whose response was lost. The site may have processed it. */
 export interface Lost {
   destination: Destination;
-  /** Of everything that was sealed for it. */
+  /** The nonces of all requests that were made for this message. */
   nonces: readonly string[];
-  /** An id from before it was written. */
+  /** An id from before the message was written. */
   after: string;
-  /** The message that it changes. */
+  /** The id of the edited message; null if the message is new. */
   edits: string | null;
-  /** It may still wait on the site for its time. */
+  /** Whether it may be one of the site's scheduled messages. */
   later: boolean;
 }
 
 const among = (nonces: readonly string[]) => (row: Pick<SealedMessage, 'nonce'>) => row.nonce !== null && nonces.includes(row.nonce);
 
-/** The one of these that waits on the site for its time. */
+/** Returns the scheduled message that has one of these nonces. */
 export async function findScheduled(api: SiteApi, chat: string, nonces: readonly string[]): Promise<Scheduled | null> {
   const { scheduled } = await api.get<{ scheduled: readonly Scheduled[] }>(`${chatPath(chat)}/scheduled`, { poll: true });
   return scheduled.find(among(nonces)) ?? null;
 }
 
-/** The message that a lost answer told of, or null when the site doesn't have it. Fails when the site can't be asked. */
+/** Returns the message that the request created or edited, or null if the site doesn't have it. Throws if the site can't be reached. */
 export async function findSent(
   api: SiteApi,
   { destination, nonces, after, edits, later }: Lost,

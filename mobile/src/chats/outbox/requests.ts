@@ -8,7 +8,7 @@ import type { ConversationDetail } from '../messages/records';
 import { threadCopy } from '../topics/topic-rules';
 import type { Content, Entry, WrittenFile, WrittenText } from './entry';
 
-/** Ready to go: what leaves this computer, and no word more. */
+/** An encrypted request, ready to be sent. */
 export interface SealedRequest {
   path: string;
   body: object;
@@ -19,7 +19,7 @@ export const chatPath = (id: string): string => `/api/conversations/${encodeURIC
 
 export const isStale = (failure: unknown): boolean => failure instanceof ApiFailure && failure.code === 'stale_key';
 
-/** Seals a payload under the chat's present key; `fresh` asks the site which one that is. */
+/** Encrypts a payload with the chat's current key. `fresh`: ask the site first which key that is. */
 export async function seal(
   chats: Pick<ChatService, 'detail' | 'chatKey'>,
   id: string,
@@ -40,12 +40,12 @@ function newText({ text, context, also, preview, from }: WrittenText, rootId: st
   return also && rootId !== undefined ? threadCopy(payload, rootId) : payload;
 }
 
-/** The payload that an entry seals, but for edits and files. */
+/** Returns the payload of an entry that is neither an edit nor a file. */
 export function payloadOf(content: Exclude<Content, WrittenFile>, { destination }: Pick<Entry, 'destination'>): MessagePayload {
   return content.kind === 'text' ? newText(content, destination.rootId) : content.payload;
 }
 
-/** The request that carries a sealed payload. */
+/** Returns the request that sends an encrypted payload. */
 export function requestOf(
   content: Exclude<Content, WrittenFile>,
   { destination, place }: Pick<Entry, 'destination' | 'place'>,

@@ -13,7 +13,7 @@ beforeAll(async () => {
 });
 afterAll(() => org.close());
 
-/** One computer, at which people take turns. Its requests carry the cookie of whoever is signed in. */
+/** A computer that two users share. Its requests use the session of the signed-in user. */
 class Computer {
   user: Person = org.people.anna;
   unlocked = true;
@@ -46,7 +46,7 @@ class Computer {
     await this.outbox.unlock();
   }
 
-  /** The next one sits down, however much of the last one's is still to go. */
+  /** Signs the other user in, although messages of the first one may still be pending. */
   changeUser(): void {
     this.outbox.close();
     this.chats.reset();
@@ -60,13 +60,13 @@ interface Written {
   text: string;
   author: number;
   chat: string;
-  /** Undefined as long as nothing is known, and for good when its author has left before that. */
+  /** Undefined until the result is known. It stays undefined if the author signs out before that. */
   end?: 'sent' | 'failed' | 'sent again';
 }
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
-it(`brings everything to the site once, in order and from its author, through ${ROUNDS} random rounds`, async () => {
+it(`sends every message once, in order and from its author, in ${ROUNDS} random rounds of failures`, async () => {
   const { anna, boris } = org.people;
   const { control } = org.site;
   control.change({ page_size: 1000 });
@@ -84,7 +84,7 @@ it(`brings everything to the site once, in order and from its author, through ${
         { cut: true, after: true },
         { status: 503, after: once(2) },
         { status: 419, after: false },
-        // With the new token too.
+        // Refuses the retry with the new CSRF token, too.
         { status: 419, after: false, times: 2 },
       ];
       control.rule({ path, method, skip: below(3), ...ways[below(ways.length)]! });
@@ -110,7 +110,7 @@ it(`brings everything to the site once, in order and from its author, through ${
       if (once(8)) {
         await pause(below(4));
         computer.changeUser();
-        // What had failed by then goes with its author, too.
+        // Failed messages are deleted when their author signs out.
         for (const written of sendings.values()) if (written.end === 'failed') delete written.end;
         sendings.clear();
       }
@@ -133,7 +133,7 @@ it(`brings everything to the site once, in order and from its author, through ${
     const there = chat.feed.get().messages.flatMap(({ payload, sender_id }) => (payload?.t === 'text' ? [[payload.text, sender_id]] : []));
     const known = new Set(there.map(([text]) => text));
     const mine = all.filter((written) => written.chat === id);
-    // Of what its author has left behind, nobody can say whether it arrived. But never twice, and never from somebody else.
+    // A message that was pending when its author signed out may have arrived or not. But it never arrives twice or from another user.
     const expected = mine.filter(({ end, text }) => end || known.has(text)).map(({ text, author }) => [text, author]);
     expect(there.toSorted()).toEqual(expected.toSorted());
     const atOnce = new Set(mine.filter(({ end }) => end === 'sent').map(({ text }) => text));

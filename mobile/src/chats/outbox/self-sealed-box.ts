@@ -1,9 +1,9 @@
 import { fromUtf8, sodiumReady, toUtf8, type UnlockedKey, wipe } from '../../crypto';
 
-/** Lends copies of the user's key, null while it is locked. */
+/** Returns a copy of the user's key, or null while the key is locked. The caller overwrites the copy after use. */
 export type GetUnlockedKey = () => UnlockedKey | null;
 
-/** What only an unlock of the user's own key opens again. */
+/** Encrypts data for the user's own key, so that it can be read again only after an unlock. */
 export class SelfSealedBox {
   readonly #lend: GetUnlockedKey;
   #publicKey: Uint8Array | null = null;
@@ -13,7 +13,7 @@ export class SelfSealedBox {
     this.remember();
   }
 
-  /** Takes the public half, with which one seals after the key has gone. */
+  /** Stores the public key. It is enough to encrypt data after a lock. */
   remember(): void {
     const key = this.#lend();
     if (!key) return;
@@ -21,7 +21,7 @@ export class SelfSealedBox {
     this.#publicKey = key.publicKey;
   }
 
-  /** Overwrites the plain bytes. */
+  /** Encrypts the bytes and overwrites the originals. */
   async close(plain: Uint8Array): Promise<Uint8Array> {
     try {
       const sodium = await sodiumReady();
@@ -34,7 +34,7 @@ export class SelfSealedBox {
 
   closeValue = (value: unknown): Promise<Uint8Array> => this.close(toUtf8(JSON.stringify(value)));
 
-  /** Fails while the key is locked, and for another key than it was sealed to. */
+  /** Throws while the key is locked, and if the data was encrypted for another key. */
   async open(sealed: Uint8Array): Promise<Uint8Array> {
     const sodium = await sodiumReady();
     const key = this.#lend();

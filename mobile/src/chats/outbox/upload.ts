@@ -16,7 +16,7 @@ export interface UploadDeps {
 }
 
 export interface UploadReport {
-  /** Comes before each try, with what the site's row will carry. */
+  /** Called before each attempt with the nonce that the site will store with the message. */
   leaving(nonce: string): void;
   progress?: ((fraction: number) => void) | undefined;
 }
@@ -27,7 +27,7 @@ async function thumbnailOf(files: FileService, { uri, type, image, width, height
   return files.thumbnail(uri, width, height).catch(() => null);
 }
 
-/** Encrypts a file and uploads it as a message; yields the message's id. */
+/** Encrypts a file, uploads it as a message and returns the message's id. */
 export async function uploadFile(
   { api, chats, files }: UploadDeps,
   { destination, place }: Pick<Entry, 'destination' | 'place'>,
@@ -54,7 +54,7 @@ export async function uploadFile(
       key: sealedFile.key,
       caption: caption?.trim(),
     });
-    // Only the sealed stream is needed from here on, and a slow line takes minutes.
+    // From now on only the encrypted stream is needed, and a slow upload takes minutes.
     wipe(bytes);
     const kind = payload.t === 'image' ? 'image' : 'file';
     for (let fresh = false; ; fresh = true) {
