@@ -12,9 +12,9 @@ import { GENERAL } from '../topics/topic-rules';
 
 export type FileService = typeof nativeFiles;
 
-/** One conversation, read and changed. What is written into it goes through the outbox. */
+/** An open conversation. It sends no new messages: the outbox does that. */
 export class Conversation extends ConversationReader {
-  /** Round videos, opened while the conversation is. */
+  /** The decrypted round videos. They are deleted when the conversation is closed. */
   readonly rounds = new MediaCache(
     (row) => this.openAttachment(row),
     (uri) => void this.files?.discard(uri),
@@ -38,7 +38,7 @@ export class Conversation extends ConversationReader {
     this.rounds.clear();
   }
 
-  /** Runs the action with the present key, and once more when the key has changed meanwhile. */
+  /** Runs the action with the chat's current key. If the key has changed meanwhile, runs it again with the new one. */
   async withEpoch<T>(action: (detail: ConversationDetail, key: Uint8Array) => Promise<T>): Promise<T> {
     for (let again = false; ; again = true) {
       const detail = await this.chats.detail(this.id, again);
@@ -60,7 +60,7 @@ export class Conversation extends ConversationReader {
     return this.withEpoch(async (detail, key) => post(detail.epoch, await encryptPayload(key, this.id, detail.epoch, payload), detail));
   }
 
-  /** Downloads and decrypts the file of a message; yields the address of the decrypted copy, which the caller discards. */
+  /** Downloads and decrypts a message's file. Returns the URL of the decrypted copy, which the caller has to discard. */
   async openAttachment({ id, payload }: Pick<MessageRow, 'id' | 'payload'>): Promise<string> {
     if (!this.files || (payload?.t !== 'file' && payload?.t !== 'image')) throw new ApiFailure(404, 'not_found');
     return openFile(this.api, this.files, this.id, id, payload);
@@ -70,7 +70,7 @@ export class Conversation extends ConversationReader {
     return this.removeAll([row]);
   }
 
-  /** Deletes for everybody. One that fails keeps none of the others. */
+  /** Deletes messages for everybody. If one can't be deleted, the others still are. */
   async removeAll(rows: readonly Pick<MessageRow, 'id'>[]): Promise<void> {
     const [first] = rows;
     if (!first) return;
@@ -80,13 +80,13 @@ export class Conversation extends ConversationReader {
     if (failed) throw failed.reason;
   }
 
-  /** Adds the user's reaction, or takes it back: the site knows which. */
+  /** Adds the user's reaction, or removes it if the user has already added it. */
   async react(row: Pick<MessageRow, 'id'>, emoji: string): Promise<void> {
     await this.api.post(`${this.#pathOf(row)}/react`, { emoji });
     await this.readAfterChange(() => this.refreshFrom(row.id));
   }
 
-  /** Tells the site how far the user has read. Never fails: the next call tries again. */
+  /** Tells the site how far the user has read. Never throws: the next call tries again. */
   async markRead(): Promise<void> {
     const target = toRead(this.feed.get(), this.me);
     if (this.info.get().detail?.saved || target === null || target === this.#lastRead) return;

@@ -3,13 +3,13 @@ import { pacer } from './pace';
 import type { ConversationDetail, MessageRow, SealedMessage } from '../messages/records';
 import { isManager } from '../topics/topic-rules';
 
-/** What a conversation shows. */
+/** The loaded part of a conversation. */
 export interface MessageFeed {
   /** Oldest first. */
   messages: readonly MessageRow[];
-  /** Older ones exist. */
+  /** Whether there are older messages to load. */
   more: boolean;
-  /** Member id as text to the newest message that member has read. */
+  /** The newest message that each member has read, by member id. */
   readBy: Readonly<Record<string, string | null>>;
 }
 
@@ -26,7 +26,7 @@ export async function openPayload(keyOf: KeyLookup, conversationId: string, seal
   return key && decryptPayload(key, conversationId, epoch, ciphertext, nonce);
 }
 
-/** Opens rows one after another. One that doesn't open stays, without a payload. */
+/** Decrypts messages one after another. A message that can't be decrypted gets no payload. */
 export async function openMessages(keyOf: KeyLookup, conversationId: string, rows: readonly SealedMessage[]): Promise<MessageRow[]> {
   const keys = new Map<number, Promise<Uint8Array | null>>();
   const keyOnce: KeyLookup = (epoch) => {
@@ -43,7 +43,7 @@ export async function openMessages(keyOf: KeyLookup, conversationId: string, row
   return opened;
 }
 
-/** Whether the site's row says nothing that the feed doesn't show yet. */
+/** Whether the feed already shows this version of the message. */
 export function isKnown(shown: MessageRow | undefined, row: SealedMessage): boolean {
   if (!shown || (row.ciphertext && !row.deleted && !shown.payload)) return false;
   return JSON.stringify({ ...shown, payload: undefined }) === JSON.stringify(row);
@@ -51,7 +51,7 @@ export function isKnown(shown: MessageRow | undefined, row: SealedMessage): bool
 
 const byId = (a: { id: string }, b: { id: string }) => (a.id < b.id ? -1 : a.id > b.id ? 1 : 0);
 
-/** The feed with the opened rows in it, each in place of its older self. The same feed when nothing changed. */
+/** Returns the feed with new and updated messages. If nothing has changed, it returns the same feed. */
 export function mergeMessages(feed: MessageFeed, opened: readonly MessageRow[], { more = feed.more, readBy = feed.readBy }): MessageFeed {
   const marks = JSON.stringify(readBy) === JSON.stringify(feed.readBy) ? feed.readBy : readBy;
   if (opened.length === 0) return more === feed.more && marks === feed.readBy ? feed : { ...feed, more, readBy: marks };
@@ -61,16 +61,16 @@ export function mergeMessages(feed: MessageFeed, opened: readonly MessageRow[], 
 
 export const isOver = (row: MessageRow, now: number) => row.expires_at !== null && row.expires_at <= now;
 
-/** The messages whose time isn't over. */
+/** Returns the messages that haven't expired. */
 export const visible = (feed: MessageFeed, now = Date.now() / 1000): MessageRow[] => feed.messages.filter((row) => !isOver(row, now));
 
-/** A new feed without the content of messages whose time is over. Their places stay: pages are asked for by them. */
+/** Returns a new feed without the content of expired messages. Their rows stay, as further pages are requested by their ids. */
 export const emptyExpired = (feed: MessageFeed, now: number): MessageFeed => ({
   ...feed,
   messages: feed.messages.map((row) => (row.payload && isOver(row, now) ? { ...row, payload: null, ciphertext: null, nonce: null } : row)),
 });
 
-/** When the next message's time is over, or null. */
+/** Returns when the next message expires, or null. */
 export function nextExpiry(feed: MessageFeed, now: number): number | null {
   const times = feed.messages.flatMap(({ expires_at }) => (expires_at !== null && expires_at > now ? [expires_at] : []));
   return times.length > 0 ? times.reduce((first, time) => Math.min(first, time)) : null;
@@ -79,14 +79,14 @@ export function nextExpiry(feed: MessageFeed, now: number): number | null {
 export const newestId = (feed: MessageFeed): string | null => feed.messages.at(-1)?.id ?? null;
 export const oldestId = (feed: MessageFeed): string | null => feed.messages[0]?.id ?? null;
 
-/** The message right before this one; null for the first and for one that isn't there. */
+/** Returns the id of the message before this one, or null. */
 export const predecessorId = (feed: MessageFeed, id: string): string | null =>
   feed.messages[feed.messages.findIndex((row) => row.id === id) - 1]?.id ?? null;
 
-/** The newest message of others. */
+/** Returns the id of the newest message from another member. */
 export const toRead = (feed: MessageFeed, me: number): string | null => feed.messages.findLast((row) => row.sender_id !== me)?.id ?? null;
 
-/** Whether anybody but its sender has read this far. */
+/** Whether another member than the sender has read the message. */
 export const readByOthers = (feed: MessageFeed, row: Pick<MessageRow, 'id' | 'sender_id'>): boolean =>
   Object.entries(feed.readBy).some(([member, read]) => member !== String(row.sender_id) && read !== null && read >= row.id);
 
@@ -101,6 +101,6 @@ export function canDelete(row: MessageRow, me: number, detail: Pick<Conversation
   return row.sender_id === me || (detail.type === 'group' && isManager(detail));
 }
 
-/** The message this one answers, when it is loaded. */
+/** Returns the message that this one replies to, if it is loaded. */
 export const repliedTo = (feed: MessageFeed, row: Pick<MessageRow, 'reply_to'>): MessageRow | null =>
   (row.reply_to !== null && feed.messages.find(({ id }) => id === row.reply_to)) || null;

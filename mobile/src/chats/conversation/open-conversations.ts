@@ -2,10 +2,10 @@ import { createStore, type Store } from '../../core/store';
 import type { Conversation } from './conversation';
 import { ThreadConversation } from './thread-conversation';
 
-/** The conversations that screens hold open, the newest last. */
+/** The conversations that are open on a screen, the newest last. */
 export const openConversations: Store<readonly Conversation[]> = createStore<readonly Conversation[]>([]);
 
-/** Lets other screens find the conversation; the result takes it out again. */
+/** Lets other screens find the conversation. Returns a function that removes it again. */
 export function registerConversation(conversation: Conversation): () => void {
   openConversations.set((open) => [...open, conversation]);
   let registered = true;
@@ -18,13 +18,13 @@ export function registerConversation(conversation: Conversation): () => void {
 const newest = (id: string, fits: (conversation: Conversation) => boolean): Conversation | null =>
   openConversations.get().findLast((conversation) => conversation.id === id && fits(conversation)) ?? null;
 
-/** The newest with this id, be it a chat or a thread of it. */
+/** Returns the conversation with this id that was opened last: the chat or one of its threads. */
 export const openConversation = (id: string): Conversation | null => newest(id, () => true);
 
-/** The one whose feed holds the message: for a screen about that message. */
+/** Returns the conversation whose feed contains the message, for a screen about that message. */
 export const conversationHolding = (id: string, messageId: string): Conversation | null =>
   newest(id, ({ feed }) => feed.get().messages.some((row) => row.id === messageId));
 
-/** The thread with this root, or without one the chat itself: for a screen that writes where it was opened from. */
+/** Returns the thread with this root, or the chat itself if no root is given. Screens use it to write to where they were opened from. */
 export const conversationAt = (id: string, rootId?: string | null): Conversation | null =>
   newest(id, (conversation) => (conversation instanceof ThreadConversation ? conversation.rootId : null) === (rootId ?? null));

@@ -1,9 +1,9 @@
 import { yieldToEventLoop } from '../../crypto/sodium';
 
-/** How long the page may stand still for one piece of work. */
+/** How long a loop may block the page before it pauses. */
 const SLICE_MS = 5;
 
-/** To be awaited after each step of a long loop: lets the window draw and answer now and then. */
+/** Returns a function to await after each step of a long loop. It pauses now and then, so that the page can render and handle input. */
 export function pacer(): () => Promise<void> | undefined {
   let since = performance.now();
   return () => {

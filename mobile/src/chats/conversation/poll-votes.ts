@@ -6,7 +6,7 @@ import type { SiteApi } from '../site-api';
 
 export interface PollView {
   rows: readonly (Tally & { text: string })[];
-  /** The results may be seen. */
+  /** Whether the user may see the results. */
   shown: boolean;
   closed: boolean;
   voters: number;
@@ -32,7 +32,7 @@ const underWay = new Set<string>();
 
 const pathOf = (conversation: Conversation, { id }: PollMessage) => `${conversation.base()}/messages/${encodeURIComponent(id)}`;
 
-/** Votes for an option or takes the vote back. Further presses are dropped until the first has come through. */
+/** Votes for an option, or takes the vote back. Further clicks are ignored until the request has ended. */
 export async function vote(
   api: SiteApi,
   conversation: Conversation,

@@ -3,10 +3,10 @@ import type { PollState } from '../messages/records';
 
 export { POLL_MAX, POLL_MIN, validPoll };
 
-/** What a poll message without a state stands for. */
+/** The state of a poll that nobody has voted in. */
 export const NO_VOTES: PollState = { counts: {}, voters: 0, mine: [], closed: false };
 
-/** The payload of a new poll, or null when it breaks the rules of one. */
+/** Returns the payload of a new poll, or null if the poll isn't valid. */
 export function buildPoll(question: string, options: readonly string[], multiple: boolean): PollPayload | null {
   const filled = options.map((option) => option.trim()).filter((option) => option !== '');
   const poll: PollPayload = { t: 'poll', question: question.trim(), options: filled, multiple };
@@ -25,7 +25,7 @@ function votes(value: unknown): number {
   return count > 0 ? count : 0;
 }
 
-/** What each option got. With one answer each, the percentages add up to 100. */
+/** Returns the votes and the percentage of each option. In a single-choice poll the percentages add up to 100. */
 export function tallyPoll(optionCount: number, state: PollState, multiple: boolean): Tally[] {
   const counts = Array.from({ length: optionCount }, (_, option) => votes(state.counts[option]));
   const total = multiple ? state.voters : counts.reduce((sum, count) => sum + count, 0);
@@ -40,7 +40,7 @@ export function tallyPoll(optionCount: number, state: PollState, multiple: boole
   return counts.map((count, option) => ({ count, percent: percents[option]!, mine: state.mine.includes(option) }));
 }
 
-/** The user's vote after a press on an option. */
+/** Returns the user's votes after a click on an option. */
 export function nextVote(current: readonly number[], option: number, multiple: boolean): number[] {
   const chosen = current.includes(option);
   if (!multiple) return chosen ? [] : [option];

@@ -9,7 +9,7 @@ export const readersOf = (
   me: number,
 ): Member[] =>
   members.filter((member) => {
-    // Whoever joined later has read on, but was never shown this message.
+    // A member who joined later may have read newer messages, but never saw this one.
     if (member.id === me || (member.joined_at ?? 0) > created_at) return false;
     return (readBy[member.id] ?? '') >= id;
   });

@@ -10,11 +10,11 @@ import { threadPlace, type ThreadRoot } from '../topics/topic-rules';
 
 /** The replies to one message of a conversation. */
 export class ThreadConversation extends Conversation {
-  /** The message that the thread began with. */
+  /** The first message of the thread. */
   readonly root: Store<MessageRow | null> = createStore<MessageRow | null>(null);
-  /** The thread is no more. */
+  /** Whether the thread was deleted. */
   readonly gone: Store<boolean> = createStore(false);
-  /** Of the chat that the thread was opened from. */
+  /** The topic of the chat that the thread was opened from. */
   #topic: string | null = null;
 
   constructor(
@@ -28,7 +28,7 @@ export class ThreadConversation extends Conversation {
     super(api, chats, id, me, files);
   }
 
-  /** Takes over what the chat beside the thread knows already, so that one can answer before the thread is loaded. */
+  /** Copies what the open chat already knows, so that the user can reply before the thread is loaded. */
   startFrom(chat: Conversation): void {
     this.info.set(chat.info.get());
     this.root.set(chat.feed.get().messages.find(({ id }) => id === this.rootId) ?? null);

@@ -5,7 +5,7 @@ import { feedRows, topDay } from '../../ui/feed-rows';
 import { entryGroupable, entryId, groupCalls, timeline } from './timeline';
 import type { MessageRow } from '../messages/records';
 
-/** Noon on a day in spring, where the test runs. */
+/** Noon on a day in spring, in the computer's time zone. */
 const NOON = new Date(2025, 2, 7, 12).getTime() / 1000;
 
 const message = (id: string, given: Partial<MessageRow> = {}): MessageRow => ({
@@ -37,7 +37,7 @@ const gone = (id: string, sender_id = 1) => message(id, { sender_id, deleted: tr
 const call = (id: string, outcome: string, given: Partial<MessageRow> = {}) =>
   message(id, { kind: 'call', payload: null, system: { outcome, seconds: 65.4, video: false }, ...given });
 
-it('joins the pictures of an album', () => {
+it('groups the pictures of an album', () => {
   const ids = (rows: MessageRow[]) => timeline(rows).map((entry) => ('album' in entry ? entry.album.map(({ id }) => id) : entryId(entry)));
   const cases: [rows: MessageRow[], entries: unknown[]][] = [
     [
@@ -62,7 +62,7 @@ it('joins the pictures of an album', () => {
   for (const [rows, entries] of cases) expect(ids(rows)).toEqual(entries);
 });
 
-it('groups bubbles and parts the days', () => {
+it('groups bubbles and separates days', () => {
   const midnight = new Date(2025, 2, 8).getTime() / 1000;
   const rows = [
     message('a'),
@@ -104,7 +104,7 @@ it('groups bubbles and parts the days', () => {
   ]);
 });
 
-it('tells calls in lines', () => {
+it('describes calls in lines', () => {
   const video = { system: { outcome: 'missed', seconds: 0, video: true } };
   const calls = [
     call('a', 'missed', { created_at: NOON }),
@@ -124,7 +124,7 @@ it('tells calls in lines', () => {
   expect(calls.slice(2, 5).map(callLine)).toEqual(['Missed call', 'Call · 1:05', 'Missed call']);
 });
 
-it('answers what screens ask of a feed', () => {
+it('finds read, editable, deletable and expired messages of a feed', () => {
   const mine = message('b');
   const feed = { more: false, readBy: { 1: 'z', 2: 'b', 3: null }, messages: [message('a', { sender_id: 2 }), mine, call('c', 'missed')] };
   expect([readByOthers(feed, mine), readByOthers(feed, message('c')), readByOthers({ ...feed, readBy: { 1: 'z' } }, mine)]).toEqual([

@@ -9,15 +9,15 @@ export type TimelineRow = FeedRow<TimelineEntry>;
 interface AlbumRules<T> {
   album(item: T): { id: string; i?: number } | undefined;
   sender(item: T): Sender;
-  /** Something that an album may go around, such as a deleted picture. */
+  /** Whether an album may continue after this item, such as a deleted picture. */
   gap(item: T): boolean;
 }
 
-/** Joins the items of each album into one entry, where the first of them stands. */
+/** Joins the items of each album into one entry, at the position of its first item. */
 export function groupAlbums<T>(items: readonly T[], { album, sender, gap }: AlbumRules<T>): AlbumEntry<T>[] {
   const entries: AlbumEntry<T>[] = [];
   const albums: T[][] = [];
-  /** For each item, the next one that is no gap. */
+  /** For each item, the next item that is no gap. */
   const followers: (T | undefined)[] = [];
   for (let at = items.length - 1, next: T | undefined; at >= 0; at--) {
     followers[at] = next;
@@ -44,7 +44,7 @@ export function groupAlbums<T>(items: readonly T[], { album, sender, gap }: Albu
   return entries;
 }
 
-/** The messages with each album as one entry. */
+/** Returns the messages as entries, with each album as a single entry. */
 export const timeline = (rows: readonly MessageRow[]): TimelineEntry[] =>
   groupAlbums(rows, {
     album: ({ deleted, payload }) => (!deleted && payload && 'album' in payload ? validAlbum(payload.album) : undefined),
@@ -55,10 +55,10 @@ export const timeline = (rows: readonly MessageRow[]): TimelineEntry[] =>
 const isCall = (entry: TimelineEntry): entry is { item: MessageRow } =>
   'item' in entry && entry.item.kind === 'call' && !entry.item.deleted;
 
-/** The entries with calls in a row, of one day, as one. */
+/** Joins consecutive calls of the same day into one entry. */
 export function groupCalls(entries: readonly TimelineEntry[]): TimelineEntry[] {
   const grouped: TimelineEntry[] = [];
-  /** The run that the next call may join. */
+  /** The entry that the next call may join. */
   let run: MessageRow[] = [];
   let runDay = '';
   for (const entry of entries) {
