@@ -1,6 +1,9 @@
 const words = (text: string): readonly string[] => text.split(' ');
 
-/** The reaction picker's categories. Calls are verified by position in some of them: the order, and each emoji, are part of that format. */
+/**
+ * The categories of the reaction picker. The emoji that verify a call are chosen by their position in these lists: never change an emoji or
+ * the order.
+ */
 export const EMOJI = {
   smileys: words(
     '😀 😃 😄 😁 😆 😅 🤣 😂 🙂 🙃 😉 😊 😇 🥰 😍 🤩 😘 😗 😚 😋 😛 😜 🤪 😝 🤑 🤗 🤭 🤫 🤔 🤐 🤨 😐 😑 😶 😏 😒 🙄 😬 😮‍💨 🤥 😌 😔 😪 🤤 😴 😷 🤒 🤕 🤢 🤮 🥵 🥶 🥴 😵 🤯 🤠 🥳 😎 🤓 🧐 😕 😟 🙁 😮 😯 😲 😳 🥺 😦 😧 😨 😰 😥 😢 😭 😱 😖 😣 😞 😓 😩 😫 🥱 😤 😡 😠 🤬 😈 💀 💩 🤡 👻 👽 🤖',
@@ -21,5 +24,5 @@ export const EMOJI = {
 
 export type EmojiCategory = keyof typeof EMOJI;
 
-/** Offered with every message. */
+/** The reactions that are offered without opening the picker. */
 export const QUICK_REACTIONS = ['👍', '❤️', '😂', '😮', '😢', '🙏', '🔥', '👎'] as const;

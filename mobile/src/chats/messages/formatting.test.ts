@@ -11,7 +11,7 @@ const brief = (nodes: readonly FormatNode[]): unknown[] =>
 
 const link = 'https://a.example/x_y_';
 
-it('reads the markup of a text', () => {
+it('parses the formatting of a text', () => {
   const cases: [text: string, nodes: unknown[]][] = [
     ['**bold _and italic_**', [['bold', 'bold ', ['italic', 'and italic']]]],
     [
@@ -36,7 +36,7 @@ it('reads the markup of a text', () => {
   expect(stripFormatting('see ||the **end**|| `x`')).toBe('see ••• x');
 });
 
-it('wraps a selection, and unwraps it', () => {
+it('adds formatting to a selection, and removes it', () => {
   const wrapped = wrapSelection('abc', 1, 2, '**');
   expect(wrapped).toEqual({ value: 'a**b**c', start: 3, end: 4 });
   expect(wrapSelection(wrapped.value, wrapped.start, wrapped.end, '**')).toEqual({ value: 'abc', start: 1, end: 2 });
@@ -61,7 +61,7 @@ it('finds the links of a text', () => {
   for (const [text, found] of complete) expect(completeLink(text), text).toBe(found);
 });
 
-it('takes from a link preview what may be shown', () => {
+it('keeps only the valid fields of a link preview', () => {
   const url = 'https://a.example';
   const image = 'data:image/jpeg;base64,AAAA';
   const cases: [candidate: unknown, preview: unknown][] = [
@@ -84,7 +84,7 @@ const members = [
   { id: 2, login: 'John.B', name: 'John' },
 ];
 
-it('finds mentions and links where they stand', () => {
+it('finds mentions and links in a text', () => {
   const runs = linkRuns('Hi @Ann. (https://a.example/b?) me@ann @john.b @x', members, 2);
   expect(runs.map((run) => (run.type === 'text' ? run.text : [run.type, run.text, 'me' in run && run.me]))).toEqual([
     'Hi ',

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { ApiFailure } from '../../core/api-failure';
 import { PreviewFetcher } from './link-preview';
 
-/** A fetcher whose time passes only when a test lets it. */
+/** A fetcher whose timers run only when the test says so. */
 function setUp(answer: (url: string) => unknown) {
   let due: { ms: number; task: () => void } | null = null;
   const asked: string[] = [];
@@ -17,7 +17,7 @@ function setUp(answer: (url: string) => unknown) {
     return () => void (due === timer && (due = null));
   };
   const fetcher = new PreviewFetcher(post, { after });
-  /** Lets the pending check run, and tells how long it had to wait. */
+  /** Runs the pending timer and returns its delay. */
   const pass = async () => {
     const timer = due;
     due = null;
@@ -28,7 +28,7 @@ function setUp(answer: (url: string) => unknown) {
   return { fetcher, asked, pass };
 }
 
-it('shows the preview of a link that is typed to its end', async () => {
+it('shows the preview of a link once it is completely typed', async () => {
   const { fetcher, asked, pass } = setUp((url) => ({ title: `T ${url}` }));
   const type = async (text: string) => {
     fetcher.update(text);
@@ -49,7 +49,7 @@ it('shows the preview of a link that is typed to its end', async () => {
   expect(asked).toEqual(['https://a.example', 'https://b.example']);
 });
 
-it('asks a busy site four times, and any other failure once', async () => {
+it('retries a busy site three times, and never retries after other failures', async () => {
   const { fetcher, asked, pass } = setUp((url) => {
     throw new ApiFailure(url.includes('busy') ? 429 : 500, 'rate_limited');
   });

@@ -4,7 +4,7 @@ import { completeLink, firstLink, validPreview } from './links';
 import type { LinkPreview } from './payload';
 
 export interface PreviewTimers {
-  /** Runs the task once after the delay; the result cancels it. */
+  /** Runs the task once after the delay. Returns a function that cancels it. */
   after(ms: number, task: () => void): () => void;
 }
 
@@ -21,7 +21,7 @@ const pageTimers: PreviewTimers = {
 
 type Post = (path: string, body: object) => Promise<unknown>;
 
-/** Finds the preview of the link in a text while it is being typed. The site learns the link, never the message. */
+/** Loads the preview of a link while the user types. The site gets only the link, never the message. */
 export class PreviewFetcher {
   readonly state: Store<LinkPreview | null> = createStore<LinkPreview | null>(null);
   readonly #post: Post;
@@ -30,7 +30,7 @@ export class PreviewFetcher {
   readonly #requests = new Map<string, Promise<LinkPreview | null | 'retry'>>();
   readonly #retries = new Map<string, number>();
   #text = '';
-  /** The link whose preview is wanted now. */
+  /** The link whose preview is loading or shown. */
   #previewFor = '';
   #cancel: (() => void) | null = null;
 
@@ -44,7 +44,7 @@ export class PreviewFetcher {
     this.#schedule(PAUSE_MS);
   }
 
-  /** The user wants no preview of this link any more. */
+  /** Called when the user closes the preview. The same link gets no preview again. */
   dismiss(): void {
     const shown = this.state.get();
     if (shown) this.#dismissed.add(shown.url);

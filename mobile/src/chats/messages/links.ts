@@ -7,9 +7,9 @@ const BRACKETS: Readonly<Record<string, string>> = { ')': '(', ']': '[', '}': '{
 
 const count = (text: string, character: string) => text.split(character).length - 1;
 
-/** The address without the punctuation of the sentence around it. A closing bracket stays when the address opened it. */
+/** Removes punctuation that belongs to the surrounding sentence. A closing bracket stays if the link contains the matching opening one. */
 export function trimLink(address: string): string {
-  /** Of each bracket, how many more are opened than closed. */
+  /** For each kind of bracket, the number of opening minus closing ones. */
   const open: Record<string, number> = {};
   let end = address.length;
   for (; end > 0 && CLOSING.includes(address.charAt(end - 1)); end--) {
@@ -31,7 +31,7 @@ function collect(nodes: readonly FormatNode[], links: Set<string>): Set<string> 
   return links;
 }
 
-/** The web addresses of a message text, each once. Code holds none. */
+/** Returns the links in a message's text, without duplicates. Links in code don't count. */
 export const extractLinks = (text: string): string[] => [...collect(parseFormatting(text), new Set())];
 
 export const firstLink = (text: string): string | null => extractLinks(text)[0] ?? null;
@@ -54,11 +54,11 @@ function hasTopLevel(url: string): boolean {
   }
 }
 
-/** No longer address has a preview. */
+/** Longer links get no preview. */
 const MAX_URL = 2048;
 const AFTER_LINK = `${CLOSING}*_~|\``;
 
-/** The first link, once it is typed to its end. */
+/** Returns the first link if the user has finished typing it. */
 export function completeLink(text: string): string | null {
   const link = firstLink(text);
   if (link === null || link.length > MAX_URL || !hasTopLevel(link)) return null;
@@ -71,7 +71,7 @@ export function completeLink(text: string): string | null {
   return null;
 }
 
-/** Of the message's text or caption. */
+/** Returns the links in a message's text or caption. */
 export function linksOf(payload: MessagePayload): string[] {
   if (payload.t === 'text') return extractLinks(payload.text);
   return payload.t === 'poll' ? [] : extractLinks(payload.caption ?? '');
@@ -87,7 +87,10 @@ const isImage = (value: unknown): value is string =>
   value.startsWith(IMAGE_HEAD) &&
   /^[A-Za-z0-9+/]+={0,2}$/.test(value.slice(IMAGE_HEAD.length));
 
-/** A link preview as the site or a colleague's client gave it, reduced to what may be shown; null when nothing is left to read. */
+/**
+ * Checks a link preview from the site or another member, and keeps its valid fields. Returns null if it has neither a title nor a
+ * description.
+ */
 export function validPreview(candidate: unknown): LinkPreview | null {
   if (typeof candidate !== 'object' || candidate === null) return null;
   const { url, image, ...texts } = candidate as Record<string, unknown>;

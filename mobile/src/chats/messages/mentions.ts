@@ -7,26 +7,26 @@ type Named = Pick<Member, 'id' | 'login' | 'name'>;
 
 export type TextRun =
   | { type: 'text' | 'link'; text: string }
-  /** `text` is the login as stored, with its at sign; `me` when it is the user's own. */
+  /** `text` is the member's login with its at sign. `me`: the signed-in user is mentioned. */
   | { type: 'mention'; text: string; member: Named; me: boolean };
 
 const LOGIN = /(?<![A-Za-z0-9._-])@[A-Za-z0-9._-]{2,80}/g;
 const LINK_OR_LOGIN = new RegExp(`${URL_PATTERN.source}|${LOGIN.source}`, 'g');
 
-/** The login itself: full stops at its end belong to the sentence. */
+/** Returns the login in a mention. Full stops at the end belong to the sentence. */
 function loginOf(token: string): string {
   let end = token.length;
   while (token[end - 1] === '.') end--;
   return token.slice(1, end).toLowerCase();
 }
 
-/** The members whose login the text mentions, without the user. */
+/** Returns the ids of the members whose login is mentioned in the text, without the user's own. */
 export function mentionedIn(text: string, members: readonly Named[], me: number): number[] {
   const logins = new Set(Array.from(text.matchAll(LOGIN), ([token]) => loginOf(token)));
   return members.filter(({ id, login }) => id !== me && logins.has(login.toLowerCase())).map(({ id }) => id);
 }
 
-/** Cuts a text into plain runs, links and mentions. */
+/** Splits a text into plain text, links and mentions. */
 export function linkRuns(text: string, members: readonly Named[], me: number): TextRun[] {
   const byLogin = new Map(members.map((member) => [member.login.toLowerCase(), member]));
   const runs: TextRun[] = [];
@@ -49,7 +49,7 @@ export function linkRuns(text: string, members: readonly Named[], me: number): T
       runs.push({ type: 'link', text: link });
       from = index + link.length;
     }
-    // Punctuation that closes the sentence, not the link or the login.
+    // Punctuation after a link or login belongs to the sentence.
     plainUpTo(index + token.length);
   }
   plainUpTo(text.length);
@@ -57,18 +57,18 @@ export function linkRuns(text: string, members: readonly Named[], me: number): T
 }
 
 export interface MentionQuery {
-  /** Where the at sign stands. */
+  /** The position of the at sign. */
   from: number;
   q: string;
 }
 
-/** What is typed of a mention right before the caret: a login, or a name in any letters and with any apostrophe. */
+/** Returns the unfinished mention before the caret: the beginning of a login or name, in any script and with any kind of apostrophe. */
 export function mentionQuery(text: string, caret: number): MentionQuery | null {
   const typed = /(?<!\S)@([\p{L}\p{M}\p{N}._'\u2019-]{0,40})$/u.exec(text.slice(Math.max(0, caret - 42), caret));
   return typed && { from: caret - typed[0].length, q: folded(typed[1]!) };
 }
 
-/** Whom to offer for it. */
+/** Returns the members whose login or name matches the query. */
 export const mentionMatches = <T extends Named>(members: readonly T[], me: number, query: string, limit = 6): T[] =>
   members
     .filter(({ id, login, name }) => id !== me && (login.toLowerCase().startsWith(query) || folded(name).includes(query)))

@@ -49,7 +49,7 @@ function context(given: Partial<MessageActionContext> = {}, detail: Partial<Conv
   return { made, done };
 }
 
-it('offers what can be done with a message', () => {
+it('offers the actions that a message allows', () => {
   const titles = (given: Partial<MessageActionContext>, detail: Partial<ConversationDetail> = {}) =>
     messageActions(context(given, detail).made).map(({ title }) => title);
   const all = ['Reply', 'Reply with quote', 'Reply in thread', 'Copy text', 'Edit', 'Forward', 'Pin', 'Read by', 'Delete for everyone'];
@@ -71,7 +71,7 @@ it('offers what can be done with a message', () => {
   for (const [found, expected] of cases) expect(found).toEqual(expected);
 });
 
-it('does it', async () => {
+it('runs the action that was chosen', async () => {
   const writeText = vi.fn(async () => {});
   vi.stubGlobal('navigator', { clipboard: { writeText } });
   const last = { ...message, id: 'last' };
@@ -98,7 +98,7 @@ it('does it', async () => {
   ]);
 });
 
-it('finds the open conversation that a screen is about', () => {
+it('finds the open conversation for a screen', () => {
   const other = new ThreadConversation(api, chats, 'c', 1, null, 's');
   const [, removeThread, removeOther] = [chat, thread, other].map(registerConversation);
   chat.feed.set((feed) => ({ ...feed, messages: [message] }));

@@ -67,7 +67,7 @@ it('writes only the fields that are set', () => {
   });
 });
 
-it('forwards content with its first author, and nothing of its place', () => {
+it('forwards content with its original author, but without fields of its place', () => {
   const text = { t: 'text', text: 'a', preview: { url: 'u' }, quote: 'q', history: [], thread: 'x' } as const;
   expect(forwardPayload(text)).toEqual({ t: 'text', text: 'a', preview: { url: 'u' } });
   expect(forwardPayload({ ...text, fwd: 'Ann' }, 'Ben')).toEqual({ t: 'text', text: 'a', preview: { url: 'u' }, fwd: 'Ann' });
@@ -80,13 +80,13 @@ it('forwards content with its first author, and nothing of its place', () => {
   expect(forwardRequest(target, source, text, sealed)).toEqual({ path: '/api/conversations/chat/messages', body: { epoch: 4, ...sealed } });
 });
 
-it('carries what a later version adds through an edit and a forward', () => {
+it('keeps unknown fields of later versions in edits and forwards', () => {
   const text = { t: 'text', text: 'a', thread: 'x', mood: 'glad', preview: { url: 'u' } } as TextPayload;
   expect(editedPayload(text, 5, 'b', null)).toEqual({ t: 'text', text: 'b', thread: 'x', mood: 'glad', history: [{ text: 'a', at: 5 }] });
   expect(forwardPayload(text)).toEqual({ t: 'text', text: 'a', mood: 'glad', preview: { url: 'u' } });
 });
 
-it('keeps of an edited text what there is room for', () => {
+it('limits the history and the preview of an edited text', () => {
   let payload: TextPayload = textPayload('0');
   for (let edit = 1; edit <= 11; edit++) payload = textPayload(`${edit}`, fitEdit(payload, edit, `${edit}`));
   expect(payload.history).toEqual(Array.from({ length: 10 }, (_, at) => ({ text: `${10 - at}`, at: 11 - at })));
@@ -105,7 +105,7 @@ it('keeps of an edited text what there is room for', () => {
   expect(fitEdit(old, 2, 'old').history).toEqual(old.history);
 });
 
-it('reads quotes, histories and albums', () => {
+it('validates quotes, histories and albums', () => {
   expect([clampQuote(' \n\t'), clampQuote(' a \n b '), clampQuote('👋'.repeat(600))]).toEqual([null, 'a b', '👋'.repeat(500)]);
   expect([validHistory('x'), validHistory([{ text: 'a' }, null])]).toEqual([[], []]);
   const album = { id: '0123abcd', i: 1, n: 2 };

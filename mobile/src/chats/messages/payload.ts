@@ -1,12 +1,12 @@
 import { type EncryptedPayload, type FilePayload, type MessagePayload, type TextPayload, utf8Length } from '../../crypto';
 
-/** Longest quote, in whole characters. */
+/** The longest quote, in code points. */
 export const MAX_QUOTE = 500;
-/** Most earlier versions kept of an edited text. */
+/** The number of earlier versions that an edited text keeps. */
 export const MAX_HISTORY = 10;
-/** Bytes that the new text, its preview, its quote and its history may take together. */
+/** The largest size of an edited text together with its preview, quote and history, in bytes. */
 export const HISTORY_BUDGET = 48_000;
-/** Most items in one album. */
+/** The largest number of items in an album. */
 export const ALBUM_MAX = 10;
 
 export interface LinkPreview {
@@ -36,7 +36,7 @@ export interface Thumbnail {
   h: number;
 }
 
-/** Where in a conversation a message goes. */
+/** The place of a message in a conversation, as the site expects it in requests. */
 export interface Place {
   topic_id?: string;
   thread_root_id?: string;
@@ -44,7 +44,7 @@ export interface Place {
 }
 
 type Given<Fields> = { [Name in keyof Fields]?: NonNullable<Fields[Name]> };
-/** Without the fields that say nothing. */
+/** Removes the fields that are empty or false. */
 const given = <Fields extends object>(fields: Fields): Given<Fields> =>
   Object.fromEntries(
     Object.entries(fields).filter(([, value]) => (Array.isArray(value) ? value.length > 0 : Boolean(value))),
@@ -73,7 +73,7 @@ export interface Attachment {
   round?: boolean | undefined;
 }
 
-/** A new field of file messages is missed here, so that none is forgotten. */
+/** All optional fields of file messages. If `FilePayload` gets a new one, the compiler reports that it is missing below. */
 type FileExtras = Record<Exclude<keyof FilePayload, 't' | 'name' | 'type' | 'size' | 'key' | 'secs' | 'fwd' | keyof Thumbnail>, unknown>;
 
 export function attachmentPayload({ image, thumb, name, type, size, key, secs, caption, album, round }: Attachment): FilePayload {
@@ -84,7 +84,7 @@ export function attachmentPayload({ image, thumb, name, type, size, key, secs, c
     size,
     key,
     ...thumb,
-    // A sound may be shorter than a second.
+    // 0 is a valid length: a recording may be shorter than a second.
     ...(secs !== undefined && { secs }),
     ...given({ caption, album, round } satisfies FileExtras),
   };
@@ -143,7 +143,7 @@ export const fileMeta = (
   replyTo: string | null = null,
 ): FileMeta => ({ kind, epoch, ciphertext, nonce, ...placeFields(place), ...given({ reply_to: replyTo }) });
 
-/** Where and how a forwarded copy is posted: the site copies a file's stream, the new payload carries its key. */
+/** Returns the request for a forwarded copy. The site copies the encrypted data of a file, and the new payload contains the file's key. */
 export function forwardRequest(
   target: { id: string; epoch: number },
   source: { conversationId: string; messageId: string },
@@ -158,17 +158,17 @@ export function forwardRequest(
   return { path: `${path}/files/copy`, body: { ...from, kind: payload.t, ...sealed } };
 }
 
-/** What belongs to the place where a message was written. All else, also what a later version adds, goes along with a copy. */
+/** Fields that belong to the original message's place. A copy keeps all others, including those that a later version of the app adds. */
 const PLACE_BOUND = new Set(['quote', 'history', 'thread', 'album', 'fwd']);
 
-/** The payload as a forwarded copy carries it. A forward of a forward keeps the first author. */
+/** Returns the payload of a forwarded copy. If the message was forwarded already, its original author is kept. */
 export function forwardPayload(payload: MessagePayload, origin?: string | null): MessagePayload {
   const author = payload.fwd ?? origin;
   const carried = Object.entries(payload).filter(([field, value]) => !PLACE_BOUND.has(field) && value !== undefined);
   return { ...(Object.fromEntries(carried) as unknown as MessagePayload), ...(author ? { fwd: author } : {}) };
 }
 
-/** The quote to send for a selected text. */
+/** Turns the selected text into a quote: one line of limited length. */
 export function clampQuote(selected: string): string | null {
   const line = selected.replace(/\s+/g, ' ').trim();
   return line ? [...line].slice(0, MAX_QUOTE).join('') : null;
@@ -181,10 +181,10 @@ const isEntry = (value: unknown): value is HistoryEntry =>
   typeof value.text === 'string' &&
   'at' in value &&
   typeof value.at === 'number' &&
-  // Not every number is a date.
+  // `Date` can't represent every number.
   !Number.isNaN(new Date(value.at * 1000).getTime());
 
-/** The well-formed entries of a received history. */
+/** Returns the valid entries of a received history. */
 export const validHistory = (value: unknown): HistoryEntry[] => (Array.isArray(value) ? value.filter(isEntry).slice(0, MAX_HISTORY) : []);
 
 export function validAlbum(value: unknown): AlbumRef | undefined {
@@ -203,7 +203,10 @@ interface Kept {
 
 const jsonLength = (value: unknown): number => (value ? utf8Length(JSON.stringify(value)) : 0);
 
-/** The history and the preview that an edited text has room for. The picture goes first, then the oldest versions. */
+/**
+ * Returns the history and the preview that fit into an edited message. If there isn't enough room, the preview's picture is dropped first,
+ * then the oldest versions.
+ */
 export function fitEdit(
   old: TextPayload,
   writtenAt: number,
@@ -227,13 +230,13 @@ export function fitEdit(
 export const mergeHistory = (old: TextPayload, writtenAt: number, text: string, kept: Kept = {}): HistoryEntry[] =>
   fitEdit(old, writtenAt, text, kept).history;
 
-/** A text's fields with the words that it has now, but for the preview, which belongs to a link in them. */
+/** Replaces the text of a payload and keeps its other fields. The preview is dropped, as it belongs to a link in the old text. */
 export function reworded({ preview: _preview, fwd, ...kept }: TextPayload, text: string): TextPayload {
-  // Other words are no longer those of the first author.
+  // A changed text is no longer that of the original author.
   return { ...kept, text, ...(fwd !== undefined && text === kept.text.trim() ? { fwd } : {}) };
 }
 
-/** An own text after an edit: the old one with another text and preview, and itself in the history. */
+/** Returns the payload of an edited message, with the old text in its history. */
 export function editedPayload(old: TextPayload, writtenAt: number, text: string, preview: LinkPreview | null): TextPayload {
   const { history: _history, ...kept } = reworded(old, text);
   const fitting = fitEdit(old, writtenAt, text, { quote: old.quote, preview });

@@ -1,9 +1,9 @@
 import type { MessagePayload } from '../../crypto';
 
-// The site's records of team chats, as its answers bring them. Ids of conversations, messages and topics are ULIDs:
-// later ones compare greater as text. Times are seconds since 1970.
+// The records of team chats in the site's responses. Ids of conversations, messages and topics are ULIDs: as text, a later id is greater.
+// Times are in seconds since 1970.
 
-/** The signed-in user's copy of a chat key. */
+/** A chat key, encrypted for the signed-in user. */
 export interface SealedKey {
   epoch: number;
   sealed_key: string;
@@ -16,7 +16,7 @@ export interface LastMessage {
   kind: MessageKind;
   sender_id: number | null;
   mine: boolean;
-  /** Sender id as text to name. */
+  /** The name of each sender, by user id. */
   names: Readonly<Record<string, string>>;
   epoch: number;
   ciphertext: string | null;
@@ -28,7 +28,7 @@ export interface LastMessage {
 export interface ConversationRow {
   id: string;
   type: 'direct' | 'group';
-  /** The user's own saved messages. */
+  /** Whether this is the user's chat for saved messages. */
   saved: boolean;
   title: string | null;
   photo: number | null;
@@ -41,7 +41,7 @@ export interface ConversationRow {
   archived: boolean;
   muted_until: number | null;
   unread: number;
-  /** Of the unread ones, those sent without sound. */
+  /** The number of unread messages that were sent without sound. */
   unread_quiet?: number;
   last_at: number | null;
   last: LastMessage | null;
@@ -70,21 +70,21 @@ export interface ConversationDetail {
   photo: number | null;
   epoch: number;
   keys: readonly SealedKey[];
-  /** The signed-in user's own. */
+  /** The signed-in user's role. */
   role: Role;
   forum: boolean;
   pinned: boolean;
   archived: boolean;
   muted_until: number | null;
   pinned_message: SealedMessage | null;
-  /** Seconds after which new messages delete themselves, and those on offer. */
+  /** After how many seconds new messages are deleted, or null. `timers` are the offered values. */
   timer: number | null;
   timers: readonly number[];
   members: readonly Member[];
 }
 
 export interface PollState {
-  /** Option index as text to votes. */
+  /** The number of votes for each option, by its index. */
   counts: Readonly<Record<string, number>>;
   voters: number;
   mine: readonly number[];
@@ -97,7 +97,7 @@ export interface Reaction {
   mine: boolean;
 }
 
-/** A one-time secret as the signed-in user stands to it. */
+/** A one-time secret from the signed-in user's point of view. */
 export interface SecretCard {
   id: string;
   state: 'active' | 'expired' | 'locked' | 'ended';
@@ -112,7 +112,7 @@ export interface SecretCard {
 /** A message as the site sends it. */
 export interface SealedMessage {
   id: string;
-  /** Null for what the site wrote itself. */
+  /** Null if the site created the message itself. */
   sender_id: number | null;
   kind: MessageKind;
   deleted: boolean;
@@ -128,18 +128,18 @@ export interface SealedMessage {
   topic_id: string | null;
   reactions: readonly Reaction[];
   poll?: PollState;
-  /** On the root of a thread with replies. */
+  /** Set on the first message of a thread that has replies. */
   thread: { count: number; last_at: number | null } | null;
   system: { outcome: string; seconds: number; video: boolean } | null;
   secret: SecretCard | null;
   recipients: readonly { opened: boolean }[];
 }
 
-/** A message as the page shows it. */
+/** A message after decryption. */
 export interface MessageRow extends SealedMessage {
-  /** Null when there is none, or none that opens here. */
+  /** Null if the message has no content, or can't be decrypted on this device. */
   payload: MessagePayload | null;
-  /** Only on an own message that the chat itself doesn't show yet. */
+  /** Set only on the user's outgoing messages, which the chat itself doesn't contain yet. */
   onItsWay?: 'pending' | 'sent';
 }
 
@@ -147,9 +147,9 @@ export interface MessagePage {
   messages: readonly SealedMessage[];
   /** Older rows exist beyond this page. */
   more: boolean;
-  /** Member id as text to the newest message that member has read. */
+  /** The newest message that each member has read, by member id. */
   read_by?: Readonly<Record<string, string | null>>;
   pinned?: SealedMessage | null;
-  /** The first message of the thread asked for. */
+  /** The first message of the requested thread. */
   root?: SealedMessage;
 }
