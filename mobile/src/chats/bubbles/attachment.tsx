@@ -9,7 +9,7 @@ import type { MessageRow } from '../messages/records';
 import { SentPicture } from '../../ui/sent-picture';
 
 const PICTURE_WIDTH = 240;
-/** A picture is drawn no narrower and no flatter than this, whatever its sender claims. */
+/** The largest allowed ratio between a picture's sides. The sender's values are limited to it. */
 const MOST = 4;
 
 const ratioOf = (w: number | undefined, h: number | undefined) => (w && h ? Math.min(MOST, Math.max(1 / MOST, w / h)) : 4 / 3);
@@ -20,7 +20,7 @@ export interface AttachmentProps {
   onOpen?: (() => void) | undefined;
 }
 
-/** A picture by its thumbnail, or the card of any other file. */
+/** A picture's thumbnail, or a card with the name and size of any other file. */
 export function Attachment({ message: { payload }, onOpen }: AttachmentProps) {
   const { accent, border, muted, text } = useTheme();
   if (payload?.t !== 'image' && payload?.t !== 'file') return null;
@@ -67,7 +67,7 @@ export function Attachment({ message: { payload }, onOpen }: AttachmentProps) {
   );
 }
 
-/** Makes its column this wide where there is room: a `minWidth` would push it out of a narrow bubble. */
+/** Makes a column this wide if there is room. A `minWidth` would make it wider than a narrow bubble. */
 export const AtLeast = ({ width }: { width: number }) => <div style={{ width, maxWidth: '100%' }} />;
 
 interface OpenerProps {
@@ -77,7 +77,7 @@ interface OpenerProps {
   children: React.ReactNode;
 }
 
-/** A button where there is something to open, else a picture with a name. */
+/** A button, or only a labelled picture if there is nothing to open. */
 export function Opener({ label, onOpen, style, children }: OpenerProps) {
   const { accent } = useTheme();
   if (!onOpen) {

@@ -19,7 +19,7 @@ const ICONS: Readonly<Record<CallSort, IconName>> = {
 export const callIcon = ({ sort, video }: Pick<CallRow, 'sort' | 'video'>): IconName => (video ? 'video' : ICONS[sort]);
 
 export interface CallChipProps {
-  /** Calls of one day without a message between them. */
+  /** Consecutive calls of one day, without a message between them. */
   calls: readonly MessageRow[];
   me: number;
 }

@@ -5,7 +5,7 @@ import type { Member } from '../messages/records';
 
 export type TextMember = Pick<Member, 'id' | 'login' | 'name'>;
 
-/** A run of a message's text that is drawn in one way. */
+/** A piece of a message's text that has one style. */
 export interface FormatSpan {
   text: string;
   bold?: true;
@@ -13,10 +13,10 @@ export interface FormatSpan {
   strike?: true;
   code?: true;
   pre?: true;
-  /** The number of its spoiler in this text. */
+  /** The index of the spoiler that this piece belongs to. */
   spoiler?: number;
   link?: string;
-  /** `me` when it is the user. */
+  /** `me`: the signed-in user is mentioned. */
   mention?: { id: number; me: boolean };
 }
 
@@ -24,10 +24,10 @@ type Style = Omit<FormatSpan, 'text'>;
 
 const LINK_OR_MENTION = /@|:\/\//;
 
-/** Each run is an element of the page, and the 30,000 that fit into one message would stop it for a third of a second. */
+/** Each span becomes a DOM element. The 30,000 spans that fit into one message would freeze the page for a third of a second. */
 const MAX_SPANS = 2000;
 
-/** A message's text as runs. A spoiler inside a spoiler belongs to the outer one. */
+/** Splits a message's text into spans. A spoiler inside another spoiler belongs to the outer one. */
 export function formatSpans(text: string, members: readonly TextMember[], me: number): FormatSpan[] {
   const spans: FormatSpan[] = [];
   let spoilers = 0;
@@ -52,23 +52,26 @@ export function formatSpans(text: string, members: readonly TextMember[], me: nu
   add(parseFormatting(text), {});
   const rest = spans.splice(MAX_SPANS);
   if (rest.length === 0) return spans;
-  // What is beyond is one plain run, hidden as a whole if any of it is.
+  // The remaining text becomes one plain span. If any of it is a spoiler, all of it is hidden.
   const hidden = rest.some(({ spoiler }) => spoiler !== undefined);
   return [...spans, { text: rest.map((span) => span.text).join(''), ...(hidden && { spoiler: spoilers }) }];
 }
 
-/** The 32,000 lines that fit into one message take a quarter of a second to lay out. So many are short, and hardly one wraps. */
+/**
+ * A text with this many lines is split into blocks. 32,000 lines fit into one message, and take a quarter of a second to lay out. Lines of
+ * such a text are short and hardly ever wrap.
+ */
 const MANY_LINES = 4000;
 export const BLOCK_LINES = 250;
 
-/** The runs of a text of very many lines, in blocks that each end after a line break. Any other text is one block. */
+/** Splits the spans of a text with very many lines into blocks, each of which ends after a line break. Any other text is one block. */
 export function inBlocks(spans: readonly FormatSpan[]): FormatSpan[][] {
   const blocks: FormatSpan[][] = [[]];
   let lines = 0;
   for (const span of spans) {
     const { text } = span;
     let from = 0;
-    // A hidden spoiler shows no line breaks.
+    // Spoilers aren't split: a hidden one shows no line breaks.
     for (let at = span.spoiler === undefined ? text.indexOf('\n') : -1; at !== -1; at = text.indexOf('\n', at + 1)) {
       if (++lines % BLOCK_LINES !== 0) continue;
       blocks.at(-1)!.push({ ...span, text: text.slice(from, at + 1) });

@@ -23,11 +23,11 @@ export interface MessageBodyProps {
 
 const MAX_FORWARDED = 80;
 
-/** Only in groups can somebody be mentioned. */
+/** Members can be mentioned only in groups. */
 const membersOf = ({ detail }: BubbleContext) => (detail.type === 'group' ? detail.members : NOBODY);
 const NOBODY = [] as const;
 
-/** What a message says. */
+/** The content of a message's bubble. */
 export function MessageBody({ message, ctx }: MessageBodyProps) {
   const { deleted, kind, payload } = message;
   if (kind === 'secret' && !deleted) return <SecretBody message={message} ctx={ctx} />;
@@ -51,7 +51,7 @@ export function MessageBody({ message, ctx }: MessageBodyProps) {
         </Forwarded>
       );
     case 'poll':
-      // Without the site's kind there is nothing to vote on.
+      // The site counts votes only for messages of the kind "poll".
       if (kind !== 'poll') return <Muted>{t('unknown_message')}</Muted>;
       return (
         <Forwarded from={payload.fwd}>
@@ -89,7 +89,7 @@ export function AlbumBody({ items, ctx }: AlbumBodyProps) {
   );
 }
 
-/** As wide as what it stands under: a long text would leave a wide bubble with a small picture in it. */
+/** Takes the width of the picture above it: a long caption must not widen the bubble. */
 const Caption = ({ children }: { children: ReactNode }) => <div style={{ width: 0, minWidth: '100%' }}>{children}</div>;
 
 function Forwarded({ from, children }: { from: string | undefined; children: ReactNode }) {

@@ -9,23 +9,23 @@ import type { MessageRow } from '../messages/records';
 import { messageText } from './message-text';
 import { Muted } from './muted';
 
-/** Whoever wants to hear more reads on inside. */
+/** The longest text in a bubble's accessible name. Screen readers find the whole text inside the bubble. */
 const MAX_READ = 1000;
 
 export interface MessageBubbleProps {
   message: MessageRow;
   mine: boolean;
-  /** The sender's name where it is to stand over the message. */
+  /** The sender's name, if it is to be shown above the message. */
   author?: string | null;
-  /** Who wrote it, for those who hear it read. */
+  /** The sender's name for screen readers. */
   name: string;
-  /** What the message answers. */
+  /** The message that this one replies to. */
   reply?: { author: string; text: string } | null;
-  /** Others have read this far. */
+  /** Whether another member has read the message. */
   read: boolean;
   highlighted?: boolean;
   position?: BubblePosition;
-  /** Absent for no column of avatars. */
+  /** Undefined in chats that show no avatars. */
   avatar?: ReactNode;
   above?: ReactNode;
   children: ReactNode;
@@ -38,7 +38,7 @@ export interface MessageBubbleProps {
   onPickReaction?: (() => void) | undefined;
 }
 
-/** One message of a team chat. What can't be drawn costs this one bubble only. */
+/** One message of a team chat. If it can't be rendered, only this bubble shows an error. */
 export const MessageBubble = (props: MessageBubbleProps) => (
   <BubbleBoundary message={props.message} mine={props.mine}>
     <Drawn {...props} />
@@ -81,7 +81,7 @@ function Drawn({ message, mine, position = ALONE, name, author, reply, read, chi
   );
 }
 
-/** The mark is small: its button reaches 8 px further on each side. */
+/** The text is small, so its button extends 8 px beyond it on each side. */
 const Edited = ({ onPress }: { onPress: (() => void) | undefined }) =>
   onPress ? (
     <Pressable onPress={onPress} style={{ margin: -8, padding: 8 }}>
@@ -102,7 +102,7 @@ interface BoundaryState {
   failed: boolean;
 }
 
-/** Draws a message that fails again as soon as a newer version of it comes. */
+/** Catches the error of a message that can't be rendered, and tries again when the message has changed. */
 export class BubbleBoundary extends Component<BoundaryProps, BoundaryState> {
   override state: BoundaryState = { message: this.props.message, failed: false };
 

@@ -4,7 +4,7 @@ import { stripFormatting } from '../messages/formatting';
 import type { MessageRow } from '../messages/records';
 import { payloadKind } from '../list/row-texts';
 
-/** A message in one line, for pinned bars, replies and everything that shows no bubble. */
+/** Describes a message in one line, for pinned bars, replies and other places without a bubble. */
 export function messageText(message: Pick<MessageRow, 'deleted' | 'kind' | 'system' | 'payload'>): string {
   const { deleted, kind, payload } = message;
   if (deleted) return t('deleted_message');

@@ -6,7 +6,7 @@ import { extractLinks, validPreview } from '../messages/links';
 import type { LinkPreview } from '../messages/payload';
 import { SentPicture } from '../../ui/sent-picture';
 
-/** The preview to show under a text: only of a link that still stands in it. */
+/** Returns the preview to show below a text, or null if the text doesn't contain the preview's link. */
 export function bubblePreview({ text, preview }: Pick<TextPayload, 'text' | 'preview'>): LinkPreview | null {
   const valid = preview === undefined ? null : validPreview(preview);
   if (!valid || !extractLinks(text).includes(valid.url)) return null;

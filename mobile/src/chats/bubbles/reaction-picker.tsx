@@ -7,12 +7,12 @@ import { EMOJI, type EmojiCategory } from '../messages/emoji';
 
 export interface ReactionPickerProps {
   visible: boolean;
-  /** The owner closes the picker. */
+  /** Called with the chosen emoji. The caller then closes the picker. */
   onPick: (emoji: string) => void;
   onClose: () => void;
 }
 
-/** Every emoji there is to react with. */
+/** A popover with all emoji that can be used as reactions. */
 export const ReactionPicker = ({ visible, onPick, onClose }: ReactionPickerProps) => (
   <Popover visible={visible} onClose={onClose}>
     <Emoji onPick={onPick} />

@@ -18,7 +18,7 @@ function stateText({ card, state }: ReturnType<typeof secretSummary>): string {
   return card.state === 'active' ? `${text} · ${t('secret_expires', { date: formatTime(card.expires_at) })}` : text;
 }
 
-/** The card of a one-time secret: how it stands, never what it says. */
+/** The card of a one-time secret. It shows the secret's state, but never its content. */
 export function SecretBody({ message, ctx }: { message: MessageRow; ctx: BubbleContext }) {
   const { accent, accentTintStrong, text, muted } = useTheme();
   const { conversation, navigation, api, run, writable } = ctx;

@@ -8,9 +8,9 @@ const row = (id: string, sender_id: number, more: Partial<MessageRow> = {}) =>
   ({ id, sender_id, kind: 'text', deleted: false, payload: { t: 'text', text: `Text ${id}` }, ...more }) as MessageRow;
 const latest = (messages: readonly MessageRow[], more = false) => latestOf({ messages, more, readBy: {} }, context);
 
-it('reads out what others write, whatever waits to be sent', () => {
+it('announces messages of others to screen readers, even while own messages are pending', () => {
   const waiting = row('out:1', 1, { onItsWay: 'pending' });
-  // Until the chat is loaded nothing in it is new.
+  // While the chat is loading, no message counts as new.
   expect([latest([], true), latest([waiting], true), latestOf({ messages: [], more: false, readBy: {} }, null)]).toEqual([
     null,
     null,

@@ -4,12 +4,15 @@ import type { BubbleContext } from '../messages/message-actions';
 import { messageText } from './message-text';
 import { nameOf } from './reply-line';
 
-/** Reads out what others write while the feed is open. */
+/** Announces new messages of other members to screen readers while the feed is open. */
 export const Spoken = ({ feed, context }: { feed: MessageFeed; context: BubbleContext | null }) => (
   <Announcer latest={latestOf(feed, context)} />
 );
 
-/** The newest message of somebody else; null until the feed is loaded. Own ones don't count: one that waits to be sent would stay the newest. */
+/**
+ * Returns the newest message of another member, or null until the feed is loaded. The user's own messages are ignored: a pending one would
+ * stay the newest.
+ */
 export function latestOf({ messages, more }: MessageFeed, context: BubbleContext | null): Announced | null {
   const isLoaded = !more || (messages[0] !== undefined && !messages[0].onItsWay);
   if (!context || !isLoaded) return null;

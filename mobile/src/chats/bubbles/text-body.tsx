@@ -11,12 +11,15 @@ import { BLOCK_LINES, type FormatSpan, formatSpans, inBlocks, type TextMember } 
 
 export interface TextBodyProps {
   text: string;
-  /** Who can be mentioned. */
+  /** The members who can be mentioned. */
   members: readonly TextMember[];
   me: number;
 }
 
-/** Laid out only near the screen. It takes the bubble's full width, which so doesn't depend on the lines in view. */
+/**
+ * The style of one block of a very long text. The browser lays it out only near the viewport. All blocks have the same width: the bubble's
+ * width must not depend on the lines in view.
+ */
 const whenInView: CSSProperties = {
   contentVisibility: 'auto',
   containIntrinsicHeight: `auto ${BLOCK_LINES * TYPE.messageLine}px`,
@@ -34,9 +37,9 @@ export const TextBody = memo(function TextBody({ text, members, me }: TextBodyPr
   const draw = (spans: readonly FormatSpan[]) =>
     spans.map((span, at) => {
       const { spoiler, link } = span;
-      // A code block stands on lines of its own already.
+      // A code block is on lines of its own: the line break after it would add an empty line.
       const shown = spans[at - 1]?.pre ? span.text.replace(/^\n/, '') : span.text;
-      // Plain text needs an element of its own only after other plain text.
+      // Plain text needs an element of its own only after other plain text (see `RUN`).
       const bare = isPlain(span) && !(at > 0 && isPlain(spans[at - 1]!));
       const style = bare ? undefined : { ...RUN, ...styleOf(span, colors) };
       if (spoiler !== undefined && !revealed.includes(spoiler)) {

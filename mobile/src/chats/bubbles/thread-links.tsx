@@ -7,7 +7,7 @@ import { TYPE } from '../../ui/tokens';
 import { threadLinkRoot } from '../topics/topic-rules';
 import type { MessageBodyProps } from './message-body';
 
-/** Under the root of a thread: how many answers it has. */
+/** The link below the first message of a thread, with the number of replies. */
 export function ThreadStrip({ message: { id, thread }, ctx }: MessageBodyProps) {
   if (!thread || thread.count <= 0) return null;
   const replies = t('thread_replies', { count: thread.count });
@@ -18,7 +18,7 @@ export function ThreadStrip({ message: { id, thread }, ctx }: MessageBodyProps) 
   );
 }
 
-/** Under a message of the chat that was written in a thread. */
+/** The link below a chat message that was written in a thread. */
 export function ThreadLink({ message, ctx }: MessageBodyProps) {
   const rootId = message.deleted ? null : threadLinkRoot(message, ctx.detail);
   return (

@@ -6,7 +6,7 @@ import { useStore } from '../../ui/use-store';
 import { topicStoreOf } from '../stores';
 import type { MessageBodyProps } from './message-body';
 
-/** Over a message of a topic, in a group that shows all of its topics as one chat. */
+/** The topic's name above a message, in a group that shows all of its topics as one chat. */
 export function TopicLabel({ message: { topic_id }, ctx: { detail, conversation } }: MessageBodyProps) {
   if (detail.type !== 'group' || detail.forum || topic_id === null) return null;
   return <Label conversationId={conversation.id} topicId={topic_id} />;

@@ -14,7 +14,7 @@ import { UnplayableBody, type RecordingBodyProps } from './unplayable-body';
 const SIDE = 200;
 const cover: CSSProperties = { position: 'absolute', inset: 0, width: '100%', height: '100%', objectFit: 'cover' };
 
-/** A round video: silent while it is merely on screen, with sound once it is pressed. */
+/** A round video message. It plays without sound while it is on screen, and with sound after a press. */
 export function RoundBody({ message, ctx }: RecordingBodyProps) {
   const { accent } = useTheme();
   const { rounds } = ctx.conversation;
@@ -39,7 +39,7 @@ export function RoundBody({ message, ctx }: RecordingBodyProps) {
     if (player.current && presses > 0) player.current.currentTime = 0;
   }, [presses]);
   useEffect(() => {
-    // A file that doesn't play tells so by an event.
+    // If the file can't be played, `onError` handles it.
     if (plays) player.current?.play().catch(() => {});
     else player.current?.pause();
   }, [uri, plays, presses]);
@@ -77,7 +77,7 @@ export function RoundBody({ message, ctx }: RecordingBodyProps) {
           position: 'absolute',
           bottom: 8,
           left: 12,
-          // The corner lies outside the circle, where white letters would stand on a light bubble.
+          // The corner is outside the circle: without a background, the white text would be on a light bubble.
           padding: '0 5px',
           borderRadius: 8,
           backgroundColor: MEDIA.scrim,

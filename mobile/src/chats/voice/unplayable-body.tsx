@@ -9,7 +9,7 @@ export interface RecordingBodyProps {
   ctx: Pick<BubbleContext, 'conversation' | 'run'>;
 }
 
-/** A recording that doesn't play here: another program may play the saved file. */
+/** A recording that this app can't play. The user can save the file and open it in another program. */
 export function UnplayableBody({ message, ctx: { conversation, run } }: RecordingBodyProps) {
   const { payload } = message;
   if (payload?.t !== 'file') return null;

@@ -10,12 +10,12 @@ import { AtLeast } from '../bubbles/attachment';
 import { durationLabel, inlinePlayable } from '../../ui/recording-rules';
 import { UnplayableBody, type RecordingBodyProps } from './unplayable-body';
 
-/** A voice message. Nothing of it is downloaded before the first press. */
+/** A voice message. The file is downloaded only when the user first presses play. */
 export function VoiceBody({ message, ctx }: RecordingBodyProps) {
   const { accent, accentFill, onAccent, text, muted } = useTheme();
   const { uri, opening, open } = useOpenedFile({ message, ctx });
   const player = useRef<HTMLAudioElement>(null);
-  /** Null while it doesn't play. */
+  /** In seconds; null while it isn't playing. */
   const [position, setPosition] = useState<number | null>(null);
   const [failed, setFailed] = useState(false);
   const { payload } = message;
@@ -26,7 +26,7 @@ export function VoiceBody({ message, ctx }: RecordingBodyProps) {
   const toggle = () => {
     if (!player.current) open();
     else if (playing) player.current.pause();
-    // After its end it begins anew by itself, and a file that doesn't play tells so by an event.
+    // `play` also restarts a recording that has ended. If the file can't be played, `onError` handles it.
     else player.current.play().catch(() => {});
   };
   const follow = ({ currentTarget: { paused, currentTime } }: { currentTarget: HTMLAudioElement }) =>
@@ -66,16 +66,16 @@ export function VoiceBody({ message, ctx }: RecordingBodyProps) {
   );
 }
 
-/** The message's decrypted file, from `open` until the view goes. */
+/** Decrypts the message's file on `open`, and deletes the copy when the view is removed. */
 function useOpenedFile({ message, ctx: { conversation, run } }: RecordingBodyProps) {
   const [uri, setUri] = useState<string | null>(null);
   const [opening, setOpening] = useState(false);
-  const own = useRef<{ gone: boolean; uri: string | null }>({ gone: false, uri: null });
+  const own = useRef<{ cancelled: boolean; uri: string | null }>({ cancelled: false, uri: null });
   useEffect(() => {
     const view = own.current;
-    view.gone = false;
+    view.cancelled = false;
     return () => {
-      view.gone = true;
+      view.cancelled = true;
       if (view.uri) void services().files.discard(view.uri);
     };
   }, []);
@@ -83,7 +83,7 @@ function useOpenedFile({ message, ctx: { conversation, run } }: RecordingBodyPro
     run(async () => {
       setOpening(true);
       const opened = await conversation.openAttachment(message).finally(() => setOpening(false));
-      if (own.current.gone) return services().files.discard(opened);
+      if (own.current.cancelled) return services().files.discard(opened);
       own.current.uri = opened;
       setUri(opened);
     });
