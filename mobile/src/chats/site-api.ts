@@ -1,6 +1,6 @@
 import type { ApiClient } from '../core/api-client';
 
-/** What the chats' model needs of the site. */
+/** The API methods that the chats need. */
 export type SiteApi = Pick<ApiClient, 'get' | 'post'>;
-/** With what files need. */
+/** The API methods that the chats need to send and open files. */
 export type FilesApi = Pick<ApiClient, 'get' | 'post' | 'upload' | 'download'>;

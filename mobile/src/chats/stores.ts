@@ -12,7 +12,7 @@ let source: Source | null = null;
 const topicStores = new Map<string, TopicStore>();
 let folders: FolderStore | null = null;
 
-/** Names the services that the shared stores work over. */
+/** Sets the services that the shared stores use. */
 export function bindStores(services: Source): void {
   source = services;
 }
@@ -22,7 +22,7 @@ function bound(): Source {
   return source;
 }
 
-/** The one store of a conversation's topics. */
+/** Returns the store of a conversation's topics. All screens share it. */
 export function topicStoreOf(conversationId: string): TopicStore {
   const { api, chats } = bound();
   const store = topicStores.get(conversationId) ?? new TopicStore(api, chats, conversationId);
@@ -30,7 +30,7 @@ export function topicStoreOf(conversationId: string): TopicStore {
   return store;
 }
 
-/** Their previews hold decrypted text, so they go with every lock. */
+/** Called at every lock: the topics' previews contain decrypted text. */
 export function clearTopicStores(): void {
   for (const store of topicStores.values()) store.reset();
   topicStores.clear();

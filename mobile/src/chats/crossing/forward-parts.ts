@@ -6,15 +6,15 @@ import type { ForwardFile, ForwardItem } from '../sending/forward-inward';
 interface Part<Source> {
   item: ForwardItem<Source>;
   attempt: Attempt;
-  /** Kept until it has gone, so that another try is known for the same. */
+  /** Kept for a retry, so that the file isn't downloaded again. */
   file: OutgoingFile | null;
   sent: boolean;
 }
 
-/** What one press of a chat sends there from another messenger, piece by piece. Pressed again, it sends what is missing. */
+/** Sends messages from another messenger to a team chat, one by one. A second press on the same chat sends only what is still missing. */
 export class ForwardParts<Source> {
   readonly #parts = new Map<string, Part<Source>[]>();
-  /** Taken at once: what is still to go must not end up with the next person who signs in. */
+  /** Read when the screen opens: later, `outbox()` may return the outbox of the next user. */
   readonly #outbox = outbox();
   readonly #items: () => Promise<ForwardItem<Source>[]>;
   readonly #fetch: (file: ForwardFile<Source>) => Promise<OutgoingFile>;
@@ -25,7 +25,7 @@ export class ForwardParts<Source> {
     this.#fetch = fetch;
   }
 
-  /** False when something failed after the user had left: the outbox has told of it. */
+  /** Returns false if a message failed after the user had left the screen. The outbox shows a notification of that. */
   async send(chat: string): Promise<boolean> {
     const parts = this.#parts.get(chat) ?? (await this.#make());
     this.#parts.set(chat, parts);
@@ -35,7 +35,7 @@ export class ForwardParts<Source> {
       if (item.kind === 'file') part.file ??= await this.#fetch(item);
       const sending =
         item.kind === 'text' ? attempt.sendText(chat, item.text) : attempt.sendFile(chat, part.file!, item.caption, JSON.stringify(item));
-      // Nobody looks on any more.
+      // The screen is closed, so the outbox has to report a failure.
       if (this.#left) attempt.leave();
       const failure = await sending.then(
         () => null,
@@ -48,7 +48,7 @@ export class ForwardParts<Source> {
     return true;
   }
 
-  /** The screen has gone. */
+  /** Called when the screen closes. */
   readonly leave = (): void => {
     this.#left = true;
     for (const { attempt } of [...this.#parts.values()].flat()) attempt.leave();

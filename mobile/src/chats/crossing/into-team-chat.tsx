@@ -11,7 +11,7 @@ import { useForwarding } from './use-forwarding';
 
 export interface IntoTeamChatProps<Source> {
   title: string;
-  /** Shown while something goes out. */
+  /** Shown while messages are being sent. */
   sending: string;
   parts: ForwardParts<Source>;
   navigation: Navigation;
@@ -19,7 +19,7 @@ export interface IntoTeamChatProps<Source> {
 
 const keyOf = ({ id }: { id: string }) => id;
 
-/** Chooses the team chat that gets copies from another messenger. */
+/** Lets the user choose the team chat that receives copies from another messenger. */
 export function IntoTeamChat<Source>({ title, sending, parts, navigation }: IntoTeamChatProps<Source>) {
   useLocale();
   const { rows, previews, avatars } = useStore(services().chats.list);

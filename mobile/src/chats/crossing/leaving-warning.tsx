@@ -13,7 +13,7 @@ export interface LeavingWarningProps {
   onCancel: () => void;
 }
 
-/** Asks before something leaves the encrypted chats. */
+/** Asks for confirmation before a message leaves the end-to-end encrypted chats. */
 export function LeavingWarning({ title, text, go, busy = false, error = null, onGo, onCancel }: LeavingWarningProps) {
   useLocale();
   return (

@@ -5,17 +5,17 @@ import { type ChatTarget, nav } from '../../ui/nav';
 import type { Navigation } from '../../ui/stack';
 import { opensChat, watchUser } from '../../ui/user-here';
 
-/** Why something can't be forwarded, in a text for the user. */
+/** The reason why something can't be forwarded, as a text for the user. */
 export class ForwardRefused extends Error {}
 
 export interface Forwarding {
   busy: boolean;
   error: string | null;
-  /** Sends, and goes to the chat that the task yields. Null: there is nothing to show. */
+  /** Runs the task, then opens the chat that it returns. If the task returns null, nothing is opened. */
   run(task: () => Promise<ChatTarget | null>): Promise<void>;
 }
 
-/** One forward at a time. A screen that the user has left tells of a failure in a box. */
+/** Runs a forward and keeps its state for the screen. If the user has left the screen, a failure is shown as an alert. */
 export function useForwarding(title: string, navigation: Navigation, leave: () => void): Forwarding {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
@@ -32,7 +32,7 @@ export function useForwarding(title: string, navigation: Navigation, leave: () =
       if (opens) nav.openChat(target);
     } catch (failure) {
       const text = failure instanceof ForwardRefused ? failure.message : errorText(failure);
-      // Whoever went on with something else would take it for sent.
+      // The user has moved on and would assume that the message was sent.
       if (!isHere() && text) Alert.alert(title, text);
       setError(text);
       setBusy(false);

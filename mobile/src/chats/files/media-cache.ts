@@ -1,9 +1,9 @@
 import { createStore, type Store } from '../../core/store';
 import type { MessageRow } from '../messages/records';
 
-/** Files opened for playing in the feed: one load for each message, and nothing left after `clear`. */
+/** Decrypted files that are played in the feed. Each message's file is loaded only once, and `clear` deletes all of them. */
 export class MediaCache {
-  /** The messages now on screen. */
+  /** The ids of the messages that are on screen. */
   readonly visible: Store<ReadonlySet<string>> = createStore<ReadonlySet<string>>(new Set());
   readonly #load: (row: MessageRow) => Promise<string>;
   readonly #discard: (uri: string) => void;
@@ -15,7 +15,7 @@ export class MediaCache {
     this.#discard = discard;
   }
 
-  /** The address of the message's opened file. A load that failed is tried again at the next call. */
+  /** Returns the URL of the message's decrypted file. The next call retries a failed load. */
   get(row: MessageRow): Promise<string> {
     const known = this.#opened.get(row.id);
     if (known) return known;

@@ -1,7 +1,7 @@
 import { safeThumb } from '../../crypto';
 import type { MessageRow } from '../messages/records';
 
-/** A picture or video as the viewer takes it. */
+/** A picture or video for the media viewer. */
 export interface MediaItem {
   messageId: string;
   name: string;
@@ -17,7 +17,7 @@ for (const name of 'mp4 webm quicktime ogg'.split(' ')) MEDIA_TYPES.add(`video/$
 /** Whether a file of this type may be part of an album. */
 export const isMediaFile = (type: string): boolean => MEDIA_TYPES.has(type);
 
-/** Null for everything that the viewer doesn't show. */
+/** Returns null if the viewer can't show this message. */
 export function mediaItemOf({ id, deleted, payload }: Pick<MessageRow, 'id' | 'deleted' | 'payload'>): MediaItem | null {
   if (deleted || !payload || (payload.t !== 'image' && payload.t !== 'file')) return null;
   const { t, name, type, size, key, thumb } = payload;

@@ -9,12 +9,12 @@ import type { MessageRow } from '../messages/records';
 export interface OpenFileContext {
   conversation: Conversation;
   navigation: Navigation;
-  /** Shows a text, or with null none. */
+  /** Shows a text; null hides it. */
   setProgress: (text: string | null) => void;
   run: (task: () => Promise<unknown>) => unknown;
 }
 
-/** What pressing an attachment does: pictures and videos open in the viewer among their album, other files are offered for saving. */
+/** Opens an attachment: pictures and videos in the viewer, together with their album, and other files in a save dialog. */
 export function openMessageFile(context: OpenFileContext, row: MessageRow, rows: readonly MessageRow[] = [row]): void {
   const { conversation, navigation, setProgress, run } = context;
   const { payload } = row;

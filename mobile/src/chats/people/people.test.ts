@@ -3,7 +3,7 @@ import { b64Encode, ChatKeys, type SealedChatKey, sodiumReady } from '../../cryp
 import { ChatService } from '../list/chat-service';
 import { openDirectChat } from './people';
 
-test('a first chat is sealed to the key that the colleague has now, not to the one on the screen', async () => {
+test('a new direct chat uses the colleague’s current key, not the one from the loaded list', async () => {
   const sodium = await sodiumReady();
   const [me, old, now] = [sodium.crypto_box_keypair(), sodium.crypto_box_keypair(), sodium.crypto_box_keypair()];
   const marcus = { id: 2, login: 'marcus', public_key: b64Encode(old.publicKey) };

@@ -10,13 +10,13 @@ beforeAll(async () => {
 });
 afterAll(() => organisation.close());
 
-test('a new photo is the user’s until it is removed, and one that is too large is never sent', async () => {
+test('a profile photo can be set and removed, and one that is too large is never uploaded', async () => {
   const { site, people } = organisation;
   const { api, raw } = people.anna;
   const profile = new ProfileService({
     get: (path) => api.get(path),
     post: (path, body) => api.post(path, body),
-    // The page uploads by a request object that Node lacks.
+    // The page's upload code needs a browser API that Node doesn't have.
     upload: async (path, [bytes], type) => (await raw.send('POST', path, Buffer.from(bytes!), { 'content-type': type })).body,
   });
   const look = { background: '#336699', skin: '#ffddcc', hair: '#442211', style: 'short', clothes: '#112233' } as const;
@@ -32,11 +32,11 @@ test('a new photo is the user’s until it is removed, and one that is too large
   expect(people.anna.chats.list.get().avatars[people.anna.id]).toBeNull();
 });
 
-test('this computer forgets its Touch ID record with its own trusted device alone', async () => {
+test('the Touch ID record is deleted only when this computer is removed from the trusted devices', async () => {
   const { api } = organisation.people.anna;
   const profile = new ProfileService(api);
   const trust = async () => (await api.post<{ id: number }>('/api/profile/devices/trust')).id;
-  // Each newer one takes the sign-in over, so the site marks the last as current.
+  // Each new trusted device replaces the current one, so the site marks the last one as current.
   const [other, labelled, current] = [await trust(), await trust(), await trust()];
   const forgotten: number[] = [];
   for (const id of [other, labelled, current]) {
@@ -46,13 +46,13 @@ test('this computer forgets its Touch ID record with its own trusted device alon
   expect(await profile.trusted()).toEqual([]);
 });
 
-test('a session that has ended meanwhile is no failure', async () => {
+test('ending a session that has already ended is no failure', async () => {
   const profile = new ProfileService(organisation.people.anna.api);
   const [own] = await profile.sessions();
   expect(await profile.endSession('gone')).toMatchObject([{ id: own!.id, current: true }]);
 });
 
-test('the chat for one’s own notes is made once', async () => {
+test('the chat for saved messages is created only once', async () => {
   const { id, api, chats, keys } = organisation.people.anna;
   const open = () => ensureSavedChat(api, chats, { id, publicKey: keys.publicKey });
   const saved = await open();

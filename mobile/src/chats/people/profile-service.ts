@@ -2,10 +2,10 @@ import type { ApiClient } from '../../core/api-client';
 import { ApiFailure } from '../../core/api-failure';
 import type { SessionUser } from '../../core/session-state';
 
-/** Largest photo of a person, in bytes. */
+/** The largest profile photo, in bytes. */
 export const AVATAR_MAX_BYTES = 150 * 1024;
 
-/** One place where the account is signed in. */
+/** A device on which the account is signed in. */
 export interface SessionRow {
   id: string;
   device: string;
@@ -28,7 +28,7 @@ interface DevicesAnswer {
   devices: readonly TrustedDevice[];
 }
 
-/** The user's own account on the site. */
+/** Reads and changes the user's own account on the site. */
 export class ProfileService {
   readonly #api: Pick<ApiClient, 'get' | 'post' | 'upload'>;
 
@@ -44,7 +44,7 @@ export class ProfileService {
     return (await this.#api.post<{ user: SessionUser }>('/api/profile/chat', { show_online: shown })).user;
   }
 
-  /** Yields the new photo's id. */
+  /** Returns the new photo's id. */
   async uploadAvatar(jpeg: Uint8Array): Promise<number> {
     if (jpeg.length > AVATAR_MAX_BYTES) throw new ApiFailure(422, 'invalid_image');
     return Number((await this.#api.upload<{ avatar: number }>('/api/profile/avatar', [jpeg], 'image/jpeg')).avatar);
@@ -70,7 +70,7 @@ export class ProfileService {
     return (await this.#api.get<DevicesAnswer>('/api/profile/devices/trusted')).devices;
   }
 
-  /** `forgetOwn` runs when the device is this computer, whose Touch ID record is worthless from then on. */
+  /** Calls `forgetOwn` if the removed device is this computer: its Touch ID record no longer works. */
   async removeTrusted(
     id: number,
     shown: readonly TrustedDevice[],
@@ -83,7 +83,7 @@ export class ProfileService {
     return devices;
   }
 
-  /** A session that has ended meanwhile is what the user wanted. */
+  /** If the session has already ended, the user has what they wanted: return the current list. */
   async #end(what: string): Promise<readonly SessionRow[]> {
     try {
       return (await this.#api.post<SessionsAnswer>(`/api/profile/sessions/${what}`, {})).sessions;

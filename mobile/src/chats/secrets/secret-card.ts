@@ -10,7 +10,7 @@ export type SecretStateKey =
   | 'state_deleted_me'
   | 'state_deleted';
 
-/** The text that tells a secret's state; `at` goes into "opened_at". */
+/** Returns the key of the text that describes a secret's state. `at` is the time in the text `opened_at`. */
 export function secretState(card: SecretCard): { key: SecretStateKey; at?: number } {
   const { state, first_opened_at: at, end_reason, ended_by } = card;
   if (state === 'active') return at === null ? { key: 'not_opened' } : { key: 'opened_at', at };

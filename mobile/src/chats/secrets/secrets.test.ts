@@ -6,7 +6,7 @@ import { secretState } from './secret-card';
 import { type SecretApi, downloadFailure, openSecret } from './secrets';
 import { type SecretContent, sendSecret } from './send-secret';
 
-// A quick stand-in for the password hash, which takes a second on purpose.
+// A fast replacement for the password hash, which is slow on purpose.
 vi.mock('../../crypto/argon2', async (load) => ({
   ...(await load<object>()),
   derivePasswordKey: async (password: string, salt: Uint8Array) =>
@@ -23,7 +23,7 @@ beforeAll(async () => {
   });
 });
 
-/** A site that keeps copies, and refuses the ones with these numbers. */
+/** A site that stores the copies, but refuses those with the given numbers. */
 function site(refused: readonly number[] = []) {
   const calls: string[] = [];
   const copies: Record<string, unknown>[] = [];
@@ -79,7 +79,7 @@ const send = ({ api }: { api: SecretApi }, to = chat({}), content: SecretContent
 
 beforeEach(() => void discarded.splice(0));
 
-it('asks nothing of the site for a secret that cannot be sent', async () => {
+it('makes no request for a secret that cannot be sent', async () => {
   const empty: SecretContent = { ...document, file: { uri: '', name: '', type: '' } };
   const silent = site();
   const cases: [Promise<string>, string][] = [
@@ -92,7 +92,7 @@ it('asks nothing of the site for a secret that cannot be sent', async () => {
   expect(silent.calls).toEqual([]);
 });
 
-it('takes the line back when nobody got a copy, and leaves the copies that went out', async () => {
+it('deletes the chat message if nobody got a copy, and keeps copies that were sent', async () => {
   const [none, some] = [site([1]), site([3])];
   const line = '/api/conversations/chat/secret-line';
   expect([await send(none, chat({}, {}, {})), none.calls]).toEqual([
@@ -107,7 +107,7 @@ it('takes the line back when nobody got a copy, and leaves the copies that went 
   expect([await send(unread, chat({}), document), unread.calls]).toEqual(['file_too_large', [line, none.calls[2]]]);
 });
 
-it('opens for its recipient with the password, and for nobody else', async () => {
+it('opens only for the recipient, and only with the password', async () => {
   const kept = site();
   expect(await send(kept, chat({}, {}))).toBe('sent');
   const [, ben, eve] = people;
@@ -120,7 +120,7 @@ it('opens for its recipient with the password, and for nobody else', async () =>
   }
 });
 
-it('gives a file once, and whole', async () => {
+it('downloads a file only once, and only if it is complete', async () => {
   const kept = site();
   expect([await send(kept, chat({}), document), discarded]).toEqual(['sent', ['a']]);
   const opened = await openSecret(kept.api, '1', PASSWORD, people[1]!);
@@ -138,7 +138,7 @@ it('gives a file once, and whole', async () => {
   expect(downloadFailure(new ApiFailure(404, 'not_found'))).toMatchObject({ status: 404, code: 'download_expired' });
 });
 
-it('tells how a secret stands', () => {
+it('describes the state of a secret', () => {
   const card = {
     id: '1',
     state: 'active',

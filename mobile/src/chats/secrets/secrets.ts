@@ -27,16 +27,16 @@ import {
   wipe,
 } from '../../crypto';
 
-/** The lifetimes offered, in seconds. */
+/** The offered lifetimes, in seconds. */
 export const SECRET_TTLS = [600, 3600, 86_400, 604_800] as const;
 export const DEFAULT_TTL = 86_400;
-/** Shortest password of a secret. */
+/** The shortest allowed password of a secret. */
 export const MIN_PASSWORD = 12;
 const TEXT_ENVELOPE_VERSION = 4;
 
 type Progress = (fraction: number) => void;
 
-/** What secrets need of the API client. */
+/** The API methods that secrets need. */
 export interface SecretApi {
   get<T = unknown>(path: string): Promise<T>;
   post<T = unknown>(path: string, body?: object): Promise<T>;
@@ -53,11 +53,13 @@ type Sender = Pick<UnlockedKey, 'publicKey'>;
 
 export interface CopyOptions {
   ttl: number;
-  /** The line in the chat that stands for the secret. */
+  /** The id of the chat message that announces the secret. */
   line?: string | undefined;
 }
 
-/** The client key, for the recipient and for oneself: without one of their user keys the password opens nothing. */
+/**
+ * Encrypts the client key for the recipient and for the sender. The password alone opens nothing: one of their user keys is needed, too.
+ */
 export async function sealClientKey(clientKey: string, recipient: Recipient, key: Sender) {
   const sodium = await sodiumReady();
   const raw = b64urlDecode(clientKey);
@@ -103,7 +105,7 @@ async function copyHead(
   };
 }
 
-/** Sends one person their copy of a secret text. The keys are for this copy alone, and overwritten. */
+/** Sends one recipient their copy of a secret text. `keys` are used for this copy only, and then overwritten. */
 export async function sendText(
   api: SecretApi,
   text: string,
@@ -121,7 +123,7 @@ export async function sendText(
   }
 }
 
-/** Sends one person their copy of a secret file, with keys for this copy alone. */
+/** Sends one recipient their copy of a secret file. `keys` are used for this copy only, and then overwritten. */
 export async function sendFile(
   api: SecretApi,
   bytes: Uint8Array,
@@ -145,7 +147,7 @@ export async function sendFile(
 
 export type OpenedSecret =
   | { kind: 'text'; text: string }
-  /** The download works once: it takes the file's key with it. */
+  /** The file can be downloaded only once: its key is overwritten after that. */
   | { kind: 'file'; manifest: FileManifest; download(onProgress?: Progress): Promise<Uint8Array<ArrayBuffer>> };
 
 interface SecretParams extends KdfParams {
@@ -158,7 +160,7 @@ const downloadExpired = () => new ApiFailure(404, 'download_expired');
 function downloadOnce(api: SecretApi, token: string, fileKey: Uint8Array, manifest: FileManifest) {
   let finished = false;
   return async (onProgress?: Progress) => {
-    // The key is gone by now: decrypting again would call a good file damaged.
+    // The key has been overwritten: decrypting again would report an intact file as damaged.
     if (finished) throw downloadExpired();
     const stream = await api.download('/api/files/download', { download_token: token });
     try {
@@ -174,7 +176,7 @@ function downloadOnce(api: SecretApi, token: string, fileKey: Uint8Array, manife
   };
 }
 
-/** Opens one's own copy of a secret. A wrong password costs one of the few tries that the site counts. */
+/** Opens the user's copy of a secret. The site allows only a few wrong passwords. */
 export async function openSecret(api: SecretApi, secretId: string, password: string, key: UnlockedKey): Promise<OpenedSecret> {
   await sodiumReady();
   const path = `/api/messages/${encodeURIComponent(secretId)}`;
@@ -198,6 +200,6 @@ export const endSecret = async (api: Pick<SecretApi, 'post'>, secretId: string):
   await api.post(`/api/messages/${encodeURIComponent(secretId)}/delete`, {});
 };
 
-/** The download's own words for a token that has run out. */
+/** A 404 during the download means that the download token has expired. */
 export const downloadFailure = (failure: unknown): unknown =>
   failure instanceof ApiFailure && failure.status === 404 ? downloadExpired() : failure;

@@ -4,7 +4,7 @@ import { newSecretKeys, type SecretKeys, type UnlockedKey, wipe, withSharedWorke
 import { yieldToEventLoop } from '../../crypto/sodium';
 import { MIN_PASSWORD, type Recipient, type SecretApi, sendFile, sendText } from './secrets';
 
-/** A picked file, as long as it lies on this computer. */
+/** The file that the user has picked. */
 export interface SecretFile {
   uri: string;
   name: string;
@@ -23,14 +23,14 @@ interface Audience {
   members: readonly { id: number; public_key: string | null; active: boolean }[];
 }
 
-/** Everybody else who can receive a secret, in the members' order. */
+/** Returns the other members who can receive a secret, in the chat's order. */
 export const recipientsOf = ({ members }: Pick<Audience, 'members'>, me: number): Recipient[] =>
   members.flatMap(({ id, public_key, active }) => (id !== me && active && public_key ? [{ id, public_key }] : []));
 
-/** Each derivation takes 256 MB. */
+/** Each key derivation needs 256 MB of memory. */
 const derivationsAtOnce = (): number => (((globalThis.navigator as { deviceMemory?: number } | undefined)?.deviceMemory ?? 8) < 8 ? 1 : 3);
 
-/** Derives the keys of all copies, a few at a time, whatever the line does meanwhile. */
+/** Derives the keys of all copies, a few at a time, while earlier copies are being sent. */
 class KeysAhead {
   readonly #password: string;
   readonly #made: Promise<SecretKeys>[] = [];
@@ -42,12 +42,12 @@ class KeysAhead {
     for (let started = 0; started < derivationsAtOnce(); started++) this.#start();
   }
 
-  /** The keys of the next copy. One is always begun: each that ends begins another. */
+  /** Returns the keys of the next copy. The list is never empty here: each finished derivation starts the next one. */
   next(): Promise<SecretKeys> {
     return this.#made.shift()!;
   }
 
-  /** Begins no more, and overwrites what was derived for copies that don't go out. */
+  /** Starts no further derivation, and overwrites the keys of copies that aren't sent. */
   async drop(): Promise<void> {
     this.#left = 0;
     for (const made of this.#made) await made.then(({ encryptionKey, fileKey }) => wipe(encryptionKey, fileKey)).catch(() => {});
@@ -56,10 +56,10 @@ class KeysAhead {
   #start(): void {
     if (this.#left <= 0) return;
     this.#left--;
-    // To start a worker costs the page many milliseconds: several at once would hold a whole frame.
+    // Starting a worker blocks the page for several milliseconds: starting all at once would delay a frame.
     const made = yieldToEventLoop().then(() => newSecretKeys(this.#password));
     this.#made.push(made);
-    // A failure is told when its turn comes, and ends everything.
+    // `next` reports a failure when this copy's turn comes, which ends the whole send.
     made.then(
       () => this.#start(),
       () => {},
@@ -67,7 +67,7 @@ class KeysAhead {
   }
 }
 
-/** Sends a secret to everybody in the chat, a copy of its own to each, one after another. */
+/** Sends a secret to all other members of the chat. Each gets a copy of their own, one after another. */
 export async function sendSecret(
   { api, files }: { api: SecretApi; files: Files },
   chat: Audience,
@@ -108,7 +108,7 @@ export async function sendSecret(
       }
     });
   } catch (failure) {
-    // A line that nobody can open would stay for ever.
+    // Nobody has received a copy: delete the message that announces the secret.
     if (sent === 0) await api.post(`${path}/messages/${encodeURIComponent(line)}/delete`, {}).catch(() => {});
     throw failure;
   } finally {

@@ -3,13 +3,13 @@ import type { FileService } from '../conversation/conversation';
 import type { AlbumRef } from '../messages/payload';
 import type { FilesApi } from '../site-api';
 
-/** A chosen or recorded file on its way into a chat. */
+/** A chosen or recorded file that is being sent to a chat. */
 export interface OutgoingFile {
-  /** An object URL of the page, or the address of one of its own files. */
+  /** An object URL, or the URL of one of the page's own files. */
   uri: string;
   name: string;
   type: string;
-  /** In bytes; 0 when not known. */
+  /** In bytes. 0 if unknown. */
   size: number;
   image: boolean;
   width?: number;
@@ -25,7 +25,7 @@ export interface AttachmentOptions {
   round?: boolean;
 }
 
-/** Downloads and decrypts a message's file; yields the address of the decrypted copy. A lock meanwhile leaves no copy. */
+/** Downloads and decrypts a message's file, and returns the URL of the decrypted copy. If the app is locked meanwhile, no copy is kept. */
 export async function openFile(
   api: Pick<FilesApi, 'download'>,
   files: Pick<FileService, 'epoch' | 'save'>,

@@ -1,7 +1,7 @@
 import { listen, type Listeners, tell } from '../../core/listeners';
 import type { Conversation } from '../conversation/conversation';
 
-/** A screen asks the composer to answer a message. */
+/** A request to the composer to reply to a message. */
 export interface ReplyRequest {
   conversation: Conversation;
   messageId: string;
@@ -10,13 +10,13 @@ export interface ReplyRequest {
 
 const replies: Listeners<ReplyRequest> = new Set();
 
-/** Hands replies back to the composer of the chat that they came from. */
+/** Passes reply requests from other screens to the composer of the chat. */
 export const composeBus = {
   reply: (event: ReplyRequest): void => tell(replies, event),
   onReply: (listener: (event: ReplyRequest) => void): (() => void) => listen(replies, listener),
 };
 
-/** Passes on only what is meant for this very conversation. */
+/** Calls the handler only for events of this conversation. */
 export const forFeed =
   <Event extends { conversation: Conversation }>(conversation: Conversation, handler: (event: Event) => void) =>
   (event: Event): void => {

@@ -8,7 +8,7 @@ const row = (kind: string, payload: object | null, deleted = false) => ({ id: 'm
 const text = { t: 'text', text: 'Hello' };
 const poll = { t: 'poll' };
 
-it('lets neither secrets nor polls out', () => {
+it('forwards neither secrets nor polls to other messengers', () => {
   const cases: [MessageRow, telegram: string, instagram: string][] = [
     [row('text', text), 'warn', 'warn'],
     [row('image', { t: 'image' }), 'warn', 'warn'],
@@ -24,7 +24,7 @@ it('lets neither secrets nor polls out', () => {
   for (const [message, ...expected] of cases) expect([toTelegram(message), toInstagram(message)].map(word)).toEqual(expected);
 });
 
-it('hands a draft over once, and decrypts its file only when asked', async () => {
+it('returns a draft only once, and decrypts its file only on request', async () => {
   const opened: string[] = [];
   const conversation = { openAttachment: async ({ id }: { id: string }) => `copy ${opened.push(id)}` };
   const picture = draftOf(conversation, row('image', { t: 'image', name: 'a.png', type: 'image/png' }))!;
@@ -37,7 +37,7 @@ it('hands a draft over once, and decrypts its file only when asked', async () =>
   ]);
 });
 
-it('leaves no decrypted copy behind, and takes none from a send under way', () => {
+it('deletes the decrypted copy when the user leaves, but not while it is being sent', () => {
   const cases: [steps: string, expected: string][] = [
     ['leave hold', 'dropped false'],
     ['hold leave leave', 'true dropped'],
@@ -54,7 +54,7 @@ it('leaves no decrypted copy behind, and takes none from a send under way', () =
   }
 });
 
-it('takes from Telegram what may be saved and fits', () => {
+it('forwards from Telegram only what may be saved and is small enough', () => {
   const of = (type: string, rest: object = {}) => ({ content: { '@type': `message${type}`, ...rest } }) as TelegramMessage;
   const hello = of('Text', { text: { text: 'Hello\nthere' } });
   const sizes = [2560, 320, 1280].map((width) => ({ width, photo: { id: width, size: 0, expected_size: 9 } }));
@@ -76,7 +76,7 @@ it('takes from Telegram what may be saved and fits', () => {
   ]);
 });
 
-it('takes from Instagram texts and media', () => {
+it('forwards texts and media from Instagram', () => {
   const of = (words: string, ...types: string[]) => ({
     text: words,
     unsupported: false,

@@ -3,7 +3,7 @@ import type { MessageKind, MessageRow } from '../messages/records';
 
 export type ForwardRefusal = 'secret' | 'deleted' | 'not_opened' | 'kind' | 'protected' | 'too_large' | 'unsupported';
 
-/** Whether a message may cross to another source. With `warn` it leaves the encrypted chats. */
+/** Whether a message may be forwarded to another messenger. `warn`: the message leaves the end-to-end encrypted chats. */
 export type ForwardVerdict = { allowed: true; warn: boolean } | { allowed: false; reason: ForwardRefusal };
 
 export const refused = (reason: ForwardRefusal): ForwardVerdict => ({ allowed: false, reason });
@@ -15,24 +15,24 @@ function outward({ kind, deleted, payload }: Outgoing, carried: readonly Message
   if (deleted) return refused('deleted');
   if (!carried.includes(kind)) return refused('kind');
   if (!payload) return refused('not_opened');
-  // The kind is the site's word; the payload is what would really leave.
+  // `kind` is what the site claims; `payload.t` is what would actually be sent. Both must be allowed.
   return carried.includes(payload.t) ? { allowed: true, warn: true } : refused('kind');
 }
 
 export const toTelegram = (row: Outgoing): ForwardVerdict => outward(row, ['text', 'image', 'file']);
 export const toInstagram = (row: Outgoing): ForwardVerdict => outward(row, ['text', 'image']);
 
-/** What a team message hands to another source. */
+/** The content of a team message that is being forwarded to another messenger. */
 export interface ForwardDraft {
-  /** The same when the same message is shared again. */
+  /** The message's id. Sharing the same message again counts as a retry of the failed attempt. */
   name: string;
   /** The message's text, or its file's caption. */
   text: string | null;
-  /** `open` decrypts the file and yields the address of the copy, which a `CopyGuard` is to hold. */
+  /** `open` decrypts the file and returns the URL of the copy. Pass that URL to a `CopyGuard`, which deletes the copy. */
   file: { open(): Promise<string>; name: string; mime: string; image: boolean } | null;
 }
 
-/** Null for what no other source carries. */
+/** Returns null for a message that can't be forwarded to another messenger, such as a poll. */
 export function draftOf(conversation: Pick<Conversation, 'openAttachment'>, row: MessageRow): ForwardDraft | null {
   const { payload, id: name } = row;
   if (!payload || payload.t === 'poll') return null;
@@ -44,21 +44,21 @@ export function draftOf(conversation: Pick<Conversation, 'openAttachment'>, row:
 const drafts = new Map<string, ForwardDraft>();
 let made = 0;
 
-/** Keeps a draft for the screen that will send it: a route carries only the id. */
+/** Stores a draft for the screen that will send it, and returns its id: routes carry only plain values. */
 export function putDraft(draft: ForwardDraft): string {
   const id = `d${++made}`;
   drafts.set(id, draft);
   return id;
 }
 
-/** Yields a draft once. */
+/** Returns a draft and removes it from the store. */
 export function takeDraft(id: string): ForwardDraft | null {
   const draft = drafts.get(id) ?? null;
   drafts.delete(id);
   return draft;
 }
 
-/** Owns the decrypted copy of a file while another source sends it, so that no way out leaves the copy behind. */
+/** Owns the decrypted copy of a file until it is handed over. Deletes the copy if the send fails or the user leaves the screen. */
 export class CopyGuard {
   readonly #drop: (uri: string) => void;
   #uri: string | null = null;
@@ -69,7 +69,7 @@ export class CopyGuard {
     this.#drop = drop;
   }
 
-  /** False when the user has left meanwhile: the copy is gone, and nothing is to be sent. */
+  /** Returns false if the user has left the screen meanwhile. The copy is deleted then, and must not be sent. */
   hold(uri: string): boolean {
     if (this.#left) {
       this.#drop(uri);
@@ -84,7 +84,7 @@ export class CopyGuard {
     this.#inFlight = true;
   }
 
-  /** From here on the copy is the caller's to remove. */
+  /** Returns the copy's URL. From now on the caller must delete the copy. */
   handOver(): string | null {
     const uri = this.#uri;
     this.#uri = null;
@@ -97,7 +97,7 @@ export class CopyGuard {
     this.discard();
   }
 
-  /** A send under way keeps the copy until it has ended. */
+  /** The user has left the screen. A copy that is being sent is deleted only after the send has ended. */
   leave(): void {
     this.#left = true;
     if (!this.#inFlight) this.discard();

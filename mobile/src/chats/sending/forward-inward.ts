@@ -8,15 +8,15 @@ interface FileFacts {
   image: boolean;
 }
 
-/** A file that is still to be fetched from where the source says. */
+/** A file that still has to be downloaded from the other messenger. */
 export type ForwardFile<Source> = { kind: 'file'; caption: string } & FileFacts & Source;
 
-/** One thing to post into a team chat. */
+/** One message to send to the team chat. */
 export type ForwardItem<Source> = { kind: 'text'; text: string } | ForwardFile<Source>;
 
 export interface TelegramSource {
   fileId: number;
-  /** 0 while it isn't known. */
+  /** 0 if unknown. */
   size: number;
 }
 
@@ -24,10 +24,10 @@ export interface InstagramSource {
   url: string;
 }
 
-/** What is read of a TDLib message. */
+/** The fields that are read of a TDLib message. */
 export type TelegramMessage = Pick<td.message, 'content'> & Partial<Pick<td.message, 'can_be_saved' | 'self_destruct_type'>>;
 
-/** What is read of an Instagram direct message. */
+/** The fields that are read of an Instagram direct message. */
 export interface InstagramMessage {
   text: string;
   attachments: readonly { type: string; url: string | null }[];
@@ -49,7 +49,7 @@ const INSTAGRAM_FILES = new Map<string, FileFacts>([
 const headed = (label: string, author: string, text = '') => `${label} · ${author}${text && `\n${text}`}`;
 const sourceOf = ({ id, size, expected_size }: td.file): TelegramSource => ({ fileId: id, size: size || expected_size || 0 });
 
-/** A file that says nothing of itself is called and taken for what is usual. */
+/** Fills in a default name and MIME type if the file has none. */
 const named = (file: td.file, { file_name, mime_type }: { file_name?: string; mime_type: string }, name: string, mime: string) => ({
   name: file_name || name,
   mime: mime_type || mime,

@@ -7,19 +7,19 @@ import { rowTitle } from '../list/row-texts';
 import { type Attempt, wholeChat } from '../outbox/attempt';
 
 export interface ForwardTarget {
-  /** Empty for the saved messages while that chat is still to be made. */
+  /** Empty if the user's chat for saved messages doesn't exist yet. */
   id: string;
   title: string;
   saved: boolean;
 }
 
-/** The chats that a copy can be sealed for. */
+/** Returns the chats that can receive a copy: those that have a key, and the saved messages, whose chat is created on demand. */
 export function forwardTargets(rows: readonly ConversationRow[]): ForwardTarget[] {
   const targets = rows.filter(({ epoch }) => epoch > 0).map((row) => ({ id: row.id, title: rowTitle(row), saved: row.saved }));
   return rows.some(({ saved }) => saved) ? targets : [{ id: '', title: t('saved_messages'), saved: true }, ...targets];
 }
 
-/** Whose name a forwarded copy carries; none for one's own message. */
+/** Returns the author's name for the forwarded copy, or undefined for the user's own message. */
 export function forwardAuthor(
   senderId: number | null,
   me: number,
@@ -33,11 +33,11 @@ export function forwardAuthor(
 export interface Forwarded {
   conversationId: string;
   message: MessageRow;
-  /** The first author's name. */
+  /** The original author's name. */
   from?: string | undefined;
 }
 
-/** Sends a copy into another chat, sealed under that chat's key. */
+/** Sends a copy of the message to another chat, encrypted with that chat's key. */
 export async function forwardMessage(
   attempt: Pick<Attempt, 'send'>,
   { message, conversationId, from }: Forwarded,

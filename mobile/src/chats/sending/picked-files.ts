@@ -3,7 +3,7 @@ import { isImageType, photoName } from '../../crypto';
 import { measure } from '../../desktop/files-pictures';
 import type { OutgoingFile } from './attachments';
 
-/** A file that goes as it is, whatever is in it. Sending lets go of its address. */
+/** A file that is sent unchanged, even if it is a picture. Its object URL is released after sending. */
 export const pickedAsFile = (file: File): OutgoingFile => ({
   uri: URL.createObjectURL(file),
   name: file.name,
@@ -12,15 +12,15 @@ export const pickedAsFile = (file: File): OutgoingFile => ({
   image: false,
 });
 
-/** A dropped file: a picture when it loads as one. */
+/** A dropped file. It is sent as a picture if the browser can decode it. */
 export async function pickedFromDrop(file: File, sizeOf = measure): Promise<OutgoingFile> {
   const picked = pickedAsFile(file);
-  // Measuring would read a file that is about to be refused.
+  // Measuring reads the whole file: skip it if the file is too large to be sent.
   const sides = isImageType(picked.type) && picked.size <= MAX_FILE_BYTES ? await sizeOf(picked.uri) : null;
   return sides ? { ...picked, image: true, ...sides } : picked;
 }
 
-/** Chosen pictures and videos. Those without a name get one from the time and their place. */
+/** The chosen pictures and videos. A file without a name is named after the time and its position. */
 export const pickedFromLibrary = (files: readonly File[], now: number): Promise<OutgoingFile[]> =>
   Promise.all(
     files.map(async (file, at) => {

@@ -4,7 +4,7 @@ import type { MessagePayload, TextPayload } from '../../crypto';
 import type { Place } from '../messages/payload';
 import type { ConversationDetail, LastMessage } from '../messages/records';
 
-/** Stands for the messages outside every topic; the site knows no such topic. */
+/** The id used here for messages outside every topic. The site has no such topic. */
 export const GENERAL = 'general';
 
 export interface Topic {
@@ -24,7 +24,7 @@ export interface Topic {
   last: LastMessage | null;
 }
 
-/** Who may change what belongs to the whole chat. */
+/** Whether this member may change settings of the whole chat. */
 export const isManager = ({ role }: Pick<ConversationDetail, 'role'>) => role === 'owner' || role === 'admin';
 
 export interface TopicPermissions {
@@ -46,7 +46,7 @@ export function topicPermissions(
   return { edit: own, close: own, remove: own, pin: isManager(detail), mute: true };
 }
 
-/** Whether a closed topic keeps this member from writing. */
+/** Whether the topic is closed for this member: managers can still write to it. */
 export const topicClosedFor = (topic: Pick<Topic, 'closed'> | null | undefined, detail: Pick<ConversationDetail, 'role'>): boolean =>
   topic?.closed === true && !isManager(detail);
 
@@ -59,13 +59,13 @@ function compareTopics(a: Topic, b: Topic): number {
   return activity(b) - activity(a) || (a.id < b.id ? 1 : -1);
 }
 
-/** Pinned ones first, then the busiest. */
+/** Pinned topics first, then the topics with the latest activity. */
 export const sortTopics = <T extends Topic>(topics: readonly T[]): T[] => [...topics].sort(compareTopics);
 
 export const placeTitle = (chatTitle: string, topicTitle?: string | null): string =>
   topicTitle ? `${chatTitle} › ${topicTitle}` : chatTitle;
 
-/** The root of the thread that a message of the chat also belongs to. */
+/** Returns the root of the thread that a chat message was also sent to. */
 export function threadOf(payload: unknown): string | null {
   if (typeof payload !== 'object' || payload === null || !('thread' in payload)) return null;
   const { thread } = payload;
@@ -79,14 +79,14 @@ export interface ThreadRoot {
   topic_id: string | null;
 }
 
-/** Where a reply in a thread goes. */
+/** Returns the place of a reply in a thread. */
 export const threadPlace = (root: ThreadRoot, alsoToChat = false): Place => ({
   ...(root.topic_id ? { topic_id: root.topic_id } : {}),
   thread_root_id: root.id,
   ...(alsoToChat ? { also_to_chat: true } : {}),
 });
 
-/** The thread that a message shown in a group's chat was written in. */
+/** Returns the root of the thread that a group message was written in, for the link below its bubble. */
 export const threadLinkRoot = (
   row: { thread_root_id: string | null; payload: MessagePayload | null },
   detail: Pick<ConversationDetail, 'type'>,
@@ -99,6 +99,6 @@ export const opensTopicList = (
   groupCall = false,
 ): boolean => detail.type === 'group' && detail.forum && !topic && !groupCall;
 
-/** Whether a screen shows a topic that the site no longer has. */
+/** Whether the screen's topic was deleted on the site. */
 export const topicGone = (failure: unknown, topic: string | null | undefined): boolean =>
   failure instanceof ApiFailure && failure.code === 'not_found' && Boolean(topic) && topic !== GENERAL;

@@ -33,7 +33,7 @@ const topic = (id: string, given: Partial<Topic> = {}): Topic => ({
 });
 const last = (created_at: number) => ({ created_at }) as LastMessage;
 
-it('orders topics: pinned ones, then the busiest', () => {
+it('sorts topics: pinned ones first, then by latest activity', () => {
   const topics = [
     topic('a', { last: last(100) }),
     topic('b', { created_at: 150 }),
@@ -45,7 +45,7 @@ it('orders topics: pinned ones, then the busiest', () => {
   expect(sortTopics(topics).map(({ id }) => id)).toEqual(['e', 'd', 'c', 'f', 'b', 'a']);
 });
 
-it('knows who may do what', () => {
+it('checks permissions in topics, and reads titles and threads', () => {
   const none = { edit: false, close: false, remove: false, pin: false, mute: false };
   const own = { edit: true, close: true, remove: true, pin: false, mute: true };
   expect([
@@ -77,7 +77,7 @@ it('knows who may do what', () => {
   ]);
 });
 
-it('knows when a topic is gone', () => {
+it('detects a deleted topic', () => {
   const gone = new ApiFailure(404, 'not_found');
   const cases = [
     topicGone(gone, 't'),
@@ -88,7 +88,7 @@ it('knows when a topic is gone', () => {
   expect(cases).toEqual([true, false, false, false]);
 });
 
-/** Answers each request when the test says so. */
+/** A site that answers each request only when the test says so. */
 function heldSite() {
   const sent: { line: string; answer(value: unknown): void; fail(): void }[] = [];
   const send = (method: string) => (path: string, body?: object) =>
@@ -99,7 +99,7 @@ function heldSite() {
   return { sent, api: { get: (path: string) => send('GET')(path), post: send('POST') } };
 }
 
-it('loads topics once for all who ask, and again after a failure', async () => {
+it('loads topics once for simultaneous calls, and again after a failure', async () => {
   const { sent, api } = heldSite();
   const store = new TopicStore(api, new ChatService(api, () => null), 'c');
   const first = [store.ensureLoaded(), store.ensureLoaded()];
@@ -121,7 +121,7 @@ it('loads topics once for all who ask, and again after a failure', async () => {
   ]);
 });
 
-it('leaves what another device has changed of a topic', async () => {
+it('changes only the given field of a topic, and keeps changes from other devices', async () => {
   const { sent, api } = heldSite();
   const store = new TopicStore(api, new ChatService(api, () => null), 'c');
   void store.update('t', { icon: '📌' });
@@ -130,7 +130,7 @@ it('leaves what another device has changed of a topic', async () => {
   expect(sent[1]!.line).toBe('POST /api/conversations/c/topics/t {"title":"Named on the phone","icon":"📌"}');
 });
 
-it('reports a change that the site has taken as done, also when the list cannot be read after it', async () => {
+it('reports a successful change as done even if reloading the topics fails', async () => {
   const { sent, api } = heldSite();
   const store = new TopicStore(api, new ChatService(api, () => null), 'c');
   const [refused, taken] = [store.remove('a'), store.remove('b')];
@@ -142,7 +142,7 @@ it('reports a change that the site has taken as done, also when the list cannot 
   await expect(taken).resolves.toBeUndefined();
 });
 
-it('keeps folders as the site has them', async () => {
+it('ignores an outdated response when loading folders', async () => {
   const { sent, api } = heldSite();
   const store = new FolderStore(api);
   const folder = (id: number) => ({ id, name: `${id}`, conversation_ids: [] });

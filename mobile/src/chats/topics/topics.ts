@@ -9,13 +9,13 @@ import { lastLineText } from '../list/row-texts';
 import { GENERAL, sortTopics, type Topic } from './topic-rules';
 
 export interface TopicRow extends Topic {
-  /** The line under the topic's title. */
+  /** The preview of the last message, shown below the topic's title. */
   preview: string;
 }
 
 export interface TopicState {
   forum: boolean;
-  /** The emoji on offer for topics. */
+  /** The emoji that can be chosen as a topic's icon. */
   icons: readonly string[];
   rows: readonly TopicRow[];
   loaded: boolean;
@@ -30,7 +30,7 @@ interface TopicsAnswer {
 
 const EMPTY: TopicState = { forum: false, icons: [], rows: [], loaded: false };
 
-/** The general topic's title follows the language. */
+/** The title of a topic. The general topic's title is translated. */
 export const topicTitle = ({ id, title }: Pick<Topic, 'id' | 'title'>): string => (id === GENERAL ? t('topic_general') : title);
 
 const generalTopic = ({ unread, mentions, last }: TopicsAnswer['general']): Topic => ({
@@ -48,7 +48,7 @@ const generalTopic = ({ unread, mentions, last }: TopicsAnswer['general']): Topi
   last,
 });
 
-/** The topics of one forum. Every change is followed by a load, and an operation ends only after it. */
+/** The topics of one forum. Each change loads the list again, and its promise resolves only after that. */
 export class TopicStore {
   readonly state: Store<TopicState> = createStore(EMPTY);
   readonly #api: SiteApi;
@@ -66,7 +66,7 @@ export class TopicStore {
   async load(): Promise<void> {
     const isLatest = this.#startLoad();
     const answer = await this.#api.get<TopicsAnswer>(this.#base, { poll: true });
-    // Opens the chat keys too.
+    // This call also loads the chat's keys, which the previews need.
     await this.#chats.detail(this.#id);
     const keys = this.#chats.chatKeys();
     const rows: TopicRow[] = [];
@@ -77,7 +77,7 @@ export class TopicStore {
     if (isLatest()) this.state.set({ forum: answer.forum, icons: answer.icons, rows, loaded: true });
   }
 
-  /** Loads once; those who ask meanwhile wait for the same load. */
+  /** Loads the topics once. Callers during the load wait for the same request. */
   async ensureLoaded(): Promise<void> {
     if (this.state.get().loaded) return;
     const first = (this.#first ??= this.load());
@@ -94,12 +94,12 @@ export class TopicStore {
 
   async create(title: string, icon: string): Promise<string> {
     const { id } = await this.#api.post<{ id: string }>(this.#base, { title: title.trim(), icon });
-    // The topic is there whatever happens now: a failure would have the user make it a second time.
+    // The topic has been created. If a failed load were reported here, the user would create it a second time.
     await this.load().catch(() => {});
     return id;
   }
 
-  /** The site takes both. What isn't given stays as it is now, whoever has changed it since it was shown. */
+  /** The site expects title and icon together. A field that isn't given keeps its current value, which another device may have changed. */
   async update(topicId: string, { title, icon }: { title?: string | undefined; icon?: string | undefined }): Promise<void> {
     const { topics } = await this.#api.get<TopicsAnswer>(this.#base, { poll: true });
     const now = topics.find(({ id }) => id === topicId);
@@ -114,7 +114,7 @@ export class TopicStore {
     return this.#change(topicId, '/pin', { pinned });
   }
 
-  /** False for a choice that changes nothing. */
+  /** Returns false if the choice changes nothing. */
   async mute(topicId: string, choice: string): Promise<boolean> {
     const body = muteRequest(choice);
     if (body) await this.#change(topicId, '/mute', body);
@@ -137,7 +137,7 @@ export class TopicStore {
 
   async #change(topicId: string, action: string, body: object = {}): Promise<void> {
     await this.#api.post(`${this.#base}/${encodeURIComponent(topicId)}${action}`, body);
-    // The change stands whatever happens now, and its event or the returning line brings the list.
+    // The change has been made, even if this load fails. The list is then updated by the change's event, or after the next reconnect.
     await this.load().catch(() => {});
   }
 }
