@@ -11,12 +11,12 @@ interface Entry {
 async function read(path: string): Promise<Lottie> {
   const file = new File(path);
   const { size } = await file.stat();
-  // Its size is known before anything of it is read.
+  // Check the size before reading: the file may be huge.
   if (size === null || size > MAX_TGS_PACKED_BYTES) throw new TgsError('too large');
   return tgsToLottie(new Uint8Array(await file.bytes()));
 }
 
-/** The animations shown last, so that scrolling back and forth unpacks nothing again. */
+/** A cache of the animations shown last, so that scrolling back doesn't unpack them again. */
 export class Animations {
   readonly #read: (path: string) => Promise<Lottie>;
   readonly #entries = new Map<string, Entry>();
@@ -25,7 +25,7 @@ export class Animations {
     this.#read = readFile;
   }
 
-  /** One that is here already. */
+  /** Returns an animation that is already loaded, or null. */
   peek(path: string): Lottie | null {
     return this.#entries.get(path)?.animation ?? null;
   }
@@ -44,7 +44,7 @@ export class Animations {
     entry.reading.then(
       (animation) => (entry.animation = animation),
       () => {
-        // Another view may try again.
+        // Forget the failure, so that the next view tries again.
         if (this.#entries.get(path) === entry) this.#entries.delete(path);
       },
     );

@@ -3,22 +3,22 @@ import { savedGifs, searchGifs, type td, type TgAccount } from '../../tg-core';
 
 export interface Gif {
   animation: td.animation;
-  /** How a search names it; null for a saved one. */
+  /** Identifies a search result when it is sent; null for a saved GIF. */
   result: { queryId: string; id: string } | null;
 }
 
 interface Search {
   text: string;
-  /** Where the next page begins; empty while it is on its way, and after the last one. */
+  /** The offset of the next page. Empty while a page is loading, and after the last one. */
   next: string;
 }
 
-/** The saved GIFs, or those that a search finds, page by page. */
+/** The saved GIFs, or the results of a search, which are loaded page by page. */
 export class GifList {
   readonly gifs: Store<readonly Gif[]> = createStore<readonly Gif[]>([]);
   readonly #account: TgAccount;
   readonly #chatId: number;
-  /** The latest search: an answer to another one comes too late. */
+  /** The latest search. Responses to earlier ones are ignored. */
   #search: Search = { text: '', next: '' };
 
   constructor(account: TgAccount, chatId: number) {
@@ -26,7 +26,7 @@ export class GifList {
     this.#chatId = chatId;
   }
 
-  /** An empty text shows the saved ones. */
+  /** Starts a search. An empty text shows the saved GIFs. */
   async find(text: string): Promise<void> {
     const search: Search = (this.#search = { text, next: '' });
     if (text !== '') return this.#load(search, []);
@@ -34,7 +34,7 @@ export class GifList {
     if (search === this.#search) this.gifs.set(saved.map((animation) => ({ animation, result: null })));
   }
 
-  /** The next page, if there is one and nobody has asked for it. */
+  /** Loads the next page, if there is one and it isn't being loaded yet. */
   async more(): Promise<void> {
     if (this.#search.next !== '') await this.#load(this.#search, this.gifs.get());
   }

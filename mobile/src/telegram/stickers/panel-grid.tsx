@@ -4,7 +4,7 @@ import { useMore } from '../../ui/plain-list';
 
 interface PanelGridProps {
   columns: number;
-  /** More may be wanted: the end is near, or there is room left. */
+  /** Called when the end is almost in view, also if the list is too short to scroll. */
   onEndNear?: () => void;
   children: ReactNode;
 }

@@ -33,7 +33,7 @@ export function StickerPanel({ account, chatId, draft, onClose }: StickerPanelPr
   const [anchor] = useState(() => anchorNow({ width: innerWidth, height: innerHeight }));
   const [failed, setFailed] = useState(false);
   const [tab, setTab] = useState('recent');
-  /** A second press, or another choice, would send twice. */
+  /** Whether something is being sent. Another press would send twice. */
   const sending = useRef(false);
   const run = (task: () => Promise<unknown>, onDone = () => {}) => {
     setFailed(false);

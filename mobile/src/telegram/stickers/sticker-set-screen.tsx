@@ -15,7 +15,7 @@ interface SetParams {
   set: string;
 }
 
-/** A set of stickers that somebody sent one of. */
+/** The sticker set of a sticker in a message. */
 export function TgStickerSetScreen({ route }: ScreenProps<SetParams>) {
   const account = useAccount(route.params.account);
   return account && <StickerSet key={route.params.set} account={account} id={route.params.set} />;

@@ -35,14 +35,14 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
-test('a sticker is given up when other work was done meanwhile, however long that took, and the others go on', async () => {
+test('a sticker that takes longer than a fixed amount of work is given up, and the others continue', async () => {
   const [slow, gone, other] = [stage.enter(), stage.enter(), stage.enter()];
   const first = ask(slow);
   vi.advanceTimersByTime(60 * SECOND);
   expect(yardsticks).toEqual([]);
   players[0]!.say('ready');
 
-  // A busy machine: neither gets on. The answer comes in the end.
+  // A busy machine: neither worker makes progress, but the player answers in the end.
   vi.advanceTimersByTime(60 * SECOND);
   expect(yardsticks).toHaveLength(1);
   players[0]!.say(PICTURE);
@@ -53,7 +53,7 @@ test('a sticker is given up when other work was done meanwhile, however long tha
   stage.leave(gone);
   vi.advanceTimersByTime(SECOND);
   yardsticks[1]!.say(1);
-  // The answer may lie there already, unread.
+  // The player's answer may have arrived without being handled yet.
   expect(players[0]!.ended).toBe(false);
   vi.advanceTimersByTime(SECOND);
   expect([players[0]!.ended, players[1]!.asked]).toEqual([true, [`${other} anew`]]);
@@ -62,7 +62,7 @@ test('a sticker is given up when other work was done meanwhile, however long tha
   expect(await Promise.all(answers)).toEqual([null, null, PICTURE]);
 });
 
-test('a new worker gets what was written for the last one: writing many large animations at once would stop the page', async () => {
+test('a new worker gets the cached JSON, since serializing many large animations again would block the page', async () => {
   const toJSON = vi.fn(() => '');
   const task = { id: stage.enter(), frame: 0, side: 9 };
   const broken = ask(stage.enter());
@@ -73,7 +73,7 @@ test('a new worker gets what was written for the last one: writing many large an
   expect([players[1]!.asked, toJSON.mock.calls.length]).toEqual([[`${task.id} anew`], 1]);
 });
 
-test('a worker that nobody asks any more ends, and the next picture begins anew', () => {
+test('an idle worker is terminated, and the next frame starts a new one', () => {
   const id = stage.enter();
   void ask(id);
   players[0]!.say('ready');

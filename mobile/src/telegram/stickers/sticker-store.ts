@@ -5,7 +5,7 @@ const REGULAR = { '@type': 'stickerTypeRegular' } as const;
 
 const remote = ({ sticker }: td.sticker): td.inputFileRemote => ({ '@type': 'inputFileRemote', id: sticker.remote.id });
 
-/** The stickers that an account has at hand. */
+/** The installed sticker sets, recent stickers and favorites of an account. */
 export class StickerStore {
   readonly installed = createObservable<readonly td.stickerSetInfo[]>([]);
   readonly recent = createObservable<readonly td.sticker[]>([]);

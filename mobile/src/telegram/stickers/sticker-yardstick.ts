@@ -1,7 +1,10 @@
-/** Half a second of work where nothing else is to be done: ten times what the largest sticker asks for its first picture. */
+/**
+ * A fixed amount of work, to measure how busy the machine is. Alone it takes half a second: ten times as long as the first frame of the
+ * largest sticker.
+ */
 const ROUNDS = 4000;
 
-/** Called often, it soon runs as fast as it can; one long loop would stay slow. */
+/** A separate function, because the engine optimizes what is called often. One long loop would stay slow. */
 function work(sum: number): number {
   for (let step = 0; step < 100_000; step++) sum = (Math.imul(sum, 31) + step) | 0;
   return sum;
@@ -9,5 +12,5 @@ function work(sum: number): number {
 
 let sum = 1;
 for (let round = 0; round < ROUNDS; round++) sum = work(sum);
-// Work without a result might be left out.
+// Use the result: otherwise the engine might skip the work.
 (globalThis as unknown as { postMessage(sum: number): void }).postMessage(sum);

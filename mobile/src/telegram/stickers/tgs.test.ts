@@ -8,7 +8,7 @@ const pack = (text: string) => bytes(gzipSync(text));
 const START = '{"v":"5","layers":[],"pad":"';
 const lottieOf = (size: number) => START + ' '.repeat(size - START.length - 2) + '"}';
 
-test('a sticker is unpacked within its limits, and any other file says what is wrong with it', async () => {
+test('a sticker within the size limits is unpacked, and any other file fails with its reason', async () => {
   const reasonOf = (packed: Uint8Array<ArrayBuffer>) =>
     tgsToLottie(packed).then(
       () => 'plays',
@@ -17,7 +17,7 @@ test('a sticker is unpacked within its limits, and any other file says what is w
   const cases: [Uint8Array<ArrayBuffer>, string][] = [
     [pack(lottieOf(1024 * 1024)), 'plays'],
     [pack(lottieOf(1024 * 1024 + 1)), 'too large'],
-    // A small file that would fill the memory.
+    // A small file that unpacks to several megabytes.
     [pack(' '.repeat(4 * 1024 * 1024)).subarray(0, MAX_TGS_PACKED_BYTES), 'too large'],
     [new Uint8Array(MAX_TGS_PACKED_BYTES + 1), 'too large'],
     [new Uint8Array(MAX_TGS_PACKED_BYTES), 'not gzip'],
@@ -32,7 +32,7 @@ test('a sticker is unpacked within its limits, and any other file says what is w
   for (const [packed, reason] of cases) expect(await reasonOf(packed)).toBe(reason);
 });
 
-test('between two stickers the page goes on, however many parts they have', async () => {
+test('the page can continue after each sticker that is parsed', async () => {
   const parsing = vi.spyOn(JSON, 'parse');
   let most = 0;
   let isOver = false;
@@ -46,7 +46,7 @@ test('between two stickers the page goes on, however many parts they have', asyn
   expect([most, (await all).map(({ status }) => status)]).toEqual([1, ['fulfilled', 'rejected', 'fulfilled', 'fulfilled']]);
 });
 
-test('scripts are taken out of an animation, its curves stay', () => {
+test('expressions are removed from an animation, but not its easing curves', () => {
   const source = { v: '5', layers: [{ ks: { x: 'var $bm_rt = 1', k: [{ i: { x: [0.8], y: 1 }, o: { x: 0.2 } }] } }] };
   expect(withoutExpressions(source)).toEqual({ v: '5', layers: [{ ks: { k: [{ i: { x: [0.8], y: 1 }, o: { x: 0.2 } }] } }] });
   expect(source.layers[0]!.ks.x).toBe('var $bm_rt = 1');
@@ -55,21 +55,21 @@ test('scripts are taken out of an animation, its curves stay', () => {
   expect(JSON.stringify(withoutExpressions(deep)).match(/deep/g)).toHaveLength(64);
 });
 
-test('the length and the pace of an animation are numbers, whatever it says', () => {
+test('the frame count and frame rate of an animation are limited, and invalid values are replaced', () => {
   const cases: [object, number, number][] = [
     [{ ip: 10, op: 70, fr: 30 }, 60, 30],
     [{}, 1, 60],
-    // No number comes of it, not even by force.
+    // An object that can't be converted to a number.
     [{ ip: { valueOf: 1, toString: 1 }, op: '9', fr: [] }, 1, 60],
     [{ ip: Infinity, op: Infinity, fr: 60 }, 1, 60],
-    // Times a moment's length they are still numbers.
+    // Limited: the player multiplies the rate by a time, which could give Infinity.
     [{ op: Infinity, fr: 1e308 }, 1e6, 1e6],
     [{ op: 60, fr: -60 }, 60, 0],
   ];
   for (const [times, frames, rate] of cases) expect(timeOf({ v: '5', layers: [], ...times })).toEqual({ frames, rate });
 });
 
-test('the last sixteen animations are kept, and one that could not be read is tried again', async () => {
+test('the last 16 animations are cached, and a failed read is retried', async () => {
   const read: string[] = [];
   let broken = true;
   const animations = new Animations(async (path) => {

@@ -1,6 +1,6 @@
 import { yieldToEventLoop } from '../../crypto/sodium';
 
-/** Moving pictures for the player, as Telegram packs them. */
+/** An animation in the Lottie format. Telegram sends it compressed, as a TGS file. */
 export interface Lottie {
   v: string;
   layers: unknown[];
@@ -8,7 +8,7 @@ export interface Lottie {
 
 export const MAX_TGS_PACKED_BYTES = 64 * 1024;
 const MAX_BYTES = 1024 * 1024;
-/** A packed kilobyte may hold a megabyte: the check comes after each small piece. */
+/** The size is checked after each small piece, as a compressed kilobyte may hold a megabyte. */
 const PIECE = 256;
 const DEEPEST = 64;
 
@@ -20,7 +20,7 @@ export class TgsError extends Error {
 }
 
 async function unpack(packed: Uint8Array<ArrayBuffer>): Promise<string> {
-  // The stream calls an empty file damaged; it is merely empty.
+  // For an empty file the stream would report damaged data.
   if (packed.length === 0) return '';
   const { writable, readable } = new DecompressionStream('gzip');
   const writer = writable.getWriter();
@@ -28,7 +28,7 @@ async function unpack(packed: Uint8Array<ArrayBuffer>): Promise<string> {
     for (let at = 0; at < packed.length; at += PIECE) await writer.write(packed.subarray(at, at + PIECE));
     await writer.close();
   };
-  // The reader hears of every failure too.
+  // The reader below gets the same error.
   feed().catch(() => {});
   const reader = readable.getReader();
   const decoder = new TextDecoder();
@@ -55,7 +55,7 @@ function parsed(text: string): unknown {
 
 let turn = Promise.resolve();
 
-/** A packed kilobyte may hold hundreds of thousands of parts: the page goes on between two such files. */
+/** Parses one file at a time and lets the page continue after each. A compressed kilobyte may hold hundreds of thousands of objects. */
 function parsedInTurn(text: string): Promise<unknown> {
   const value = turn.then(() => parsed(text));
   turn = value.then(yieldToEventLoop, yieldToEventLoop);
@@ -77,14 +77,14 @@ export async function tgsToLottie(packed: Uint8Array<ArrayBuffer>): Promise<Lott
 const MOST = 1e6;
 const within = (value: number, least: number): number => Math.min(Math.max(value, least), MOST);
 
-/** How many pictures it has, and how many of them go into a second: a stranger's words, which may be anything. */
+/** The number of frames, and frames per second. The file may contain any values, so both are limited. */
 export function timeOf(animation: Lottie): { frames: number; rate: number } {
   const { ip, op, fr } = animation as { ip?: unknown; op?: unknown; fr?: unknown };
   const number = (value: unknown, otherwise: number) => (typeof value === 'number' ? value : otherwise);
   return { frames: within(Math.ceil(number(op, 1) - number(ip, 0)) || 1, 1), rate: within(number(fr, 60), 0) };
 }
 
-/** A copy without the scripts that an animation may carry. It shares what holds none: the largest have 200,000 parts. */
+/** Returns a copy without expressions, which are scripts. Parts that contain none are shared: the largest animations have 200,000 parts. */
 export function withoutExpressions(value: unknown, depth = 0): unknown {
   if (typeof value !== 'object' || value === null) return value;
   if (depth >= DEEPEST) return Array.isArray(value) ? [] : {};
