@@ -5,11 +5,11 @@ import { tdlibTheme } from './theme';
 
 export interface OpenedWebApp {
   url: string;
-  /** Telegram wants to hear when this one is closed. */
+  /** Some mini apps have a launch id. Telegram must be told when such a one is closed. */
   launch?: string;
 }
 
-/** Asks Telegram for the address at which a mini app knows who opens it. */
+/** Requests the address of a mini app from Telegram. The address tells the mini app who the user is. */
 export async function webAppAddress(
   client: Pick<TdClient, 'invoke'>,
   { kind, chat, bot, url, shortName, start = '' }: WebAppParams,
@@ -31,7 +31,7 @@ export async function webAppAddress(
   }
   if (kind === 'link' && shortName) {
     const named = { bot_user_id: bot, web_app_short_name: shortName };
-    // Fails for a name that the bot has no app of.
+    // Fails if the bot has no app with this name.
     await client.invoke({ '@type': 'searchWebApp', ...named });
     const request = { ...named, chat_id: chat, start_parameter: start, allow_write_access: false, parameters };
     return { url: (await client.invoke({ '@type': 'getWebAppLinkUrl', ...request })).url };

@@ -4,14 +4,14 @@ import { t } from '../../i18n';
 import { askToOpen } from '../../ui/open-link';
 import type { Popup, PopupButton } from './events';
 
-/** So many dialogs may follow each other at once, such as a question and what came of it. */
+/** The number of dialogs that may directly follow each other, such as a question and its result. */
 const IN_A_ROW = 3;
-/** Then the user has this long to close the mini app. */
+/** After that no dialog is shown for this time, so that the user can close the mini app. */
 const REST_MS = 5000;
 
 /**
- * The dialogs of one mini app. They are the system's own and keep the user from everything else, so there is one at a time,
- * and no chain of them without an end.
+ * Limits the dialogs of one mini app. Dialogs of the operating system block the whole app, so only one is open at a time, and there can't
+ * be an endless series of them.
  */
 export class Dialogs {
   #open = false;
@@ -19,7 +19,7 @@ export class Dialogs {
   #closedAt = -REST_MS;
   constructor(private readonly now: () => number = () => performance.now()) {}
 
-  /** Null for a dialog that isn't shown, as if it had been closed at once. */
+  /** Shows a dialog and returns its result. Beyond the limit it returns null, as if the user had closed the dialog at once. */
   async show<T>(dialog: () => Promise<T>): Promise<T | null> {
     if (this.#open) return null;
     if (this.now() - this.#closedAt >= REST_MS) this.#shown = 0;
@@ -35,7 +35,7 @@ export class Dialogs {
   }
 }
 
-/** Yields the place of the pressed button; null when the system couldn't ask. */
+/** Returns the index of the pressed button; null if the dialog couldn't be shown. */
 const ask = (title: string, message: string, buttons: readonly AlertButton[]): Promise<number | null> =>
   new Promise((resolve) => {
     const answers = buttons.map((button, at) => ({ ...button, onPress: () => resolve(at) }));
@@ -45,13 +45,13 @@ const ask = (title: string, message: string, buttons: readonly AlertButton[]): P
 const textOf = ({ text, type }: PopupButton): string =>
   text || t(type === 'cancel' ? 'cancel' : type === 'close' ? 'tg_webapp_close' : 'ok');
 
-/** Closing the window of a dialog presses its cancel button. */
+/** Closing a dialog counts as its cancel button, so a "close" button becomes one as well. */
 const styleOf = ({ type }: PopupButton) => (type === 'destructive' ? type : type === 'cancel' || type === 'close' ? 'cancel' : 'default');
 
-/** Yields the id of the pressed button; null when there was none to press. */
+/** Returns the id of the pressed button; null if the dialog was closed without one. */
 export async function askPopup({ title, message, buttons }: Popup): Promise<string | null> {
   const given = buttons.map((button) => ({ text: textOf(button), style: styleOf(button) }) as const);
-  // Or closing the dialog would press what destroys something.
+  // If all buttons are destructive, add another one: closing the dialog must not press them.
   const answers = given.some(({ style }) => style !== 'destructive')
     ? given
     : [...given, { text: t('tg_webapp_close'), style: 'cancel' } as const];
@@ -59,7 +59,7 @@ export async function askPopup({ title, message, buttons }: Popup): Promise<stri
   return pressed === null ? null : (buttons[pressed]?.id ?? null);
 }
 
-/** Opens an address that a mini app names, once the user has agreed to it. */
+/** Opens a link from a mini app after the user has confirmed it. */
 export async function leaveFor(url: string, openTelegram: (url: string) => Promise<void>): Promise<void> {
   const target = safeTarget({ kind: 'url', url, hidden: true });
   if (target.kind !== 'web' && target.kind !== 'telegram') return;

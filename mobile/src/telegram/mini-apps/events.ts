@@ -1,7 +1,7 @@
 import { safeLink } from '../../core/link-targets';
 import type { WebAppTheme } from './theme';
 
-/** What Telegram's own servers take. */
+/** Telegram's limit for the data that a mini app sends. */
 const MAX_DATA = 4096;
 const MAX_BUTTONS = 3;
 const TELEGRAM = 'https://t.me';
@@ -22,13 +22,13 @@ export interface MainButton {
   active: boolean;
 }
 
-/** All that a mini app can ask of the app around it. */
+/** The functions that a mini app can call. */
 export interface WebAppHost {
   openLink(url: string): void;
   openTelegramLink(url: string): void;
   close(): void;
   sendData(data: string): Promise<void>;
-  /** Yields the pressed button's id; null when none was. */
+  /** Returns the id of the pressed button, or null. */
   popup(popup: Popup): Promise<string | null>;
   setMainButton(button: MainButton): void;
   setBackButton(visible: boolean): void;
@@ -54,7 +54,7 @@ function popupOf({ title, message, buttons }: Members): Popup {
   };
 }
 
-/** Does what a mini app asks for, and yields what it is answered. What isn't known here stays without an answer. */
+/** Handles an event from a mini app and returns the replies. Unknown events are ignored. */
 export async function handleBridgeEvent(eventType: string, eventData: unknown, host: WebAppHost): Promise<WebAppReply[]> {
   const data = membersOf(eventData);
   switch (eventType) {
@@ -95,7 +95,7 @@ export async function handleBridgeEvent(eventType: string, eventData: unknown, h
       const pressed = await host.popup(popupOf(data));
       return [{ event: 'popup_closed', data: pressed === null ? {} : { button_id: pressed } }];
     }
-    // Nothing is paid, shared or read here.
+    // Mini apps can't request payments, the phone number or the clipboard: answer as if the user had cancelled.
     case 'web_app_open_invoice':
       return [{ event: 'invoice_closed', data: { slug: textOf(data.slug), status: 'cancelled' } }];
     case 'web_app_request_phone':

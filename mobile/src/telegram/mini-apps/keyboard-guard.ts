@@ -1,28 +1,29 @@
 import { onEscape, onEscapeAgain } from '../../desktop/leaving';
 import { holdsFocus } from '../../ui/focus-layer';
 
-/** Whoever pressed a key so shortly before is writing, whatever the pointer rests on. */
+/** A user who has pressed a key within this time is writing, even if the pointer rests on the frame. */
 const WRITING_MS = 500;
-/** Nothing tells of a focus that moves while another program is in front. */
+/** The interval for checking the focus. No event reports a change while another program is in front. */
 const LOOK_MS = 250;
-/** A page may want its first field to have the keyboard. One that goes on after this is out for more. */
+/** A page may focus its first field when it loads. A page that takes the focus more often than this is hidden. */
 const MAX_TAKEN = 2;
-/** A finger only touches down. */
+/** On a touch screen there may be no `pointermove` before `pointerdown`. */
 const POINTER = ['pointermove', 'pointerdown'] as const;
-/** Who came by a key wants to see where they are, though the page itself has heard none. */
+/** Shows the focus ring. The browser wouldn't, as this page didn't get the key event. */
 const SHOWN = { focusVisible: true };
 const NO_KEY = { at: -WRITING_MS, isTab: false };
 
 export interface KeyboardGuard {
-  /** Whether the user has pressed Escape to get out of the frame, and has not come back. */
+  /** Whether the user has left the frame with Escape and hasn't returned. */
   hasLeft(): boolean;
   stop(): void;
 }
 
 /**
- * A page in a frame can take the keyboard at any time, and with it what is being written in the app. This gives it back unless
- * the user went there, by pointer or Tab, or from beside the frame. A frame that keeps taking it is hidden until then: only so it can't.
- * Nor can it hold the keyboard: Escape twice in a row leads to the exit. The first one is the frame's own, to close what it has open.
+ * Prevents a mini app from stealing the focus. A page in a frame can focus itself at any time, and would then receive what the user types
+ * in the app. So the focus is returned, unless the user moved it to the frame with the pointer or Tab, or from the panel around it. A frame
+ * that keeps taking the focus is hidden until the user returns to it: nothing else stops it. Pressing Escape twice moves the focus from the
+ * frame to `exit`. The first Escape is left to the mini app, which may close a dialog of its own.
  */
 export function guardKeyboard(frame: HTMLIFrameElement, exit: () => HTMLElement | null): KeyboardGuard {
   const box = frame.parentElement!;
@@ -31,7 +32,7 @@ export function guardKeyboard(frame: HTMLIFrameElement, exit: () => HTMLElement 
   let owner: Element | null = document.activeElement;
   let isInside = false;
   let key = NO_KEY;
-  /** When the focus went, since a busy page looks much later. */
+  /** The time at which the frame took the focus. If the page is busy, the check runs much later. */
   let movedAt: number | null = null;
   let taken = 0;
   let isGivingBack = false;
@@ -40,7 +41,7 @@ export function guardKeyboard(frame: HTMLIFrameElement, exit: () => HTMLElement 
   let isWarned = false;
 
   const wentThere = (): boolean => {
-    // Nobody writes in the panel, and a screen reader goes on from there without a key that this page would hear.
+    // The panel has no text fields. A screen reader can move the focus from there into the frame without a key event in this page.
     if (!hasLeft && panel?.contains(owner)) return true;
     const isFresh = (movedAt ?? performance.now()) - key.at < WRITING_MS;
     return isFresh ? key.isTab : !hasLeft && frame.matches(':hover');
@@ -64,7 +65,7 @@ export function guardKeyboard(frame: HTMLIFrameElement, exit: () => HTMLElement 
   const press = (event: KeyboardEvent) => void (key = { at: performance.now(), isTab: event.key === 'Tab' });
   const setLeft = (left: boolean) => {
     hasLeft = left;
-    // A pointer that rests there is no visit. One that moves reaches the box behind the frame.
+    // A resting pointer doesn't count as returning. A moving one does: its events now go to the box behind the frame.
     frame.style.pointerEvents = left ? 'none' : '';
   };
   const come = () => {
@@ -86,7 +87,7 @@ export function guardKeyboard(frame: HTMLIFrameElement, exit: () => HTMLElement 
     isWarned = false;
     if (screen.contains(target) && !isGivingBack) come();
   };
-  // The page's focus moves only after this event.
+  // `document.activeElement` changes only after this event.
   const blur = () => {
     movedAt = performance.now();
     setTimeout(look);

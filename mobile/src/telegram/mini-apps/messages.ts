@@ -4,13 +4,13 @@ export interface WebAppMessage {
   eventData: unknown;
 }
 
-/** A page that is spoken to without a pause can do nothing else. */
+/** The limit for messages from a mini app: this many at once, and then `A_SECOND` per second. An endless stream would block the page. */
 const AT_ONCE = 1500;
 const A_SECOND = 100;
-/** Characters that take as much time as a short message. */
+/** This many characters take as long to handle as a short message. */
 const PIECE = 1000;
 
-/** How much a mini app may say before it counts as one that means to block the app. */
+/** Limits the messages from a mini app. An app that exceeds the limit is trying to block the page. */
 export class SpeakingTime {
   #left = AT_ONCE;
   #at: number;
@@ -18,7 +18,7 @@ export class SpeakingTime {
     this.#at = now();
   }
 
-  /** Whether this message is still within it. */
+  /** Counts a message. Returns whether it is still within the limit. */
   take(data: unknown): boolean {
     const now = this.now();
     this.#left = Math.min(AT_ONCE, this.#left + ((now - this.#at) / 1000) * A_SECOND);
@@ -47,7 +47,7 @@ export function parseWebAppMessage(data: unknown): WebAppMessage | null {
 
 export const replyMessage = (eventType: string, eventData: unknown): string => JSON.stringify({ eventType, eventData });
 
-/** The only origin that is listened to and answered; null for an address that isn't opened. */
+/** Returns the only origin that may exchange messages with this page; null for an address that must not be opened. */
 export function webAppOrigin(address: string): string | null {
   if (!URL.canParse(address)) return null;
   const { protocol, hostname, origin } = new URL(address);

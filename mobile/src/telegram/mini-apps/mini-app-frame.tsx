@@ -7,44 +7,44 @@ import { guardKeyboard, type KeyboardGuard } from './keyboard-guard';
 import { parseWebAppMessage, replyMessage, SpeakingTime, type WebAppMessage } from './messages';
 
 /**
- * Neither windows, downloads, dialogs nor a way to move the page around it. Never `allow-modals`: a mini app could then keep the
- * app's window from closing.
+ * A mini app can't open windows or dialogs, download files or navigate this page. Never add `allow-modals`: a mini app could then prevent
+ * the window from closing.
  */
 export const iframeSandbox = 'allow-scripts allow-same-origin allow-forms';
-/** Strangers get nothing of the machine. The last one is theirs unless it is taken away. */
+/** Denies access to devices. Only picture-in-picture would be allowed by default. */
 export const iframeAllow = "camera 'none'; microphone 'none'; geolocation 'none'; display-capture 'none'; picture-in-picture 'none'";
 
 export interface MiniAppFrameHandle {
-  /** Whether anybody can see the mini app and means to stay: nothing else explains a dialog of its own. */
+  /** Whether the mini app may show a dialog: only if it is visible and the user hasn't left it. */
   mayAsk(): boolean;
   send(event: string, data: object): void;
 }
 
 export interface MiniAppFrameProps {
   url: string;
-  /** The only one that is heard and answered, wherever the frame has moved meanwhile. */
+  /** Messages are exchanged only with this origin, even if the frame has navigated to another one. */
   origin: string;
   ref: Ref<MiniAppFrameHandle>;
-  /** What takes the keyboard when the user wants out of the frame. */
+  /** Gets the focus when the user leaves the frame with Escape. */
   exit: RefObject<HTMLElement | null>;
-  /** The id of the text that tells how. */
+  /** The id of the text that explains how to leave the frame. */
   describedBy: string;
   onMessage: (message: WebAppMessage) => void;
-  /** It speaks without a pause, which would block the app for as long as it is open. */
+  /** Called if the mini app sends so many messages that it would block the page. */
   onFlood: () => void;
 }
 
-/** The cage of a mini app: a page of strangers, with one window to this one. */
+/** Shows a mini app in a sandboxed frame. It is an untrusted page, and can only exchange messages with this one. */
 export function MiniAppFrame({ url, origin, ref, exit, describedBy, onMessage, onFlood }: MiniAppFrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   const guard = useRef<KeyboardGuard>(null);
   const take = useEffectEvent(onMessage);
   const flood = useEffectEvent(onFlood);
-  // Before the frame can say its first word.
+  // A layout effect: the listener must exist before the frame can send its first message.
   useLayoutEffect(() => {
     const time = new SpeakingTime();
     const hear = ({ source, origin: from, data }: MessageEvent<unknown>) => {
-      // Frames within the frame speak here too, though nobody listens.
+      // Frames inside the frame can send messages here too. They are ignored, but count towards the limit.
       if (source !== window && !time.take(data)) return flood();
       if (source !== frame.current?.contentWindow || from !== origin) return;
       const message = parseWebAppMessage(data);
@@ -62,7 +62,7 @@ export function MiniAppFrame({ url, origin, ref, exit, describedBy, onMessage, o
     send: (event, data) => frame.current?.contentWindow?.postMessage(replyMessage(event, data), origin),
   }));
   return (
-    // Keeps its place while the frame is hidden, and with it that of the buttons below.
+    // Keeps its size while the frame is hidden, so that the buttons below don't move.
     <View style={{ flex: 1 }}>
       <iframe
         ref={frame}

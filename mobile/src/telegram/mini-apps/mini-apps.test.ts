@@ -4,7 +4,7 @@ import { handleBridgeEvent, type WebAppHost } from './events';
 import { parseWebAppMessage, SpeakingTime, webAppOrigin } from './messages';
 import { tdlibTheme, webAppTheme } from './theme';
 
-test('each event does what it is for, and what is missing or wrong in it counts as nothing', async () => {
+test('each event calls its function, and missing or invalid data counts as empty', async () => {
   const done: unknown[] = [];
   const note =
     (name: string, answer?: unknown) =>
@@ -60,7 +60,7 @@ test('each event does what it is for, and what is missing or wrong in it counts 
   for (const [event, data, expected] of cases) expect(await say(event, data), event).toEqual(expected);
 });
 
-test('only a named event in a text is heard, and only an https address opened', () => {
+test('only JSON text with an event name is accepted, and only an https address is opened', () => {
   const event = (eventData: unknown) => JSON.stringify({ eventType: 'e', eventData });
   for (const [data, expected] of [
     [event({ a: 1 }), { eventType: 'e', eventData: { a: 1 } }],
@@ -83,7 +83,7 @@ test('only a named event in a text is heard, and only an https address opened', 
     expect(webAppOrigin(address)).toBe(origin);
 });
 
-test('who speaks without a pause, or at great length, has soon said enough', () => {
+test('many messages, or very long ones, exceed the rate limit', () => {
   let now = 0;
   const time = new SpeakingTime(() => now);
   const heard = (data: unknown) => {
@@ -97,7 +97,7 @@ test('who speaks without a pause, or at great length, has soon said enough', () 
   expect(heard('x'.repeat(100_000))).toBeLessThan(20);
 });
 
-test('dialogs come one at a time, and three in a row', async () => {
+test('only one dialog is open at a time, and at most three follow each other', async () => {
   let now = 0;
   const dialogs = new Dialogs(() => now);
   let close = (_: string) => {};
@@ -110,7 +110,7 @@ test('dialogs come one at a time, and three in a row', async () => {
   expect(await next()).toBe('shown');
 });
 
-test('a popup names its buttons by their kind, and closing it is no consent', async () => {
+test('popup buttons without a text are labelled by their type, and closing a popup presses no destructive button', async () => {
   const asked: unknown[] = [];
   let pressed = 1;
   vi.stubGlobal('tessarine', { ui: { dialog: async (question: unknown) => (asked.push(question), pressed) } });
@@ -140,7 +140,7 @@ test('a popup names its buttons by their kind, and closing it is no consent', as
   ]);
 });
 
-test('colours lose what neither side knows', () => {
+test('theme colours are converted to hex without alpha', () => {
   const colours = { background: '#10203040', surface: 'rgba(1,2,3,0.5)', text: '#FFFFFF', muted: '#000001', accent: '#3390EC' };
   const palette = { ...colours, onAccent: '#FFFFFF', danger: '#C62828' };
   expect(webAppTheme(palette)).toMatchObject({ bg_color: '#102030', secondary_bg_color: '#888888', link_color: '#3390EC' });

@@ -2,8 +2,8 @@ import type { TgAccount } from '../../tg-core';
 import type { Navigation } from '../../ui/stack';
 
 /**
- * What opened the mini app, which decides how Telegram hands out its address: a button under a message, a bot's keyboard in
- * place of the user's own, a bot's menu button, the button over inline results, a link to a bot's app by name, or to its main one.
+ * Where the mini app was opened, which decides how its address is requested: a button below a message, a bot's reply keyboard, a bot's menu
+ * button, the button above inline results, a link to a bot's app by name, or a link to its main app.
  */
 export type WebAppKind = 'button' | 'keyboard' | 'menu' | 'inline' | 'link' | 'main';
 
@@ -16,11 +16,11 @@ export interface WebAppParams {
   /** The button's address; empty for links. */
   url: string;
   kind: WebAppKind;
-  /** Goes back to the bot with the data that the mini app sends. */
+  /** The text of the pressed button. The bot gets it together with the data that the mini app sends. */
   buttonText?: string;
   /** The name of the app in a link. */
   shortName?: string;
-  /** What a link hands to the app. */
+  /** The start parameter of a link, which the app receives. */
   start?: string;
 }
 

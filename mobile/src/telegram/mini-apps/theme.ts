@@ -3,13 +3,13 @@ import type { Palette } from '../../ui/theme';
 
 type Colours = Pick<Palette, 'background' | 'surface' | 'text' | 'muted' | 'accent' | 'onAccent' | 'danger'>;
 
-/** For a colour that isn't written in hex digits. */
+/** Replaces a colour that isn't in hex notation. */
 const GREY = '#888888';
 
-/** Without its alpha pair, which neither Telegram nor its mini apps know. */
+/** Removes the alpha digits, which neither Telegram nor mini apps support. */
 const plain = (colour: string): string => (colour.startsWith('#') ? colour.slice(0, 7) : GREY);
 
-/** The colours as a mini app wants them. */
+/** The theme in the format of mini apps. */
 export const webAppTheme = (colours: Colours) => ({
   bg_color: plain(colours.background),
   secondary_bg_color: plain(colours.surface),
@@ -22,7 +22,7 @@ export const webAppTheme = (colours: Colours) => ({
 });
 export type WebAppTheme = ReturnType<typeof webAppTheme>;
 
-/** The colours as Telegram hands them on in a mini app's address. */
+/** The theme in TDLib's format. Telegram adds it to the address of a mini app. */
 export function tdlibTheme(colours: Colours): td.themeParameters {
   const number = (colour: string) => Number.parseInt(plain(colour).slice(1), 16);
   const { background, surface, text, muted, accent, onAccent, danger } = colours;

@@ -19,18 +19,18 @@ import { MiniAppFrame, type MiniAppFrameHandle } from './mini-app-frame';
 import type { WebAppParams } from './open';
 import { webAppTheme } from './theme';
 
-/** What stands around a mini app in the window. */
+/** The height of everything above and below a mini app in the window. */
 const AROUND_PX = 140;
-/** A longer one would push away the button that closes the app. */
+/** A longer text on the main button would push the close button out of view. */
 const MAX_TITLE = 64;
 const NO_BUTTON: MainButton = { visible: false, text: '', active: true };
 
-/** A bot's mini app: a web page of its developer, in a frame that can do no more than speak with this screen. */
+/** A bot's mini app: a web page of the bot's developer, in a frame that can only exchange messages with this screen. */
 export function TgWebAppScreen(props: ScreenProps<WebAppParams>) {
   const { params } = props.route;
   const account = useAccount(params.account);
   if (!account) return <Waiting />;
-  // Another app in the same place begins anew.
+  // The key gives every mini app a state of its own.
   return <MiniApp key={JSON.stringify(params)} {...props} account={account} />;
 }
 
@@ -57,7 +57,7 @@ function MiniApp(props: MiniAppProps) {
   const host = useHost(props, frame, setMainButton, setBackButton);
   const press = (event: string) => frame.current?.send(event, {});
   useScreenOptions({ right: backShown && <Button kind="link" compact title={t('back')} onPress={() => press('back_button_pressed')} /> });
-  // An evening that darkens the app darkens this page, too.
+  // The theme can change while the mini app is open, for example to dark in the evening.
   useEffect(() => frame.current?.send('theme_changed', { theme_params: webAppTheme(palette) }), [palette]);
   if (url === null) return <Waiting />;
 
@@ -96,39 +96,39 @@ function MiniApp(props: MiniAppProps) {
   );
 }
 
-/** The app's address; null until Telegram has told it. */
+/** Returns the address of the mini app; null until Telegram has sent it. */
 function useAddress({ route, navigation, account }: MiniAppProps): string | null {
   const palette = useTheme();
   const [url, setUrl] = useState<string | null>(null);
-  // After the library was lost, the account comes back before it answers: until then the mini app stays as it is.
+  // After a crash of TDLib, the account object exists before it is signed in again. Until then the mini app stays as it is.
   const isReady = useStore(account.auth, ({ step }) => step === 'ready');
   useEffect(() => {
     if (!isReady) return;
     const { client } = account;
-    let open = true;
+    let cancelled = false;
     let launch: string | undefined;
     const end = () => {
       if (launch) client.invoke({ '@type': 'closeWebApp', web_app_launch_id: launch }).catch(() => {});
     };
     const stop = client.onUpdate((update) => {
-      // Its work is done once a message came of it.
+      // The mini app has sent its message, so it is no longer needed.
       if (update['@type'] === 'updateWebAppMessageSent' && update.web_app_launch_id === launch) navigation.goBack();
     });
     webAppAddress(client, route.params, palette).then(
       (opened) => {
         launch = opened.launch;
-        if (open) setUrl(opened.url);
+        if (!cancelled) setUrl(opened.url);
         else end();
       },
       (failure: unknown) => {
-        if (!open) return;
+        if (cancelled) return;
         const text = errorText(failure);
         if (text) Alert.alert(text);
         navigation.goBack();
       },
     );
     return () => {
-      open = false;
+      cancelled = true;
       stop();
       end();
     };
@@ -136,7 +136,7 @@ function useAddress({ route, navigation, account }: MiniAppProps): string | null
   return url;
 }
 
-/** What the mini app may ask of this screen. */
+/** Returns the functions that the mini app can call. */
 function useHost(
   { route, navigation, account }: MiniAppProps,
   frame: RefObject<MiniAppFrameHandle | null>,
@@ -154,7 +154,7 @@ function useHost(
     openTelegramLink: leave,
     close: navigation.goBack,
     async sendData(data) {
-      // Each one is a message in the user's name, and the first closes the app.
+      // Each call sends a message in the user's name, and the first one closes the app.
       if (isSending.current) return;
       isSending.current = true;
       try {
