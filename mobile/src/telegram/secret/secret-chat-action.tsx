@@ -22,7 +22,7 @@ interface Props {
   chatId: number;
 }
 
-/** Over a chat with a person: the way to a secret one. Over a secret chat: its timer, its key and its end. */
+/** The header button for secret chats: in a private chat it starts one, in a secret chat it opens the timer, the key and "Close". */
 export function SecretChatAction({ account, chatId }: Props) {
   const { chats } = account;
   const kind = useStore(chats.revision, () => chats.kind(chatId));
@@ -42,7 +42,7 @@ function Start({ account, chatId }: Props) {
   if (!partner || partner.type['@type'] !== 'userTypeRegular') return null;
 
   const start = async () => {
-    // Each further press would open one more.
+    // Each further press would start another secret chat.
     if (starting.current) return;
     starting.current = true;
     const isHere = watchUser();

@@ -22,7 +22,7 @@ export interface SecretChatSheetProps {
   onClose: () => void;
 }
 
-/** What two people settle about their secret chat. */
+/** The settings of a secret chat: its timer, its key and the button that closes it. */
 export function SecretChatSheet({ account, chatId, anchor, onClose }: SecretChatSheetProps) {
   useLocale();
   const { line } = useTheme();
@@ -60,7 +60,7 @@ export function SecretChatSheet({ account, chatId, anchor, onClose }: SecretChat
                 title={timerLabel(timer)}
                 kind={timer === seconds ? 'primary' : 'secondary'}
                 chosen={timer === seconds}
-                // Telegram takes a timer only while both sides are there.
+                // Telegram accepts a timer only while the chat is open on both sides.
                 disabled={state !== 'ready'}
                 onPress={() => void setTimer(client, chatId, timer).catch(showFailure)}
               />

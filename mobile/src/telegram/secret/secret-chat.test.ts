@@ -5,7 +5,7 @@ import { SECRET_TIMERS, setTimer, timerLabel } from './secret-chat';
 
 const base64 = (...bytes: number[]) => btoa(String.fromCharCode(...bytes));
 
-test('a key is a grid of its first 16 bytes, the lowest bits of each first', () => {
+test('the key grid shows the first 16 bytes, the lowest bits of each byte first', () => {
   const bytes = Array.from({ length: 36 }, (_, at) => (at === 0 ? 0xe4 : at));
   const grid = keyGrid(base64(...bytes));
   expect(grid.map((row) => row.join(''))).toEqual([
@@ -22,7 +22,7 @@ test('a key is a grid of its first 16 bytes, the lowest bits of each first', () 
   expect(keyGrid('').flat()).toEqual(Array(64).fill(0));
 });
 
-test('a timer is one of those that Telegram knows; the other side may have set another', async () => {
+test('only the timers that Telegram supports can be set, but any timer has a label', async () => {
   const invoke = vi.fn(async () => ({}));
   const client = { invoke } as unknown as TdClient;
   await expect(setTimer(client, 5, 120)).rejects.toThrow('Unsupported self-destruct timer 120');

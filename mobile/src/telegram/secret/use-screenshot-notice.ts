@@ -5,7 +5,7 @@ import { screenshotTaken } from './secret-chat';
 
 const ignore = () => {};
 
-/** While `active`, keeps the chat off screenshots, and tells the other side of one taken all the same. */
+/** While `active`, protects the chat from screenshots. If one is taken anyway, the other side is told. */
 export function useScreenshotNotice({ client }: TgAccount, chatId: number, active: boolean, messageIds: () => number[]): void {
   const newest = useRef(messageIds);
   useEffect(() => {

@@ -24,7 +24,7 @@ function failureText(failure: unknown): string {
 
 const drop = (file: StoryFile | null) => void (file && dropUpload(file.path));
 
-/** Posts a picture or a video as a story. What was written stays while the account's library starts again. */
+/** Posts a picture or a video as a story. The user's input is kept while TDLib restarts. */
 export function TgStoryPostScreen({ route, navigation }: ScreenProps<{ account: string }>) {
   useLocale();
   const account = useAccount(route.params.account);
@@ -34,7 +34,7 @@ export function TgStoryPostScreen({ route, navigation }: ScreenProps<{ account: 
   const [busy, setBusy] = useState<'picking' | 'posting' | null>(null);
   const [error, setError] = useState<string | null>(null);
   const takeBack = useOverLock(`tg-story:${route.params.account}`, busy === 'posting' ? '' : caption, setCaption);
-  /** The file that nobody else would remove. */
+  /** The copied file that this screen still has to delete. */
   const held = useRef<StoryFile | null>(null);
   const here = useRef(true);
   useEffect(() => {
@@ -58,7 +58,7 @@ export function TgStoryPostScreen({ route, navigation }: ScreenProps<{ account: 
       const text = failureText(failure);
       if (!here.current && what === 'posting') {
         takeBack(caption);
-        // Whoever went on with something else would never learn of it.
+        // The user has left the screen, so only an alert can show the failure.
         if (text) Alert.alert(t('tg_story_post'), text);
       }
       setError(text);
@@ -78,7 +78,7 @@ export function TgStoryPostScreen({ route, navigation }: ScreenProps<{ account: 
   };
   const post = () =>
     run('posting', async () => {
-      // From here on the store removes it, whatever happens.
+      // From here on the store deletes the file, even if posting fails.
       hold(null);
       await phoneStories(account!).post(file!, caption, audience);
       navigation.goBack();

@@ -22,9 +22,9 @@ import { useLoaded, useStory } from './use-story';
 
 interface StoriesParams {
   account: string;
-  /** Whose stories these are. */
+  /** The chat of the person or channel whose stories are shown. */
   chat: number;
-  /** The story to begin with. */
+  /** The id of the first story to show. */
   story?: number;
 }
 
@@ -53,12 +53,12 @@ function Viewer({ account, params, navigation }: ViewerProps) {
   const [current, setCurrent] = useState(params.story);
   const [asked, setAsked] = useState(params);
   if (asked !== params) {
-    // Pressed once more, the ring leads to what is new by now.
+    // The user has pressed the ring again: start with the stories that are new now.
     setAsked(params);
     setCurrent(params.story);
   }
   const start = ring && startStoryId(ring);
-  // Once and for all: what is new changes with the first look.
+  // Set only once, since `start` changes when the first story is marked as seen.
   if (current === undefined && start !== undefined) setCurrent(start);
   const { story, failed, refresh } = useStory(store, chat, current);
 
@@ -76,7 +76,7 @@ function Viewer({ account, params, navigation }: ViewerProps) {
   const latest = useRef(current);
   useEffect(() => {
     latest.current = current;
-    // Space and Enter are for the story, also when the button that led here goes.
+    // Focus the story, so that Space and Enter control it. The button that had the focus may be gone.
     area.current?.focus({ preventScroll: true });
   }, [current]);
   const goOn = () => (next === undefined ? navigation.goBack() : setCurrent(next));
@@ -95,7 +95,7 @@ function Viewer({ account, params, navigation }: ViewerProps) {
   const remove = (gone: td.story) =>
     confirm({ title: t('tg_story_delete'), action: t('tg_story_delete') }, () => {
       const isHere = watchUser();
-      // Who looks at another one by now, or at something else, stays there.
+      // Go back only if the user is still looking at the deleted story.
       void store.remove(gone).then(() => latest.current === gone.id && isHere() && navigation.goBack(), showFailure);
     });
   const nothing = failed || (current === undefined && loaded && !ring);
@@ -121,7 +121,7 @@ function Viewer({ account, params, navigation }: ViewerProps) {
         data-player
         aria-label={t('tg_stories')}
         onPress={stands ? () => setPaused(null) : goOn}
-        // A short press goes on, a long one holds the film.
+        // A short press shows the next story. A long press pauses the video until it is released.
         onLongPress={() => setHeld(true)}
         onPointerUp={() => setHeld(false)}
         onPointerLeave={() => setHeld(false)}
@@ -151,11 +151,11 @@ function Viewer({ account, params, navigation }: ViewerProps) {
           bottom: 0,
           gap: 10,
           padding: '40px 16px 14px',
-          // The words begin where it has reached its full depth.
+          // The gradient has its full strength where the text begins.
           ...(story && { backgroundImage: `linear-gradient(transparent, ${MEDIA.scrim} 36px)` }),
         }}
       >
-        {/* Each next story is read out. */}
+        {/* Screen readers announce every new story. */}
         <div aria-live="polite" style={{ display: 'contents' }}>
           {story && <StoryWords account={account} story={story} own={store.isOwn(story)} navigation={navigation} />}
         </div>
@@ -167,5 +167,5 @@ function Viewer({ account, params, navigation }: ViewerProps) {
   );
 }
 
-/** What lies over the story lets presses through to it, except on its buttons. */
+/** The bars over the story let presses through to it, except on their buttons. */
 const EDGE = { position: 'absolute', left: 0, right: 0, pointerEvents: 'none' } as const;

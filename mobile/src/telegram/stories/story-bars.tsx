@@ -11,7 +11,7 @@ import { openLink } from '../links';
 
 export const AUDIENCES: readonly StoryAudience[] = ['everyone', 'contacts', 'close_friends'];
 
-/** One line for each story: which one shows, and which are new. */
+/** One bar for each story. The colour marks the current story and the new ones. */
 export const StoryMarks = ({ ring: { stories, maxRead }, current }: { ring: StoryRing; current: number | undefined }) => (
   <View aria-hidden style={{ flexDirection: 'row', gap: 4 }}>
     {stories.map(({ id }) => (
@@ -62,7 +62,7 @@ interface OwnStoryBarProps {
   onDelete: () => void;
 }
 
-/** What the user can do with a story of their own. */
+/** The buttons for a story of the user's own: its audience, and "Delete". */
 export const OwnStoryBar = ({ story, onAudience, onDelete }: OwnStoryBarProps) => (
   <View style={{ flexDirection: 'row', flexWrap: 'wrap', gap: 8, pointerEvents: 'auto' }}>
     {story.can_set_privacy_settings &&
@@ -71,7 +71,7 @@ export const OwnStoryBar = ({ story, onAudience, onDelete }: OwnStoryBarProps) =
   </View>
 );
 
-/** A command is written to a bot, and here is none. */
+/** Removes the links of bot commands: a story has no bot to send them to. */
 const withoutCommands = (text: td.formattedText): td.formattedText => ({
   ...text,
   entities: text.entities.filter(({ type }) => type['@type'] !== 'textEntityTypeBotCommand'),
@@ -84,7 +84,7 @@ interface StoryWordsProps {
   navigation: Navigation;
 }
 
-/** When the story was posted, who sees it, and what its poster wrote. */
+/** The date, the audience and the caption of a story. */
 export function StoryWords({ account, story, own, navigation }: StoryWordsProps) {
   const audience = own ? audienceOf(story) : null;
   const facts = [formatDateTime(story.date), audience && `${t('tg_story_audience')}: ${t(`tg_story_${audience}`)}`];
@@ -93,7 +93,7 @@ export function StoryWords({ account, story, own, navigation }: StoryWordsProps)
     <>
       <Text style={{ color: MEDIA.text, fontSize: TYPE.small }}>{facts.filter(Boolean).join(' · ')}</Text>
       {story.caption.text !== '' && (
-        // "Previous" and "Next", in the middle, stay free as long as some lines can be read.
+        // Keeps the buttons "Previous" and "Next" in the middle uncovered, as long as a few lines of the caption fit.
         <View style={{ maxHeight: 'clamp(60px, 50vh - 165px, 30vh)', overflowY: 'auto', pointerEvents: 'auto', alignSelf: 'flex-start' }}>
           <TextRuns
             text={withoutCommands(story.caption)}
@@ -108,7 +108,7 @@ export function StoryWords({ account, story, own, navigation }: StoryWordsProps)
   );
 }
 
-/** Reactions to somebody else's story; the chosen one is taken back by another press. */
+/** The reactions for somebody else's story. Pressing the chosen one again removes it. */
 export function ReactionBar({ story, onReact }: { story: td.story; onReact: (emoji: string | undefined) => void }) {
   const type = story.chosen_reaction_type;
   const chosen = type?.['@type'] === 'reactionTypeEmoji' ? plainEmoji(type.emoji) : null;

@@ -3,7 +3,7 @@ import { env, MAX_PICTURE_PIXELS, measure, release } from '../../desktop/files-p
 import type { StoryFile } from '../../tg-core';
 
 const LONGEST_SECONDS = 60;
-/** Telegram takes a story's picture in this size only. */
+/** Telegram accepts pictures for stories only in this size. */
 const PICTURE = { width: 1080, height: 1920 };
 const QUALITY = 0.9;
 
@@ -11,12 +11,12 @@ export class StoryTooLongError extends Error {
   override readonly name = 'StoryTooLongError';
 }
 
-/** Neither a picture nor a video that can be shown here. */
+/** The file is neither a picture nor a video that can be shown. */
 export class NoStoryError extends Error {
   override readonly name = 'NoStoryError';
 }
 
-/** The whole picture upright on a black ground. */
+/** Returns a JPEG in portrait format, with the whole picture on a black background. */
 async function pictureOf(file: File, url: string): Promise<Uint8Array> {
   const size = await measure(url);
   if (!size || size.width * size.height > MAX_PICTURE_PIXELS) throw new NoStoryError();
@@ -43,7 +43,7 @@ async function durationOf(url: string): Promise<number> {
   return Number.isFinite(duration) ? duration : 0;
 }
 
-/** Makes a story's file of what the user chose: a copy of the app's own, since Telegram reads it by its path. */
+/** Creates the file for a story. It is a copy of the user's file, since TDLib reads files by their path. */
 export async function storyFile(file: File, write: WriteCopy): Promise<StoryFile> {
   const isVideo = file.type.startsWith('video/');
   if (!isVideo && !file.type.startsWith('image/')) throw new NoStoryError();

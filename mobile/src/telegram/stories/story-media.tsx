@@ -22,13 +22,13 @@ function fileOf(content: td.StoryContent, alternative: boolean): td.file | undef
 interface StoryMediaProps {
   account: TgAccount;
   story: td.story;
-  /** A film stands still while this is false. */
+  /** Whether a video plays. Otherwise it is paused. */
   plays: boolean;
 }
 
-/** A story's picture or film, as large as there is room. */
+/** A story's picture or video, as large as possible. */
 export function StoryMedia({ account, story: { content }, plays }: StoryMediaProps) {
-  /** Stories are filmed in a format that not every computer plays; most come in an older one too. */
+  /** Whether to use the alternative video. Not every computer can play the main one's format, and most stories have an older one too. */
   const [alternative, setAlternative] = useState(false);
   const [broken, setBroken] = useState(false);
   const { id, path, complete, start } = useFile(account, fileOf(content, alternative), null);
@@ -53,7 +53,7 @@ export function StoryMedia({ account, story: { content }, plays }: StoryMediaPro
 function StoryVideo({ uri, plays, onBroken }: { uri: string; plays: boolean; onBroken: () => void }) {
   const film = useRef<HTMLVideoElement>(null);
   useEffect(() => {
-    // A file that doesn't play tells so by an event.
+    // If the file can't be played, `onError` is called.
     if (plays) film.current?.play().catch(() => {});
     else film.current?.pause();
   }, [plays]);

@@ -1,7 +1,7 @@
 import { useEffect, useReducer, useState } from 'react';
 import type { StoryStore, td } from '../../tg-core';
 
-/** Whether the rings have been asked for, with whatever answer. */
+/** Loads the list of stories. Returns true when the request has ended, even if it failed. */
 export function useLoaded(store: StoryStore): boolean {
   const [loaded, setLoaded] = useState<StoryStore | null>(null);
   useEffect(() => void store.load().then(() => setLoaded(store)), [store]);
@@ -10,24 +10,24 @@ export function useLoaded(store: StoryStore): boolean {
 
 interface Answer {
   id: number;
-  /** Null for one that is gone. */
+  /** Null if the story doesn't exist any more. */
   story: td.story | null;
 }
 
-/** The story that shows now. `refresh` asks again, after the user has changed something about it. */
+/** Loads a story. `refresh` loads it again after the user has changed something about it. */
 export function useStory(store: StoryStore, chat: number, id: number | undefined) {
   const [answer, setAnswer] = useState<Answer | null>(null);
   const [asked, refresh] = useReducer((count: number) => count + 1, 0);
   useEffect(() => {
     if (id === undefined) return;
-    let gone = false;
+    let cancelled = false;
     store.story(chat, id).then(
-      (story) => !gone && setAnswer({ id, story }),
-      // What shows already stays while the user is looking.
-      () => !gone && setAnswer((old) => (old?.id === id && old.story ? old : { id, story: null })),
+      (story) => !cancelled && setAnswer({ id, story }),
+      // If a refresh fails, the story stays on the screen.
+      () => !cancelled && setAnswer((old) => (old?.id === id && old.story ? old : { id, story: null })),
     );
     return () => {
-      gone = true;
+      cancelled = true;
     };
   }, [store, chat, id, asked]);
   const story = answer?.id === id ? answer?.story : undefined;
