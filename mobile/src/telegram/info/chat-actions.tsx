@@ -16,7 +16,7 @@ interface Place {
 
 export const openChatInfo = (account: string, chat: number): void => nav.openInfo({ kind: 'tg', account, chat });
 
-/** The buttons over an open Telegram chat that lead beside it. */
+/** The header buttons of a Telegram chat that open its search and its info in the panel. */
 export function ChatActions() {
   const { text } = useTheme();
   const { account, chat, topic, thread } = useRoute<Place>().params;

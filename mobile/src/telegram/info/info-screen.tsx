@@ -19,7 +19,7 @@ interface Params {
   chat: number;
 }
 
-/** What can be done with a Telegram chat as a whole. */
+/** The info panel of a Telegram chat, with the actions for the whole chat. */
 export function TgChatInfoScreen(props: ScreenProps<Params>) {
   const account = useAccount(props.route.params.account);
   return account && <ChatInfo {...props} account={account} />;
@@ -41,7 +41,7 @@ function ChatInfo({ route, navigation, account }: ScreenProps<Params> & { accoun
   const muting = useAction();
   const leaving = useAction();
 
-  // Where the panel covers the chat, the search closes it to show what was found.
+  // In a narrow window the panel covers the chat. `nav` replaces the info by the search, so that choosing a result closes the panel.
   const search = () => (innerWidth < SIZE.panel.besideFrom ? nav : navigation).navigate('TgChatSearch', place);
   const leave = async () => {
     await client.invoke({ '@type': 'leaveChat', chat_id: chat });

@@ -15,7 +15,7 @@ interface ScheduledParams {
   chat: number;
 }
 
-/** The messages of a Telegram chat that wait for their time. */
+/** The scheduled messages of a Telegram chat. */
 export function TgScheduledScreen({ route }: ScreenProps<ScheduledParams>) {
   const account = useAccount(route.params.account);
   return account && <List key={route.params.chat} account={account} chat={route.params.chat} />;
@@ -48,7 +48,7 @@ function List({ account: { client }, chat }: { account: TgAccount; chat: number 
           <Button
             kind="secondary"
             title={t('tg_scheduled_send_now')}
-            // On its way to the server it still has a number that the server doesn't know.
+            // Until the message has reached the server, it has a temporary id that the server doesn't know.
             disabled={busy || message.sending_state !== undefined}
             onPress={() => void run(() => sendNow(client, chat, message.id))}
           />

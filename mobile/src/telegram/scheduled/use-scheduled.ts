@@ -8,7 +8,7 @@ export const listScheduled = async (client: TdClient, chat_id: number): Promise<
 export const sendNow = (client: TdClient, chat_id: number, message_id: number): Promise<unknown> =>
   client.invoke({ '@type': 'editMessageSchedulingState', chat_id, message_id });
 
-/** Whether the list of these messages may be another one now. While it is on its way, it may hold any message. */
+/** Whether the update may change the list of scheduled messages. While the list is loading, any message may belong to it. */
 function changes(update: TdUpdate, chat: number, listed: readonly td.message[] | null): boolean {
   const has = (id: number) => listed?.some((message) => message.id === id) ?? true;
   switch (update['@type']) {
@@ -33,7 +33,7 @@ interface Scheduled {
 }
 const NONE: Scheduled = { messages: [], failure: null, loaded: false };
 
-/** The messages that wait for their time in a chat, as they come and go. */
+/** The scheduled messages of a chat, kept up to date. */
 export function useScheduled(client: TdClient, chat: number): Scheduled {
   const [state, setState] = useState(NONE);
   useEffect(() => {

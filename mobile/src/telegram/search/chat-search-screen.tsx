@@ -43,14 +43,14 @@ function ChatSearch({ route, navigation, account }: ScreenProps<Params> & { acco
     return () => search.close();
   }, [search, text]);
   const { messages, next, answered } = useStore(search.state);
-  // People and chats may get their names while the results are shown.
+  // Render again when the names of people and chats are loaded.
   useStore(account.core.revision);
 
   const open = useCallback(
     (message: td.message) => {
       const place = thread === undefined ? { topic: topic ?? topicOf(account, message) } : { thread };
       navigation.navigate('TgChat', { account: account.key, chat, ...place, message: message.id });
-      // In a narrow window the panel lies over the chat.
+      // In a narrow window the panel covers the chat, so close it.
       if (innerWidth < SIZE.panel.besideFrom) navigation.popToTop();
     },
     [navigation, account, chat, topic, thread],

@@ -2,7 +2,7 @@ import type { td, TgAccount } from '../../tg-core';
 
 const PAGE = 50;
 
-/** Where the next page of messages begins; empty or 0 when there is none. */
+/** The offset of the next page of messages; empty or 0 if there is none. */
 export type PageMark = string | number;
 
 export interface FoundPage {
@@ -11,7 +11,7 @@ export interface FoundPage {
 }
 
 export interface FoundChats {
-  /** The user's own. */
+  /** The user's own chats. */
   mine: readonly number[];
   public: readonly number[];
 }
@@ -23,7 +23,7 @@ export interface SearchPlace {
   thread?: number | undefined;
 }
 
-/** The chats that have such a name. Those that the library knows are told before the server has answered. */
+/** Finds chats by name. `onKnown` gets those that TDLib knows before the server has answered. */
 export async function searchChats(
   { client }: Pick<TgAccount, 'client'>,
   text: string,
@@ -70,7 +70,7 @@ export async function searchChatMessages(
 ): Promise<FoundPage> {
   const query = text.trim();
   if (!query) return { messages: [], next: 0 };
-  // Those messages are known to this computer alone, and the library looks for them another way.
+  // Secret messages are stored only on this computer, so TDLib has a separate search for them.
   if (chats.kind(chat) === 'secret') {
     const secret = { '@type': 'searchSecretMessages', chat_id: chat, query, offset: String(from || ''), limit: PAGE } as const;
     const { messages, next_offset } = await client.invoke(secret);
@@ -94,7 +94,7 @@ function topicFilter(topic: number | undefined, thread: number | undefined): td.
   return thread === undefined ? null : { '@type': 'messageTopicThread', message_thread_id: thread };
 }
 
-/** Messages of a forum that name no topic stand in this one. */
+/** The id of the topic "General". Messages of a forum that name no topic belong to it. */
 const GENERAL = 1;
 
 /** The topic whose chat shows the message; undefined outside a forum. */

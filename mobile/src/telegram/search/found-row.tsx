@@ -10,7 +10,7 @@ import { useTimedValue } from '../../ui/use-timed-value';
 export interface FoundRowProps {
   account: TgAccount;
   message: td.message;
-  /** Who wrote it, or where. */
+  /** The name of the sender or of the chat. */
   title: string;
   onOpen: (message: td.message) => void;
 }

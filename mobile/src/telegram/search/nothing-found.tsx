@@ -2,7 +2,7 @@ import { t } from '../../i18n';
 import { View } from '../../ui/kit';
 import { Hint } from '../../ui/screen-kit';
 
-/** Read out when it appears: the empty region must be there before. */
+/** Screen readers announce the text when it appears. For that, the empty region must exist before. */
 export const NothingFound = ({ shown }: { shown: boolean }) => (
   <div role="status" style={{ display: 'contents' }}>
     {shown && (

@@ -17,7 +17,7 @@ import { FoundRow } from './found-row';
 import { NothingFound } from './nothing-found';
 import { messageKey, TypedSearch } from './typed-search';
 
-/** One letter would find nearly every message. */
+/** The shortest text for which messages are searched. A single letter would match nearly all. */
 const LETTERS = 2;
 
 /** Finds chats, public ones too, and messages in all chats of a Telegram account. */

@@ -11,7 +11,7 @@ beforeEach(() => {
 
 const message = (id: number, more: Partial<td.message> = {}) => make('message', { id, chat_id: 1, ...more });
 
-/** A search whose answers come when the test says so. */
+/** A search whose responses are sent by the test. */
 function slowSearch(letters?: number) {
   const asked: { text: string; from: unknown; answer: (page: FoundPage) => void; fail: (failure: Error) => void }[] = [];
   const messages = (text: string, from?: unknown) =>
@@ -21,7 +21,7 @@ function slowSearch(letters?: number) {
   return { asked, search, ids };
 }
 
-test('only the last text is looked for, and only its answer counts', async () => {
+test('the search starts after a pause in typing, and responses for an older text are ignored', async () => {
   const { asked, search, ids } = slowSearch();
   for (const text of ['h', 'hi', 'hil']) search.type(text);
   await vi.advanceTimersByTimeAsync(300);
@@ -41,7 +41,7 @@ test('only the last text is looked for, and only its answer counts', async () =>
   expect([ids(), search.state.get().answered, asked.length]).toEqual([[], false, 2]);
 });
 
-test('a page that failed can be asked for again; what it repeats is shown once', async () => {
+test('a failed page can be retried, and repeated messages are shown once', async () => {
   const { asked, search, ids } = slowSearch();
   search.type('tea');
   await vi.advanceTimersByTimeAsync(300);
@@ -63,14 +63,14 @@ test('a page that failed can be asked for again; what it repeats is shown once',
   ]);
 });
 
-test('a single letter looks for no messages in all chats', async () => {
+test('a single letter starts no search for messages in all chats', async () => {
   const { asked, search } = slowSearch(2);
   search.type('h');
   await vi.advanceTimersByTimeAsync(300);
   expect([asked, search.state.get().answered]).toEqual([[], true]);
 });
 
-/** An account that tells what was asked, and has these answers. */
+/** A fake account with these responses. `asked` has the requests. */
 function account(answers: Record<string, object>, kind = 'supergroup') {
   const asked: object[] = [];
   const invoke = async (request: { '@type': string }) => {
@@ -83,7 +83,7 @@ function account(answers: Record<string, object>, kind = 'supergroup') {
   return { asked, of };
 }
 
-test('each place is searched in the way the library knows', async () => {
+test('a chat, topic, thread and secret chat are each searched by the right request', async () => {
   const found = make('foundChatMessages', { messages: [message(5)], next_from_message_id: 5 });
   const secret = make('foundMessages', { messages: [message(5)], next_offset: 'later' });
   const cases = [
@@ -99,13 +99,13 @@ test('each place is searched in the way the library knows', async () => {
   }
 });
 
-test('a chat is found once, and one failed search spoils no other', async () => {
+test('a chat is listed once, and the results stay if one of the requests fails', async () => {
   const chats = (...chat_ids: number[]) => make('chats', { chat_ids });
   const { of } = account({ searchChats: chats(1, 2), searchPublicChats: chats(2, 3) });
   expect(await searchChats(of, 'tea')).toEqual({ mine: [1, 2], public: [3] });
 });
 
-test('the chats that are known here are shown while the server is still asked', async () => {
+test('chats that TDLib knows are shown before the server responds', async () => {
   let told = (_: readonly number[]): void => {};
   const answers: ((found: FoundChats) => void)[] = [];
   const chats = (_: string, onKnown: typeof told) => {
@@ -130,7 +130,7 @@ test('the chats that are known here are shown while the server is still asked', 
   expect(search.state.get().chats.mine).toEqual([2, 3]);
 });
 
-test('a hit opens in its topic', () => {
+test('a found message opens in its topic', () => {
   const inTopic = message(5, { topic_id: make('messageTopicForum', { forum_topic_id: 7 }) });
   const cases = [
     ['forum', inTopic, 7],

@@ -8,7 +8,7 @@ export interface SearchState {
   chats: FoundChats;
   messages: readonly td.message[];
   next: PageMark;
-  /** Everything that was asked for the present text has come. */
+  /** Whether all results for the current text have arrived. */
   answered: boolean;
 }
 
@@ -16,23 +16,23 @@ const NOTHING: SearchState = { chats: { mine: [], public: [] }, messages: [], ne
 
 export interface SearchSource {
   messages: (text: string, from?: PageMark) => Promise<FoundPage>;
-  /** `onKnown` takes the user's own chats as soon as they are found. */
+  /** Calls `onKnown` with the user's own chats as soon as they are found. */
   chats?: (text: string, onKnown: (ids: readonly number[]) => void) => Promise<FoundChats>;
-  /** Messages are looked for from this many letters on. */
+  /** Messages are searched only for texts with at least this many letters. */
   letters?: number;
-  /** Without it, a search while the user types fails in silence. */
+  /** Called if the search fails while the user types. Without it, such failures are ignored. */
   onFailure?: (failure: unknown) => void;
 }
 
 export const messageKey = ({ chat_id, id }: td.message): string => `${chat_id}:${id}`;
 
-/** Looks for what the user types, once they pause. What was found before stays until the new answer is there. */
+/** Searches for the text that the user types, after a pause. The previous results stay until the new ones arrive. */
 export class TypedSearch {
   readonly state: Store<SearchState> = createStore(NOTHING);
   readonly #source: SearchSource;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #text = '';
-  /** Raised by every change of the text: answers for an older one are dropped. */
+  /** Incremented by every change of the text. Responses for an older text are ignored. */
   #turn = 0;
 
   constructor(source: SearchSource) {
@@ -47,7 +47,7 @@ export class TypedSearch {
     this.#timer = setTimeout(() => void this.#search(text, this.#turn), PAUSE_MS);
   }
 
-  /** The next page. A failure is the caller's, and the page can be asked for again. */
+  /** Loads the next page. If that fails, it throws, and the page can be requested again. */
   async more(): Promise<void> {
     const { next } = this.state.get();
     const turn = this.#turn;
@@ -66,7 +66,7 @@ export class TypedSearch {
     }
   }
 
-  /** Waits for nothing any more. */
+  /** Cancels the search. Responses that are still on their way are ignored. */
   close(): void {
     clearTimeout(this.#timer);
     this.#turn++;

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 
 const PAUSE_MS = 300;
 
-/** What stands in a search field a moment after the last key; an emptied one counts at once. */
+/** Returns the text of a search field when the user has stopped typing. An empty field has an effect at once. */
 export function usePaused(typed: string): string {
   const wanted = typed.trim();
   const [paused, pause] = useState(wanted);

@@ -13,7 +13,7 @@ const topicOf = (id: number, more: Partial<td.forumTopic> = {}) =>
 const said = (id: number, topic: number) =>
   make('message', { id, date: id, chat_id: CHAT, topic_id: make('messageTopicForum', { forum_topic_id: topic }) });
 
-/** A forum of 120 topics that tells of each topic it answers with, as the library does. */
+/** A forum with 120 topics. Like TDLib, it also sends an update for every topic that it returns. */
 function forum() {
   const topics = new Map(Array.from({ length: 120 }, (_, at) => [at + 1, topicOf(at + 1)]));
   const asked: string[] = [];
@@ -42,7 +42,7 @@ function forum() {
   return { topics, asked, list, receive, tell, settled, ids: () => list.state.get().topics.map(({ info }) => info.forum_topic_id) };
 }
 
-test('all topics are listed once, and an update is asked about once', async () => {
+test('each topic is listed once, and an update of a topic causes one request', async () => {
   const { topics, asked, list, receive, tell, settled, ids } = forum();
   for (let page = 0; page < 5; page++) await list.load();
   expect([ids().length, new Set(ids()).size, asked.splice(0).length, list.state.get().complete]).toEqual([120, 120, 3, true]);
@@ -62,7 +62,7 @@ test('all topics are listed once, and an update is asked about once', async () =
   expect(list.state.get().topics[1]!.unread_count).toBe(1);
 });
 
-test('a forum that is read in all topics is marked read', () => {
+test('a forum is marked as read when all its topics are read', () => {
   const chat = make('chat', { unread_count: 2, last_message: said(20, 1) });
   const read = [topicOf(1, { last_message: said(20, 1) }), topicOf(2)];
   const cases = [

@@ -5,7 +5,7 @@ const PAGE = 50;
 
 export interface ForumTopicsState {
   topics: readonly td.forumTopic[];
-  /** The last page has come. */
+  /** Whether the last page has been loaded. */
   complete: boolean;
 }
 
@@ -21,7 +21,7 @@ export class ForumTopics {
   readonly #chatId: number;
   #cursor = { offset_date: 0, offset_message_id: 0, offset_forum_topic_id: 0 };
   #loading = false;
-  /** Topics that are being asked for; true when that has to be done once more. */
+  /** The topics that are being refreshed. True if another refresh must follow, because the topic has changed since. */
   readonly #asked = new Map<number, boolean>();
 
   constructor(client: TdClient, chatId: number) {
@@ -32,7 +32,7 @@ export class ForumTopics {
   /** Keeps what is loaded up to date, until the returned function is called. */
   follow = (): (() => void) => this.#client.onUpdate((update) => this.#apply(update));
 
-  /** The next page. */
+  /** Loads the next page. */
   async load(): Promise<void> {
     if (this.#loading || this.state.get().complete) return;
     this.#loading = true;
@@ -63,7 +63,7 @@ export class ForumTopics {
       case 'updateForumTopic': {
         const { '@type': _, chat_id, forum_topic_id: id, ...changes } = update;
         const held = this.#held(id);
-        // The library tells the same of every topic that it answers with.
+        // TDLib also sends this update, unchanged, for every topic that it returns.
         const isNews = held && Object.entries(changes).some(([name, value]) => !same(held[name as keyof td.forumTopic], value));
         if (chat_id !== this.#chatId || !isNews) return;
         this.#replace(id, (topic) => ({ ...topic, ...changes }));
@@ -73,7 +73,7 @@ export class ForumTopics {
       case 'updateMessageSendSucceeded': {
         const { chat_id, topic_id: topic } = update.message;
         if (chat_id !== this.#chatId) return;
-        // A message without a topic stands in "General".
+        // A message without a topic belongs to "General".
         const general = this.state.get().topics.find(({ info }) => info.is_general)?.info.forum_topic_id;
         const id = topic?.['@type'] === 'messageTopicForum' ? topic.forum_topic_id : general;
         if (id !== undefined) void this.#refresh(id);
@@ -81,7 +81,7 @@ export class ForumTopics {
     }
   }
 
-  /** Counts and the last line come only with the topic itself. */
+  /** Loads a topic again. Updates don't include its unread count and its last message. */
   async #refresh(id: number): Promise<void> {
     if (!this.#held(id)) return;
     if (this.#asked.has(id)) return void this.#asked.set(id, true);
@@ -105,7 +105,7 @@ export class ForumTopics {
 
 const same = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);
 
-/** The message to mark as read where every topic is read and the forum still counts unread ones; null for none. */
+/** Returns the message to mark as read if every topic is read but the forum still has an unread count. Otherwise returns null. */
 export function forumCatchUp(chat: td.chat | undefined, { topics, complete }: ForumTopicsState): number | null {
   if (!chat || chat.unread_count === 0 || !complete || topics.length === 0) return null;
   if (topics.some((topic) => topic.unread_count > 0 || topic.unread_mention_count > 0)) return null;

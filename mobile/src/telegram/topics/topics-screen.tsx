@@ -34,7 +34,7 @@ function Topics({ route, navigation, account }: ScreenProps<TopicsParams> & { ac
   useScreenOptions({ title: chat ? `${chatTitle(chat)} · ${t('tg_topics_title')}` : t('tg_topics_title') });
   const forum = useMemo(() => new ForumTopics(account.client, chatId), [account, chatId]);
   const state = useStore(forum.state);
-  // Of a library that was lost: the one after it is asked anew.
+  // The error belongs to one `ForumTopics`: after a restart of TDLib there is a new one, which must load again.
   const [failed, setFailed] = useState({ forum, text: '' });
   const failure = failed.forum === forum ? failed.text : '';
   const load = async () => {
@@ -63,7 +63,7 @@ function Topics({ route, navigation, account }: ScreenProps<TopicsParams> & { ac
   );
 }
 
-/** The forum may count messages that stand in no topic any more. */
+/** Marks the whole forum as read. Its unread count may include messages that don't belong to any topic any more. */
 function useCatchUp({ client }: TgAccount, chat_id: number, id: number | null) {
   const told = useRef(new Set<number>());
   useEffect(() => {
@@ -94,7 +94,7 @@ const TopicRow = memo(function TopicRow({ account, topic, onOpen }: TopicRowProp
         ...focusRing(focused, accent),
         flex: 'none',
         backgroundColor: hovered ? hover : 'transparent',
-        // Rows out of sight cost no layout: a forum may have thousands.
+        // Rows outside the viewport need no layout: a forum may have thousands.
         contentVisibility: 'auto',
         containIntrinsicHeight: 'auto 72px',
       })}
