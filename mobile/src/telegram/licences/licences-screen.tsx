@@ -7,7 +7,7 @@ import { ErrorLine, Hint, Screen, useAction } from '../../ui/screen-kit';
 import { focusRing, useTheme } from '../../ui/theme';
 import { readLicences, type Licence, type Licences } from './licences';
 
-/** The software inside the app, and under which terms it is there. */
+/** The libraries that the app contains, with their licences. */
 export function TgLicencesScreen() {
   useLocale();
   const [read, setRead] = useState<Licences | null>(null);

@@ -3,7 +3,7 @@ export interface Licence {
   name: string;
   version?: string;
   licence: string;
-  /** What it does. */
+  /** Describes what the library does. */
   note: string;
   /** Ids of the full texts. */
   texts: readonly string[];
@@ -14,7 +14,7 @@ export interface Licences {
   texts: Readonly<Record<string, string>>;
 }
 
-/** What the build has put beside the page. */
+/** Reads the list that the build has written next to the page. */
 export async function readLicences(): Promise<Licences> {
   const answer = await fetch('licences.json');
   if (!answer.ok) throw new Error(`licences.json: ${answer.status}`);

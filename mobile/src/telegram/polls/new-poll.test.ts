@@ -11,7 +11,7 @@ const poll = (change: Partial<NewPoll> = {}): NewPoll => ({
 });
 const quiz = (correct: number, explanation = '') => ({ quiz: { correct, explanation } });
 
-test('a poll is sent only when Telegram would take it', () => {
+test('a poll that Telegram would refuse is not sent', () => {
   const cases: [Partial<NewPoll>, ReturnType<typeof pollProblem>][] = [
     [{}, null],
     [{ question: '  ' }, 'question'],
@@ -27,7 +27,7 @@ test('a poll is sent only when Telegram would take it', () => {
   for (const [change, problem] of cases) expect(pollProblem(poll(change)), JSON.stringify(change).slice(0, 60)).toBe(problem);
 });
 
-test('empty options are left out, and the right answer keeps its place; only a poll lets votes be taken back', () => {
+test('empty options are left out, the correct answer stays the same, and votes in a quiz are final', () => {
   expect(pollContent(poll(quiz(2)))).toMatchObject({
     options: [{ text: { text: 'Yes' } }, { text: { text: 'No' } }],
     type: { correct_option_ids: [1] },

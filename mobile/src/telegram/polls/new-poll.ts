@@ -1,12 +1,12 @@
 import type { td } from '../../tg-core';
 
-/** A poll as it is being made. Options left empty don't count. */
+/** A poll that is being created. Empty options are ignored. */
 export interface NewPoll {
   question: string;
   options: readonly string[];
   anonymous: boolean;
   multiple: boolean;
-  /** `correct` is a place among the options. */
+  /** `correct` is an index in `options`. */
   quiz: { correct: number; explanation: string } | null;
 }
 
@@ -19,13 +19,13 @@ export type PollProblem = 'question' | 'options' | 'option_length' | 'explanatio
 
 const formatted = (text: string): td.formattedText => ({ '@type': 'formattedText', text: text.trim(), entities: [] });
 
-/** The options that count, and the right one's place among them: -1 where it was left empty. */
+/** Returns the options that aren't empty, and the index of the correct one among them: -1 if that one is empty. */
 function kept({ options, quiz }: NewPoll): { texts: string[]; correct: number } {
   const filled = options.map((text, at) => ({ text: text.trim(), at })).filter(({ text }) => text !== '');
   return { texts: filled.map(({ text }) => text), correct: filled.findIndex(({ at }) => at === quiz?.correct) };
 }
 
-/** What keeps the poll from being sent; null for a good one. */
+/** Returns the reason why Telegram would refuse the poll, or null. */
 export function pollProblem(poll: NewPoll): PollProblem | null {
   const { texts, correct } = kept(poll);
   const question = poll.question.trim();
@@ -45,7 +45,7 @@ export function pollContent(poll: NewPoll): td.inputMessagePoll {
     options: texts.map((text) => ({ '@type': 'inputPollOption', text: formatted(text) })),
     is_anonymous: anonymous,
     allows_multiple_answers: multiple && !quiz,
-    // Without it a vote can't be taken back. In a quiz nobody could.
+    // Lets people change their vote, which is impossible in a quiz.
     allows_revoting: !quiz,
     type: quiz
       ? { '@type': 'inputPollTypeQuiz', correct_option_ids: [correct], explanation: formatted(quiz.explanation) }

@@ -47,7 +47,7 @@ export function TgPollCreateScreen({ route, navigation }: ScreenProps<PollParams
         <Form title={t('tg_poll_create')} ready busy={busy} error={problem ?? error} onSubmit={send}>
           <Field label={t('tg_poll_question')} value={poll.question} autoFocus onText={(question) => change({ question })} />
           {options.map((option, at) => (
-            // Enter here means "the next one" to many: it must not send half a poll.
+            // Many people press Enter to go to the next option. That must not send an unfinished poll.
             <View key={at} style={{ flex: 'none' }} onKeyDown={(event) => event.key === 'Enter' && event.stopPropagation()}>
               <Field
                 label={t('tg_poll_option', { n: at + 1 })}

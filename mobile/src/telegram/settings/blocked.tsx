@@ -10,7 +10,7 @@ import { SectionFailure, useSection, type SectionProps } from './section';
 
 const idOf = (sender: td.MessageSender): number => (sender['@type'] === 'messageSenderUser' ? sender.user_id : sender.chat_id);
 
-/** Whom the user has blocked in Telegram. */
+/** The people and chats that the user has blocked in Telegram. */
 export function Blocked({ account, run }: Pick<SectionProps, 'run'> & { account: TgAccount }) {
   const { text } = useTheme();
   const { client, core } = account;

@@ -14,7 +14,7 @@ const NOTIFY_SCOPES: readonly [NotifyScope, TextKey][] = [
 ];
 type Scopes = ReadonlyMap<NotifyScope, td.scopeNotificationSettings>;
 
-/** Which kinds of Telegram chats tell of their messages. */
+/** Turns notifications and their previews on or off for each kind of Telegram chat. */
 export const TgNotificationSettingsScreen = accountPage(({ account: { client } }) => {
   const [scopes, setScopes] = useState<Scopes | null>(null);
   const { error, run } = useAction();

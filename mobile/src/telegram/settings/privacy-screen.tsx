@@ -17,14 +17,14 @@ import { Blocked } from './blocked';
 import { SectionFailure, useSection, type SectionProps } from './section';
 import { TwoStepPassword } from './two-step-password';
 
-/** Who may see and reach the user in Telegram, and how the account is guarded. */
+/** Telegram's privacy settings: who may see and contact the user, the password, and the blocked people. */
 export const TgPrivacyScreen = accountPage(({ account }) => {
   const { panel } = useTheme();
   const { client } = account;
   const { error, run } = useAction();
   return (
     <Screen top>
-      {/* In view wherever on the long page the button is. */}
+      {/* Stays in view while the user scrolls this long page. */}
       <View style={error ? { position: 'sticky', top: 0, zIndex: 1, padding: '8px 0', backgroundColor: panel } : { display: 'contents' }}>
         <ErrorLine text={error} />
       </View>
@@ -52,7 +52,7 @@ function Audience({ client, run, setting }: SectionProps & { setting: PrivacySet
     <>
       <Choice
         title={t(`tg_privacy_${setting}`)}
-        // Telegram lets nobody keep their contacts from finding them.
+        // Telegram has no option "nobody" for this setting: contacts can always find the user.
         values={setting === 'userPrivacySettingAllowFindingByPhoneNumber' ? AUDIENCES.slice(0, 2) : AUDIENCES}
         current={value}
         name={(audience) => t(`tg_audience_${audience}`)}

@@ -10,7 +10,7 @@ import { useSection } from './section';
 
 const BIO_LENGTH = 70;
 
-/** What others see of the user in Telegram. */
+/** Edits the user's name, bio, username and photo in Telegram. */
 export const TgProfileEditScreen = accountPage((props) => {
   const { account } = props;
   const me = useStore(account.core.revision, () => account.me);
@@ -28,7 +28,7 @@ const readBio = async (client: TdClient, me: number): Promise<string> =>
 
 function Profile({ navigation, account, me }: AccountPageProps & { me: td.user }) {
   const { client } = account;
-  // What isn't typed here follows the user's other devices.
+  // Only the edited fields. The others follow changes made on the user's other devices.
   const [typed, setTyped] = useState<Partial<ProfileValues>>({});
   const names = { ...namesOf(me), ...typed };
   const { value: bio, failed, load } = useSection(() => readBio(client, me.id));
@@ -36,7 +36,7 @@ function Profile({ navigation, account, me }: AccountPageProps & { me: td.user }
   const photo = useAction();
   const type = (part: Partial<ProfileValues>) => setTyped((old) => ({ ...old, ...part }));
 
-  /** Why Telegram wouldn't take the new username. */
+  /** Returns the reason why Telegram would refuse the new username, or null. */
   const refusal = async ({ username }: typeof typed) => {
     if (!username || username === namesOf(me).username) return null;
     if (usernameProblem(username)) return 'tg_profile_username_format';
@@ -52,12 +52,12 @@ function Profile({ navigation, account, me }: AccountPageProps & { me: td.user }
     try {
       await saveProfile(client, { ...now, ...typed }, now);
     } catch (failure) {
-      // The bio may have been written before the rest failed.
+      // The bio may have been saved before another field failed.
       void load();
       throw failure;
     }
     if (isHere()) return navigation.goBack();
-    // Whoever wrote on meanwhile wants that saved too, compared with what stands there by now.
+    // The user has continued typing, so the form stays open. The next save compares it with the profile as it is now.
     await load();
   };
   const changePhoto = async () => {

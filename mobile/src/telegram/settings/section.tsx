@@ -8,17 +8,17 @@ import { useStore } from '../../ui/use-store';
 
 export interface SectionProps {
   client: TdClient;
-  /** The page's own: it shows what goes wrong. */
+  /** The `run` of the page's own `useAction`: the page shows the error. */
   run: ReturnType<typeof useAction>['run'];
 }
 
 interface Read<T> {
-  /** Null until it was read. */
+  /** Null until the first successful read. */
   value: T | null;
   failed: boolean;
 }
 
-/** A part of a page that is read by itself: no other one waits for it or fails with it. */
+/** A part of a page that is loaded separately. The other parts don't wait for it, nor fail with it. */
 class Section<T> {
   readonly state = createStore<Read<T>>({ value: null, failed: false });
   readonly #read: () => Promise<T>;
@@ -38,7 +38,7 @@ class Section<T> {
     }
   };
 
-  /** Takes over what was just written: what is still being read is older. */
+  /** Sets a value that was just saved. Ignores a read that is still running, as it would return an older value. */
   set = (value: T): void => {
     this.#startRead();
     this.state.set({ value, failed: false });

@@ -15,7 +15,7 @@ const PAGES: readonly [TextKey, RouteName][] = [
   ['tg_settings_devices', 'TgDevices'],
 ];
 
-/** The way to everything that one Telegram account has settings for. */
+/** Lists the settings pages of one Telegram account. */
 export const TgSettingsScreen = accountPage(({ navigation, account }) => {
   const name = useStore(account.core.revision, () => userName(account.me));
   const language = t(locale() === 'uk' ? 'language_uk' : 'language_en');

@@ -12,7 +12,7 @@ function stateText({ has_password, password_hint: hint }: td.passwordState): str
   return hint ? t('tg_password_on', { hint }) : t('tg_password_on_without_hint');
 }
 
-/** The password that Telegram asks for beside the code. */
+/** Sets the password that Telegram requires at sign-in in addition to the code. */
 export function TwoStepPassword({ client, run }: SectionProps) {
   const { value: state, failed, load } = useSection(() => passwordState(client));
   const [old, setOld] = useState('');
@@ -26,7 +26,7 @@ export function TwoStepPassword({ client, run }: SectionProps) {
       setOld('');
       setNext('');
     } finally {
-      // Also after a refusal: it may have been set elsewhere meanwhile.
+      // Also after a failure: the password may have been changed on another device.
       await load();
     }
   };

@@ -2,7 +2,7 @@ import { safeTarget, type LinkRef } from '../../core/link-targets';
 import type { td, TdClient } from '../../tg-core';
 import { confirmOpenTarget } from '../../ui/open-link';
 
-/** The sponsored message of one open channel, and what Telegram is told of it. */
+/** Loads the sponsored message of a channel, and reports views and clicks to Telegram. */
 export class SponsoredFeed {
   readonly #viewed = new Set<number>();
   constructor(
@@ -10,13 +10,13 @@ export class SponsoredFeed {
     private readonly chatId: number,
   ) {}
 
-  /** Null when there is none, or none can be had. */
+  /** Returns null if there is none, or if the request fails. */
   async first(): Promise<td.sponsoredMessage | null> {
     const answer = await this.client.invoke({ '@type': 'getChatSponsoredMessages', chat_id: this.chatId }).catch(() => null);
     return answer?.messages[0] ?? null;
   }
 
-  /** Told once for each message. */
+  /** Reports that a message was seen, only once for each. */
   shown(id: number): void {
     if (this.#viewed.has(id)) return;
     this.#viewed.add(id);
@@ -29,7 +29,7 @@ export class SponsoredFeed {
     this.client.invoke({ '@type': 'clickChatSponsoredMessage', chat_id: this.chatId, message_id: id, ...way }).catch(() => {});
   }
 
-  /** Follows the sponsor's link. Whoever doesn't go on after the question hasn't clicked. */
+  /** Opens the sponsor's link. A link to a website counts as clicked only after the user has confirmed it. */
   open({ message_id, sponsor }: td.sponsoredMessage, onLink: (link: LinkRef) => void): void {
     const link: LinkRef = { kind: 'url', url: sponsor.url, hidden: true };
     const target = safeTarget(link);

@@ -16,16 +16,16 @@ export interface SponsoredMessage {
   message: td.sponsoredMessage;
 }
 
-/** What a channel shows after its newest message; null for other chats. */
+/** Returns the sponsored message that a channel shows after its newest message; null for other chats. */
 export function useSponsored({ client }: TgAccount, chatId: number, isChannel: boolean): SponsoredMessage | null {
   const [shown, setShown] = useState<SponsoredMessage | null>(null);
   useEffect(() => {
     if (!isChannel) return;
-    let current = true;
+    let cancelled = false;
     const feed = new SponsoredFeed(client, chatId);
-    void feed.first().then((message) => current && message && setShown({ feed, message }));
+    void feed.first().then((message) => !cancelled && message && setShown({ feed, message }));
     return () => {
-      current = false;
+      cancelled = true;
       setShown(null);
     };
   }, [client, chatId, isChannel]);
@@ -33,7 +33,7 @@ export function useSponsored({ client }: TgAccount, chatId: number, isChannel: b
 }
 
 export interface SponsoredProps extends SponsoredMessage {
-  /** Opens a link that leads to a place in Telegram. */
+  /** Opens a link to Telegram. */
   onLink: (link: LinkRef) => void;
 }
 
@@ -83,10 +83,10 @@ export function Sponsored({ feed, message, onLink }: SponsoredProps) {
   );
 }
 
-/** Rounding may keep an element a hair from being there as a whole. */
+/** Not 1: due to rounding, the ratio of a fully visible element may be slightly smaller. */
 const WHOLE = 0.99;
 
-/** Whether somebody can read all of the element. */
+/** Whether the whole element is visible, in a visible window. */
 function useWholeOnScreen(element: { current: Element | null }): boolean {
   const [isWhole, setWhole] = useState(false);
   const isShown = useStore(windowShown);

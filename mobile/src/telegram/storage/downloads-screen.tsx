@@ -18,7 +18,7 @@ import { downloadActions, listDownloads, messageFile, pauseDownload, removeDownl
 const EVERY_MS = 2000;
 const ignore = () => {};
 
-/** The files of a Telegram account that were asked for, done or still on their way. */
+/** The downloads of a Telegram account, finished or not. */
 export function TgDownloadsScreen({ route }: ScreenProps<{ account: string }>) {
   useLocale();
   const account = useAccount(route.params.account);
@@ -37,7 +37,7 @@ function Downloads({ account }: { account: TgAccount }) {
   );
 }
 
-/** The library doesn't tell when its list changes. */
+/** Polls the list of downloads while the screen is visible. */
 function useDownloads({ client }: TgAccount) {
   const [entries, setEntries] = useState<readonly td.fileDownload[] | null>(null);
   const focused = useIsFocused();
@@ -60,7 +60,7 @@ function useDownloads({ client }: TgAccount) {
   return { entries, refresh };
 }
 
-/** The file as it is now; after a start the library tells of it only inside its message. */
+/** Returns the current state of the file. After a start, TDLib sends it only as a part of its message. */
 function useDownloadedFile({ core }: TgAccount, { file_id: id, message }: td.fileDownload): td.file | null {
   const watch = useCallback((listener: () => void) => core.watchFile(id, listener), [core, id]);
   const told = useSyncExternalStore(watch, () => core.files.get(id));

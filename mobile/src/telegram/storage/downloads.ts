@@ -1,7 +1,7 @@
 import { canExport, fileState, type td, type TdClient } from '../../tg-core';
 
 const PAGE = 100;
-/** Before other media that come by themselves, after photos and what the user waits for. */
+/** The priority: higher than for automatic downloads of other media, lower than for photos and for files that the user is waiting for. */
 const QUEUED = 8;
 
 /** The files that the user asked to download, done or not. */
@@ -23,11 +23,11 @@ export const queueDownload = (client: TdClient, file_id: number, chat_id: number
 export const pauseDownload = (client: TdClient, file_id: number, is_paused: boolean): Promise<unknown> =>
   client.invoke({ '@type': 'toggleDownloadIsPaused', file_id, is_paused });
 
-/** Takes it off the list. */
+/** Removes the file from the list of downloads. */
 export const removeDownload = (client: TdClient, file_id: number, delete_from_cache: boolean): Promise<unknown> =>
   client.invoke({ '@type': 'removeFileFromDownloads', file_id, delete_from_cache });
 
-/** The file that can be downloaded by itself; pictures and stickers are shown in the chat. */
+/** Returns the file of a message that can be downloaded separately. Photos and stickers can't: they are shown in the chat. */
 export function messageFile({ content }: td.message): td.file | null {
   switch (content['@type']) {
     case 'messageDocument':
@@ -47,7 +47,7 @@ export function messageFile({ content }: td.message): td.file | null {
 
 export type DownloadAction = 'open' | 'pause' | 'resume' | 'remove';
 
-/** What can be done with an entry, given its file as it is now. */
+/** Returns the actions for an entry, depending on the current state of its file. */
 export function downloadActions({ message, is_paused }: td.fileDownload, file: td.file | null): readonly DownloadAction[] {
   if (file && fileState(file).complete) return canExport(message) ? ['open', 'remove'] : ['remove'];
   return [is_paused ? 'resume' : 'pause', 'remove'];

@@ -6,7 +6,7 @@ import type { MenuEntry } from '../../ui/menus';
 import { showFailure } from '../chat/open-chat';
 import { messageFile, queueDownload } from './downloads';
 
-/** Downloads a message's file, or saves it elsewhere once it is here. */
+/** Returns the menu entry that downloads a message's file or, after that, saves it elsewhere. */
 export function fileEntry({ client, core }: TgAccount, message: td.message): MenuEntry | null {
   const own = messageFile(message);
   if (!own) return null;

@@ -16,7 +16,7 @@ const KEEP_DAYS = [3, 7, 30, 0];
 const GIB = 1024 ** 3;
 const MOST_GIB = [1, 2, 5, 20];
 
-/** What Telegram keeps on this computer, and for how long. */
+/** The settings for the files that Telegram keeps on this computer. */
 export const TgStorageScreen = accountPage(({ navigation, account }) => {
   const storage = useMemo(() => new StorageSettings(account), [account]);
   const settings = useStore(storage.settings);

@@ -4,28 +4,28 @@ import type { TgAccount } from '../../tg-core';
 import { readMediaSettings, saveMediaSettings, type MediaSettings } from '../files/media-settings';
 import { applyStoragePolicy, clearCache, storageUsage, type StorageUsage } from '../files/storage-policy';
 
-/** How one account keeps its media here, and how much room they take. */
+/** The storage settings of one account, and how much space its files use. */
 export class StorageSettings {
   /** Null until they are read. */
   readonly settings: Store<MediaSettings | null> = createStore<MediaSettings | null>(null);
   readonly usage: Store<StorageUsage | null> = createStore<StorageUsage | null>(null);
   readonly #account: Pick<TgAccount, 'key' | 'client'>;
-  /** Changes go one after the other, so that the last one holds in the end. */
+  /** Runs changes one after another, so that the last one wins. */
   readonly #inTurn = oneAfterAnother();
 
   constructor(account: Pick<TgAccount, 'key' | 'client'>) {
     this.#account = account;
   }
 
-  /** Fails while the settings can't be read. */
+  /** Fails if the settings can't be read. */
   async load(): Promise<void> {
     void this.#measure();
     this.settings.set(await readMediaSettings(this.#account.key));
   }
 
   /**
-   * Stores a change and lets it take effect at once. It starts from what is stored: with defaults in the place of settings
-   * that can't be read, files would be deleted that the user wanted to keep.
+   * Saves and applies a change. It is based on the stored settings, and fails if they can't be read. With defaults instead, files would be
+   * deleted that the user wanted to keep.
    */
   change = (next: (old: MediaSettings) => MediaSettings): Promise<void> =>
     this.#inTurn(async () => {

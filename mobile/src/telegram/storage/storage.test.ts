@@ -5,7 +5,7 @@ import { DEFAULT_STORAGE, saveMediaSettings } from '../files/media-settings';
 import { downloadActions } from './downloads';
 import { StorageSettings } from './storage-settings';
 
-/** What the shell keeps; null while it refuses to read. */
+/** The content of the encrypted store; null makes reading fail. */
 let stored: Map<string, string> | null = new Map();
 vi.mock('../../desktop/sealed-store', () => ({
   AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY: 0,
@@ -26,7 +26,7 @@ function account(key: string) {
   return { applied, of: { key, client: { invoke } as unknown as TdClient } };
 }
 
-test('changes made in one go end as the last one, in the store and at the library', async () => {
+test('after several quick changes, the last one is stored and applied', async () => {
   const { applied, of } = account('quick');
   const storage = new StorageSettings(of);
   await storage.load();
@@ -51,7 +51,7 @@ test('settings that cannot be read are neither replaced nor applied', async () =
   expect(storage.settings.get()?.storage.keepDays).toBe(0);
 });
 
-test('a download offers what can be done with it', () => {
+test('a download offers the actions that fit its state', () => {
   const local = make('localFile', { path: '/a', is_downloading_completed: true });
   const done = make('file', { id: 1, local });
   const entry = (can_be_saved: boolean, is_paused = false) =>
