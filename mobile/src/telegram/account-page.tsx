@@ -8,7 +8,7 @@ import { useOpenAccount } from './hooks';
 
 export type AccountPageProps = ScreenProps & { account: TgAccount };
 
-/** A page about one account, which begins anew whenever the account does: Telegram answers nobody who isn't signed in. */
+/** A page about one account. It is mounted only while the account is signed in: otherwise Telegram refuses all requests. */
 export const accountPage = (Page: ComponentType<AccountPageProps>) =>
   function AccountPage(props: ScreenProps<{ account: string }>) {
     useLocale();

@@ -18,12 +18,12 @@ export interface TgChatAvatarProps {
   minithumbnail: string | null;
   secret?: boolean;
   size?: number;
-  /** Whether Telegram's badge sits on it. */
+  /** Whether to show Telegram's badge. */
   mark?: boolean;
   ring?: string | undefined;
 }
 
-/** A Telegram chat's picture: its photo, and until that is here the tiny one that comes with the chat, or its initials. */
+/** The avatar of a Telegram chat. Until the photo is loaded, it shows the tiny thumbnail that comes with the chat, or the initials. */
 export function TgChatAvatar({
   accountKey,
   chatId,

@@ -29,22 +29,22 @@ const keyOf = ({ account, id }: TgChatRow) => `${account}:${id}`;
 const MARK_HEIGHT = 20;
 const PAGE = 200;
 
-/** Nobody has scrolled to most chats yet, and the search finds only those that are loaded. */
+/** Loads the chat lists completely, since the search finds only loaded chats. */
 function useWholeLists(keys: readonly string[]): void {
   const { accounts } = useTelegram();
   useEffect(() => {
-    let open = true;
+    let cancelled = false;
     const load = async (key: string) => {
-      while (open && (await accounts?.get(key)?.chats.loadMore('main', PAGE)));
+      while (!cancelled && (await accounts?.get(key)?.chats.loadMore('main', PAGE)));
     };
     for (const key of keys) load(key).catch(() => {});
     return () => {
-      open = false;
+      cancelled = true;
     };
   }, [accounts, keys]);
 }
 
-/** Asks for a Telegram chat. */
+/** A dialog that lets the user choose a Telegram chat. */
 export function ChatPicker({ title, onPick, onClose, onlyAccount, can }: ChatPickerProps) {
   useLocale();
   const { line, scrim, panel, shadow, text } = useTheme();
@@ -57,7 +57,7 @@ export function ChatPicker({ title, onPick, onClose, onlyAccount, can }: ChatPic
     (row) => row.title.toLowerCase().includes(wanted) && (!can || can(row.account, row.id)),
   );
   useWindowLayer(onClose);
-  // Of the accounts, where there are several.
+  // The accounts' names, shown only if there are several accounts.
   const names = accounts.length > 1 ? new Map(accounts.map(({ key, name }) => [key, name])) : null;
   return createPortal(
     <FocusLayer style={{ position: 'fixed', inset: 0, zIndex: 100, justifyContent: 'center', alignItems: 'center' }}>
@@ -89,7 +89,7 @@ export function ChatPicker({ title, onPick, onClose, onlyAccount, can }: ChatPic
           height={SIZE.rowPhone + (names ? MARK_HEIGHT : 0)}
           draw={(row) => (
             <>
-              {/* Its own line would part it from its account's name. */}
+              {/* Cuts off the row's own border, which would separate the chat from its account's name. */}
               <div style={{ height: SIZE.rowPhone - (names ? 1 : 0), overflow: 'hidden' }}>
                 <TgChatRowView row={row} />
               </div>

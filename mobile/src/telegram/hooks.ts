@@ -12,13 +12,13 @@ const NO_VIEWS: readonly TgAccountView[] = [];
 /** The accounts in the order in which they were added. */
 export const useAccountViews = (): readonly TgAccountView[] => useMaybe(useTelegram().accounts?.views, (value) => value, NO_VIEWS);
 
-/** An account as it is, signed in or not. */
+/** Returns an account, whether it is signed in or not. */
 export function useOpenAccount(key: string): TgAccount | undefined {
   useAccountViews();
   return useTelegram().accounts?.get(key);
 }
 
-/** An account that is signed in. While a lost library is being brought back it is the one from before: what is on screen stays. */
+/** Returns a signed-in account. While TDLib restarts after a crash, it returns the previous object, so that the screen stays. */
 export function useAccount(key: string): TgAccount | undefined {
   const step = useAccountViews().find((view) => view.key === key)?.step;
   const now = useTelegram().accounts?.get(key);
@@ -29,7 +29,7 @@ export function useAccount(key: string): TgAccount | undefined {
   return account;
 }
 
-/** `useAccount` for the screen of a chat. After a start the library knows a chat only once it was asked about it. */
+/** `useAccount` for the screen of a chat. After a start, TDLib knows a chat only once it has been requested. */
 export function useAccountOfChat(key: string, chatId: number): TgAccount | undefined {
   const account = useAccount(key);
   const [asked, setAsked] = useState<TgAccount>();
@@ -45,7 +45,7 @@ export function useAccountOfChat(key: string, chatId: number): TgAccount | undef
   return shown;
 }
 
-/** The chats of one list of these accounts, one account after the other. */
+/** The chats of one chat list, for several accounts, one account after the other. */
 export function useTelegramRows(list: TgList, keys: readonly string[]): readonly TgChatRow[] {
   useAccountViews();
   const { accounts } = useTelegram();

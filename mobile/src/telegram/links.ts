@@ -6,14 +6,14 @@ import type { Navigation } from '../ui/stack';
 import { opensChat, watchUser } from '../ui/user-here';
 import { openWebApp } from './mini-apps/open';
 
-/** What an address of Telegram leads to. */
+/** The target of a link to Telegram. */
 export type TgLinkTarget =
-  /** `topic` is of a forum. */
+  /** `topic` is the id of a forum topic. */
   | { kind: 'chat'; chat: number; topic?: number; message?: number }
   | { kind: 'web_app'; bot: number; shortName: string; start: string }
   | { kind: 'main_web_app'; bot: number; start: string };
 
-/** The bot with this name; null when it is somebody else's. */
+/** Returns the bot with this username; null if the name belongs to a person or a group. */
 async function botNamed(client: TdClient, username: string): Promise<{ id: number; type: td.userTypeBot } | null> {
   const { type } = await client.invoke({ '@type': 'searchPublicChat', username });
   if (type['@type'] !== 'chatTypePrivate') return null;
@@ -50,19 +50,22 @@ async function targetOf(client: TdClient, link: string): Promise<TgLinkTarget | 
   }
 }
 
-/** Null for what can't be opened here. */
+/** Returns null if the app can't open the link. */
 export const resolveTelegramLink = (client: TdClient, link: string): Promise<TgLinkTarget | null> =>
   targetOf(client, link).catch(() => null);
 
 type Place = Omit<Extract<TgLinkTarget, { kind: 'chat' }>, 'kind'>;
 
 function openPlace({ key }: TgAccount, navigation: Navigation, place: Place, from: number): void {
-  // Within the chat, the way back is the chat itself.
+  // Within the same chat, show the message in the open screen. Another chat gets a new screen, from which Back returns to this one.
   const open = place.chat === from ? navigation.navigate : navigation.push;
   open('TgChat', { account: key, ...place });
 }
 
-/** Opens an address of Telegram in this window; `chat` is the one in which it stands. Ends once the user knows what came of it. */
+/**
+ * Opens a link to Telegram in this window. `chat` is the chat that contains it. Resolves when the target is open, or when the user has
+ * closed the error.
+ */
 export async function openTelegramUrl(account: TgAccount, navigation: Navigation, url: string, chat = 0): Promise<void> {
   const isHere = watchUser();
   const target = await opensChat(resolveTelegramLink(account.client, url));
@@ -78,14 +81,14 @@ export async function openTelegramUrl(account: TgAccount, navigation: Navigation
 
 export interface LinkContext {
   account: TgAccount;
-  /** The chat in which the link stands. */
+  /** The chat that contains the link. */
   chatId: number;
-  /** Writes a bot's command into that chat. */
+  /** Sends a bot command to that chat. */
   command: (text: string) => Promise<unknown>;
   navigation: Navigation;
 }
 
-/** Opens a link of a message that leads to a place in Telegram. */
+/** Opens a link in a message: a mention, a bot command or a link to Telegram. */
 export async function openLink(link: LinkRef, { account, chatId, command, navigation }: LinkContext): Promise<void> {
   const { client } = account;
   const isHere = watchUser();

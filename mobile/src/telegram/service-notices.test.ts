@@ -6,7 +6,7 @@ import { showServiceNotices } from './service-notices';
 
 afterEach(() => void vi.unstubAllGlobals());
 
-test('what Telegram has to say waits behind a lock', async () => {
+test("Telegram's own notifications wait until the app is unlocked", async () => {
   const dialog = vi.fn(async () => 1);
   vi.stubGlobal('tessarine', { locale: 'en', ui: { dialog } });
   const client = new TdClient(1, () => {});

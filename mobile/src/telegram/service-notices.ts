@@ -6,7 +6,7 @@ import type { td, TgAccount, TgAccounts } from '../tg-core';
 const textOf = (content: td.MessageContent): string =>
   content['@type'] === 'messageText' ? content.text.text : 'caption' in content ? content.caption.text : '';
 
-/** What Telegram itself has to say is shown at once, but not to whoever passes a locked window, and could sign the user out there. */
+/** Shows Telegram's own notifications as alerts. While the app is locked they wait: anybody could read them, and sign the account out. */
 export function showServiceNotices(
   { client, key }: TgAccount,
   accounts: Pick<TgAccounts, 'remove'>,
@@ -16,7 +16,7 @@ export function showServiceNotices(
   const show = (update: td.updateServiceNotification) => {
     const text = textOf(update.content);
     if (!update.type.startsWith('AUTH_KEY_DROP_')) return Alert.alert(t('tg_tab_telegram'), text);
-    // Somebody else may use this session.
+    // Notifications of this type warn that somebody else may be using the session, so offer to sign out.
     const leave = () => void accounts.remove(key).catch(() => {});
     Alert.alert(t('tg_tab_telegram'), text, [
       { text: t('cancel'), style: 'cancel' },
@@ -26,7 +26,7 @@ export function showServiceNotices(
   const follow = () => {
     const { phase } = session.get();
     if (phase === 'ready') waiting.splice(0).forEach(show);
-    // The next user has nothing to do with it.
+    // The next user must not see them.
     if (phase === 'signed_out') waiting.length = 0;
   };
   client.onUpdate((update) => {

@@ -16,20 +16,20 @@ import { phoneStories } from './stories/phone-stories';
 
 export interface TelegramServices {
   availability: TelegramAvailability;
-  /** Both are null for the whole run while Telegram is unavailable. */
+  /** `hub` and `accounts` stay null until the app restarts if Telegram is unavailable. */
   hub: TdHub | null;
   accounts: TgAccounts | null;
 }
 
-/** A build without Telegram keys asks for no worker. */
+/** Starts no TDLib worker if Telegram is unavailable, such as in a build without API keys. */
 export function createTelegramServices({ state }: Pick<Session, 'state'>): TelegramServices {
   const availability = telegramAvailability(tdjsonConfig);
   if (!availability.ok) return { availability, hub: null, accounts: null };
   const hub = new TdHub(transport());
   const accounts = new TgAccounts(hub, desktopTgPlatform(availability.config));
-  // Also for what an earlier run was sending.
+  // Created at once, as it also handles the files that an earlier run was still sending.
   accounts.onOpen(uploadsOf);
-  // The library tells of them at the sign-in alone.
+  // Created at once, as TDLib reports the stories only at the sign-in.
   accounts.onOpen(phoneStories);
   accounts.onOpen((account) => showServiceNotices(account, accounts, state));
   attachNotifications(accounts, state);

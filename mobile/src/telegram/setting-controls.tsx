@@ -19,17 +19,17 @@ export const Toggle = ({ title, on, disabled = false, onChange }: ToggleProps) =
 interface ChoiceProps<Value> {
   title: string;
   values: readonly Value[];
-  /** None of the values while it isn't known, or when another app has set something else. */
+  /** May be none of the values: while it is loading, or if another app has set something else. */
   current: string | number | null;
   name: (value: Value) => string;
-  /** The button rests until this is over. */
+  /** The pressed button is disabled until the returned promise resolves. */
   onPick: (value: Value) => unknown;
   disabled?: boolean;
-  /** Stands over the buttons. */
+  /** Shown above the buttons. */
   children?: ReactNode;
 }
 
-/** One of a few values, each with a button of its own. */
+/** A choice of a few values, each with its own button. */
 export function Choice<Value extends string | number>({
   title,
   values,

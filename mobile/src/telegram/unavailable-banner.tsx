@@ -7,7 +7,7 @@ import { focusRing, overTitleBar, useTheme } from '../ui/theme';
 import { SIZE } from '../ui/tokens';
 import { useStore } from '../ui/use-store';
 
-/** Says that Telegram has stopped for good, and offers another try. */
+/** Shown when Telegram has crashed too often to be restarted automatically. Offers a retry. */
 export function TgUnavailableBanner() {
   useLocale();
   const { dangerFill, onAccent } = useTheme();

@@ -76,7 +76,7 @@ function AccountCard({ view: { key, name, phone, step }, accounts }: AccountCard
   const { text, muted, line, hover, accent } = useTheme();
   const navigation = useNavigation();
   const several = useAccountViews().length > 1;
-  // Without a network Telegram takes its time to let an account go.
+  // Removing an account takes long without a network.
   const { busy, error, run } = useAction();
   const active = useStore(accounts.active, (shown) => shown === key) && several;
   const ready = step === 'ready';

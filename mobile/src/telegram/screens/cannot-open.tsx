@@ -4,7 +4,7 @@ import { confirm } from '../../ui/confirm';
 import { Button, ErrorLine, Hint, Title, useAction } from '../../ui/screen-kit';
 import { useTelegram } from '../hooks';
 
-/** What an account keeps here can't be opened. Only its user may give it up. */
+/** Shown if the local data of an account can't be opened. The user decides whether to delete it. */
 export function CannotOpen({ account, damaged }: { account: TgAccount; damaged: boolean }) {
   const { accounts } = useTelegram();
   const { busy, error, run } = useAction();

@@ -9,7 +9,7 @@ import { useTheme } from '../../ui/theme';
 import { useTimedValue } from '../../ui/use-timed-value';
 import { accountPage } from '../account-page';
 
-/** Where a Telegram account is signed in. */
+/** The devices on which a Telegram account is signed in. */
 export const TgDevicesScreen = accountPage(({ account: { client } }) => {
   const [sessions, setSessions] = useState<readonly td.session[]>([]);
   const { error, run } = useAction();

@@ -30,7 +30,7 @@ const screens = [
     name: 'TgChat',
     region: 'pane',
     component: TgChatScreen,
-    // A message to show is a place in the chat and not another chat.
+    // The message isn't part of the id: it is a position in the same chat.
     getId: ({ account, chat, topic = '', thread = '' }) => [account, chat, topic, thread].join(':'),
   },
   {
@@ -70,7 +70,7 @@ const screens = [
   { name: 'TgSignIn', region: 'settings', section: 'TgAccounts', component: TgSignInScreen, title: () => t('tg_sign_in_title') },
   { name: 'TgChatSearch', region: 'panel', component: TgChatSearchScreen, title: () => t('tg_chat_search') },
   { name: 'TgChatInfo', region: 'panel', component: TgChatInfoScreen, title: () => t('tg_info_title') },
-  // One ends where another begins: unseen, it could go on asking and listening.
+  // The same id for all, so that only one mini app is open. A hidden one could still send requests and receive messages.
   { name: 'TgWebApp', region: 'panel', component: TgWebAppScreen, title: () => t('tg_webapp_title'), getId: () => '' },
   { name: 'TgSearch', region: 'pane', component: TgSearchScreen, title: () => t('tg_list_search') },
   {
@@ -99,5 +99,5 @@ const screens = [
   ...settingsScreens,
 ] satisfies readonly ScreenDef[];
 
-// An account whose sign-in ends without one says so first.
+// The sign-in screen closes itself when its account is removed.
 export const telegramScreens = screens.map((screen) => (screen.name === 'TgSignIn' ? screen : withAccount(screen)));

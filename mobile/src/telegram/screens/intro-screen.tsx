@@ -8,7 +8,7 @@ import { useTheme } from '../../ui/theme';
 import { markIntroSeen } from '../intro';
 import { TelegramIcon } from '../source-mark';
 
-/** What connecting Telegram means, told once before the first account. */
+/** Explains what it means to connect Telegram. Shown once, before the first account is added. */
 export function TgIntroScreen({ navigation }: ScreenProps) {
   useLocale();
   const { text, accent } = useTheme();

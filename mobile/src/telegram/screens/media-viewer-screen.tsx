@@ -26,7 +26,7 @@ interface Params {
   account: string;
   chat: number;
   message: number;
-  /** The number of the picture or film inside the message. */
+  /** The index of the picture or video in the message. */
   media?: number;
 }
 
@@ -56,28 +56,28 @@ function useMessage(account: TgAccount | undefined, chat: number, id: number): t
   const [found, setFound] = useState<{ by: TgAccount; id: number; message: td.message } | null>(null);
   useEffect(() => {
     if (!account) return;
-    let gone = false;
-    const show = (message: td.message) => !gone && setFound({ by: account, id, message });
+    let cancelled = false;
+    const show = (message: td.message) => !cancelled && setFound({ by: account, id, message });
     wholeMessage(account, chat, id).then(show, () => {});
     const stop = account.client.onUpdate((update) => {
-      // One that is looked at on its way: what it was sent from is gone soon.
+      // The message was opened while it was being sent. Show the sent one, as the local file is deleted soon.
       if (update['@type'] === 'updateMessageSendSucceeded' && update.old_message_id === id && update.message.chat_id === chat)
         show(update.message);
     });
     return () => {
-      gone = true;
+      cancelled = true;
       stop();
     };
   }, [account, chat, id]);
-  // Of another place until the answer for this one is there. The files of a lost library have other numbers in the next.
+  // `found` may still be the previous message, or come from before a restart of TDLib, which gives files new ids.
   return found?.by === account && found?.id === id && found.message.chat_id === chat ? found.message : null;
 }
 
-/** Whether a message's content goes once it was opened. */
+/** Whether the content of a message disappears after it was opened. */
 const passes = ({ self_destruct_type, content }: td.message) =>
   Boolean(self_destruct_type) || ('is_secret' in content && content.is_secret);
 
-/** The time of such a message is over. In a secret chat it goes as a whole. */
+/** Whether the update removes the content of such a message. In a secret chat the whole message is deleted. */
 const isOver = (update: td.AnyUpdate, message: td.message): boolean =>
   passes(message) &&
   'chat_id' in update &&
@@ -91,17 +91,17 @@ function Viewer({ account, message, index }: { account: TgAccount; message: td.m
   const media = viewerMedia(message.content, index);
   const photo = media !== null && 'photo' in media;
   const file = useFile(account, media && ('photo' in media ? bestPhoto(media.photo.sizes, WIDTH)?.photo : media.video), null);
-  // The same picture as it was sent, until the server's is here.
+  // The picture as the user has sent it, shown until the server's version is loaded.
   const original = useFile(account, media && 'photo' in media ? media.photo.sizes.find(isOriginal)?.photo : null, null);
   const { id, downloading, start } = file;
   const path = file.path ?? original.path;
   useEffect(() => {
-    // Also one that is here already: the library then looks whether that is so.
+    // Also for a file that is already here: TDLib then checks whether it still exists.
     if (id && !downloading) start();
   }, [id]);
   const navigation = useNavigation();
   const opened = useOpened(account, message);
-  // A slow download may end while the user is elsewhere: the picture would be gone before it was ever seen.
+  // The message counts as opened only when it is visible: after a slow download, the picture could otherwise disappear unseen.
   const isWindowShown = useStore(windowShown);
   const isShown = useIsInSight() && isWindowShown && path !== null;
   useEffect(() => {

@@ -17,7 +17,7 @@ async function countOthers(accounts: TgAccounts): Promise<number> {
   return others.length;
 }
 
-/** Telegram data that other people left on this computer, and the way to be rid of it. Nothing while there is none. */
+/** Offers to delete the Telegram data of other people who have used this computer. Renders nothing if there is none. */
 export function OtherPeople({ accounts }: { accounts: TgAccounts }) {
   const { text, line } = useTheme();
   const { busy, error, run } = useAction();

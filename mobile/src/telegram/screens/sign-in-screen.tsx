@@ -28,7 +28,7 @@ export function TgSignInScreen({ route, navigation }: ScreenProps<{ account: str
 
   const cancel = () =>
     run(async () => {
-      // Whoever was signed in before is only starting: nothing of theirs may go. Without its key nobody can tell who was.
+      // Remove only an account that was never signed in. One with a user id is just restarting. If its key is lost, the id is unknown.
       if (view?.userId === null && !lost) await accounts?.remove(view.key);
       else navigation.goBack();
     });
@@ -97,13 +97,13 @@ interface AnswerProps extends Omit<FieldProps, 'title' | 'label' | 'value' | 'on
   title: TextKey;
   label: TextKey;
   send: (text: string) => Promise<void>;
-  /** Stands between the title and the field. */
+  /** Shown between the title and the field. */
   children?: ReactNode;
-  /** Further ways on, under the field. `run` shows how they go. */
+  /** Other actions, shown below the field. `run` shows their progress and errors. */
   more?: (run: ReturnType<typeof useAction>['run']) => ReactNode;
 }
 
-/** One question of Telegram with one field for its answer. */
+/** A step in which Telegram asks for one value. */
 function Answer({ title, label, send, children, more, ...field }: AnswerProps) {
   const [text, setText] = useState('');
   const { busy, error, run } = useAction();
@@ -153,7 +153,7 @@ const QrStep = ({ link }: Step<'qr'>) => (
   </>
 );
 
-/** Where the code went. */
+/** Tells the user where the code was sent. */
 function codeHint({ kind, phone, hint }: { kind: CodeKind; phone: string; hint: string | null }): string {
   switch (kind) {
     case 'sms_word':
@@ -182,7 +182,7 @@ function CodeStep({ flow, step, onOtherNumber }: CodeStepProps) {
   const words = step.kind === 'sms_word' || step.kind === 'sms_phrase';
   return (
     <Answer
-      // Another kind of code makes the one typed so far useless.
+      // The field is emptied if Telegram sends another kind of code.
       key={`code ${step.kind}`}
       title="tg_sign_in_code"
       label="tg_sign_in_code"
@@ -208,7 +208,7 @@ function CodeStep({ flow, step, onOtherNumber }: CodeStepProps) {
   );
 }
 
-/** Until another kind of code may be asked for. Every word from Telegram starts the count anew. */
+/** Returns the seconds until another code can be requested. Every update from Telegram restarts the countdown. */
 function useSecondsLeft(step: Step<'code'>): number {
   const [counted, count] = useState({ step, seconds: step.timeout });
   useEffect(() => {

@@ -2,13 +2,13 @@ import { type ComponentType, useEffect, useState } from 'react';
 import type { RouteName, ScreenDef, ScreenProps } from '../../ui/stack';
 import { useAccountViews } from '../hooks';
 
-/** An account that goes, such as one that was signed out elsewhere, takes its screen along. */
+/** Closes the screen when its account is removed, for example after a sign-out on another device. */
 export function withAccount<Name extends RouteName>(screen: ScreenDef<Name>): ScreenDef<Name> {
   const Component = screen.component as ComponentType<ScreenProps>;
   function AccountScreen(props: ScreenProps<{ account?: string }>) {
     const { route, navigation } = props;
     const isListed = useAccountViews().some(({ key }) => key === route.params.account);
-    // A notice's chat may be opened before its account is there.
+    // A notification may open a chat before its account has been loaded.
     const [wasListed, setWasListed] = useState(isListed);
     if (isListed && !wasListed) setWasListed(true);
     const isGone = wasListed && !isListed;
