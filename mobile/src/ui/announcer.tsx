@@ -1,18 +1,18 @@
 import { useState } from 'react';
 import { UNSEEN } from './unseen';
 
-/** Whoever wants to hear more reads on in the feed. */
+/** Longer messages are cut: the feed has the whole text. */
 const MAX_SPOKEN = 300;
 
 export interface Announced {
-  /** Tells one message from the next. */
+  /** Identifies the message. Newer messages have greater keys. */
   key: string | number;
-  /** Empty for one that needs no announcing. */
+  /** Empty for a message that isn't announced. */
   text: string;
 }
 
 /**
- * Reads out what has come since the chat was opened. It stands beside the feed, which can't be live itself: it draws its rows
+ * A live region that reads out the messages that arrive while the chat is open. The feed itself can't be a live region: it renders its rows
  * anew while it scrolls.
  */
 export function Announcer({ latest }: { latest: Announced | null }) {
@@ -28,7 +28,10 @@ export function Announcer({ latest }: { latest: Announced | null }) {
 
 const MAX_OFFERED = 5;
 
-/** Reads out what one could choose while writing: the keyboard stays in the field, so nobody would come upon it. Always there. */
+/**
+ * Reads out the suggestions while the user types: the focus stays in the field, so a screen reader wouldn't find them. Keep it rendered
+ * even without suggestions: screen readers announce only changes of an existing live region.
+ */
 export const Offered = ({ names }: { names: readonly string[] }) => (
   <div role="status" style={{ ...UNSEEN, bottom: 0 }}>
     {names.slice(0, MAX_OFFERED).join(', ')}

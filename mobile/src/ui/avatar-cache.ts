@@ -8,15 +8,15 @@ export type AvatarId = string | number;
 
 export const MAX_AVATARS = 200;
 
-// Avatar id to object link, least recently shown first.
+// Object URLs by avatar id, the least recently shown first.
 const links = new Map<string, string>();
 const pending = new Map<string, Promise<void>>();
-/** Raised by each avatar that arrives. */
+/** Incremented for each avatar that is loaded. */
 const arrived = createObservable(0);
 
 export const subscribeAvatars = arrived.subscribe;
 
-/** The picture's object link, or an empty text while it isn't here. */
+/** The avatar's object URL, or an empty string until it is loaded. */
 export const avatarLink = (id: AvatarId): string => links.get(String(id)) ?? '';
 
 async function fetchAvatar(api: Downloads, id: string): Promise<void> {
@@ -24,7 +24,7 @@ async function fetchAvatar(api: Downloads, id: string): Promise<void> {
     const bytes = await api.download(`/avatars/${encodeURIComponent(id)}`);
     links.set(id, URL.createObjectURL(new Blob([bytes])));
   } catch {
-    // The circle stays empty; the next view that shows this avatar asks again.
+    // The circle stays empty; the next view that shows this avatar tries again.
     return;
   }
   for (const [oldest, link] of links) {
@@ -35,7 +35,7 @@ async function fetchAvatar(api: Downloads, id: string): Promise<void> {
   arrived.set((count) => count + 1);
 }
 
-/** Notes that the avatar is shown, and fetches it when it isn't here: once, however many ask. */
+/** Marks the avatar as recently shown, and downloads it if it isn't cached: one request for all views that show it. */
 export async function wantAvatar(api: Downloads, avatar: AvatarId): Promise<void> {
   const id = String(avatar);
   const link = links.get(id);

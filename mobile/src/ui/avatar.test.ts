@@ -4,7 +4,7 @@ import { avatarLink, MAX_AVATARS, wantAvatar } from './avatar-cache';
 
 afterEach(() => vi.restoreAllMocks());
 
-test('a name keeps its colours: the hash runs over code points', () => {
+test('a name always gets the same colours: the hash runs over code points', () => {
   for (const [seed, index] of [
     ['abc', 5],
     [42, 6],
@@ -27,7 +27,7 @@ test('initials of any name that a person or chat may have', () => {
     expect(initialsOf(name)).toBe(initials);
 });
 
-test('pictures: one request however many ask, failed ones asked again, the longest unseen let go', async () => {
+test('avatars are requested once for all views, retried after a failure, and the least recently shown is dropped', async () => {
   const asked: string[] = [];
   const revoked: string[] = [];
   let fails = true;

@@ -3,7 +3,7 @@ import { avatarLink, subscribeAvatars, wantAvatar, type AvatarId, type Downloads
 import { View } from './kit';
 import { useTheme } from './theme';
 
-/** From top left to bottom right. */
+/** The colours of each gradient, from top left to bottom right. */
 export const AVATAR_GRADIENTS = [
   ['#5D9AF1', '#8453D6'],
   ['#44B985', '#2A9270'],
@@ -22,9 +22,9 @@ export function gradientFor(seed: string | number): (typeof AVATAR_GRADIENTS)[nu
 }
 
 const characters = new Intl.Segmenter(undefined, { granularity: 'grapheme' });
-/** Letters that nothing joins with. */
+/** A plain letter or digit at the start, without a combining mark. */
 const PLAIN = /^[\da-zа-яґєії](?=[\da-zа-яґєії]|$)/i;
-/** The segmenter takes longer than all else of a row in a list. */
+/** Uses the segmenter only where needed: it takes longer than the rest of a list row. */
 const first = (word: string) => PLAIN.exec(word)?.[0] ?? characters.segment(word)[Symbol.iterator]().next().value?.segment ?? '';
 
 /** The first letters of the first two words; the first character of a name without letters. */
@@ -36,11 +36,11 @@ export function initialsOf(name: string): string {
 /** Where avatars are downloaded from; the app's root provides it. */
 export const AvatarSource = createContext<Downloads | null>(null);
 
-/** The avatar's object link, empty until it is here. */
+/** The avatar's object URL, or an empty string until it is loaded. */
 export function useAvatarSource(id: AvatarId): string {
   const api = use(AvatarSource);
   const shown = useRef({ id, link: '' });
-  // A picture on screen stays although the cache let it go: asking for it again would push out another one, for ever.
+  // A picture on screen stays even if the cache has dropped it: loading it again would drop another one, in an endless loop.
   const link = useSyncExternalStore(subscribeAvatars, () => avatarLink(id) || (shown.current.id === id ? shown.current.link : ''));
   useEffect(() => {
     shown.current = { id, link };
@@ -52,10 +52,10 @@ export function useAvatarSource(id: AvatarId): string {
 export interface AvatarProps {
   photo: AvatarId | null;
   name: string;
-  /** What picks the colours; the name when absent. */
+  /** Selects the colours; defaults to the name. */
   seed?: string | number;
   size?: number;
-  /** Laid over the circle; places itself. */
+  /** Drawn over the circle; sets its own position. */
   mark?: ReactNode;
 }
 

@@ -11,24 +11,24 @@ const AVATAR_COLUMN = 30;
 
 export interface BubbleProps {
   mine: boolean;
-  /** Its place in a group of neighbouring bubbles; absent for one that stands alone. */
+  /** The position in a group of neighbouring bubbles; absent for a single bubble. */
   position?: { first: boolean; last: boolean } | undefined;
-  /** Stands beside the last bubble of a group. Without one there is no column for it. */
+  /** Shown beside the last bubble of a group. Without an avatar there is no column for it. */
   avatar?: ReactNode;
-  /** Who wrote it, when, and what it says: it is read out as one. */
+  /** The author, the time and the text, for screen readers. */
   label?: string | undefined;
-  /** A tinted card, for what isn't a usual message. */
+  /** Draws a tinted card, for special messages such as secrets. */
   card?: boolean;
   highlighted?: boolean | undefined;
-  /** It is on its way, and nothing can be done with it yet. */
+  /** The message is still being sent. */
   busy?: boolean | undefined;
   /** Opens the message's menu. */
   onMenu?: (() => void) | undefined;
   onReply?: (() => void) | undefined;
   onPickReaction?: (() => void) | undefined;
-  /** The buttons appear also where there is nothing but the menu. */
+  /** Shows the hover buttons even if the menu is the only one. */
   menuAlone?: boolean;
-  /** Stands under the bubble, as wide as it. */
+  /** Shown under the bubble, with the same width. */
   under?: ReactNode;
   children: ReactNode;
 }
@@ -43,7 +43,7 @@ export function Bubble({ mine, position, avatar, label, card = false, highlighte
     ? { padding: 12, border: `1px solid ${accentLine}`, borderRadius: 13, backgroundColor: accentTint }
     : {
         padding: '7px 9px 5px',
-        // Contrast themes take the fill away and show this edge.
+        // High-contrast themes remove the background and show this border.
         border: '1px solid transparent',
         borderRadius: RADIUS.bubble,
         backgroundColor: mine ? bubbleOut : bubbleIn,
@@ -90,7 +90,7 @@ interface HoverBarProps extends Pick<BubbleProps, 'mine' | 'onReply' | 'onPickRe
   onMore: (() => void) | undefined;
 }
 
-/** Beside the bubble, so that its text and links stay free. Without a gap, or the pointer would leave on its way. */
+/** Placed beside the bubble, so that its text and links stay free. There is no gap: the hover would end while the pointer crosses it. */
 function HoverBar({ mine, onReply, onPickReaction, onMore }: HoverBarProps) {
   const { panel, line, shadow } = useTheme();
   return (
@@ -121,7 +121,7 @@ function BarButton({ icon, label, onPress }: { icon: IconName; label: string; on
     <Pressable
       aria-label={label}
       title={label}
-      // The bubble has its own way for the keyboard.
+      // Not in the tab order: keyboard users open the bubble's menu with Enter.
       tabIndex={-1}
       onPress={onPress}
       style={({ hovered }) => ({
@@ -145,7 +145,7 @@ export const BubbleAuthor = ({ children }: { children: ReactNode }) => (
   </Text>
 );
 
-/** What a message answers. */
+/** The quoted message at the top of a reply. */
 export function ReplyLine({ author, text }: { author?: string; text: string }) {
   const { accent, accentText, muted } = useTheme();
   return (
@@ -181,7 +181,7 @@ export interface BubbleMetaProps {
   state?: SendingState | undefined;
 }
 
-/** The line at a bubble's end: edited, time, ticks. */
+/** The last line of a bubble: edited, time, ticks. */
 export function BubbleMeta({ mine, time, edited, state }: BubbleMetaProps) {
   const { metaOut, muted, accent, danger } = useTheme();
   const color = mine ? metaOut : muted;
@@ -211,16 +211,16 @@ export function BubbleMeta({ mine, time, edited, state }: BubbleMetaProps) {
 }
 
 export interface ReactionChipsProps {
-  /** Those of one look, such as ways of paying, need a key of their own. */
+  /** `key` is needed if several reactions have the same `emoji`, as Telegram's custom emoji do here. */
   reactions: readonly { key?: string; emoji: string; count: number; mine: boolean }[];
   onReact: (emoji: string, at: number) => void;
 }
 
-/** As the `ref` of a control that may go when it is pressed: it leaves the keyboard to its message. */
+/** The `ref` of a control that may disappear when it is pressed. When a focused control is removed, its message gets the focus. */
 export const leaveKeyboard = (control: HTMLElement | null) => () => {
   if (!control || control !== document.activeElement) return;
   const message = control.parentElement!.closest<HTMLElement>('[tabindex="0"]');
-  // While the page is being changed no view hears of the focus, and the message would show no ring.
+  // React ignores focus events while it updates the DOM: without the microtask the message would show no focus ring.
   queueMicrotask(() => !holdsFocus(document.activeElement) && message?.focus({ preventScroll: true }));
 };
 

@@ -15,7 +15,7 @@ export interface ChatHeaderBarProps {
   avatar: ReactNode;
   /** A text becomes a heading, cut to one line. */
   title: ReactNode;
-  /** Where the chat comes from; stands after the title. */
+  /** The chat's source, shown after the title. */
   source?: ReactNode;
   status?: HeaderStatus | null | undefined;
   onTitlePress?: (() => void) | undefined;
@@ -23,7 +23,7 @@ export interface ChatHeaderBarProps {
   onBack?: (() => void) | undefined;
 }
 
-/** The bar over every open chat. */
+/** The header above every open chat. */
 export function ChatHeaderBar({ avatar, title, source, status, onTitlePress, actions, onBack }: ChatHeaderBarProps) {
   const { panel, line, text, muted, accent, accentText, onlineText } = useTheme();
   const { key } = useRoute();
@@ -56,7 +56,7 @@ export function ChatHeaderBar({ avatar, title, source, status, onTitlePress, act
           borderRadius: 8,
         })}
       >
-        {/* Its badge says the same as the source beside the title. */}
+        {/* The avatar's badge repeats the source beside the title. */}
         <View aria-hidden={Boolean(source) || undefined} style={{ flex: 'none' }}>
           {avatar}
         </View>
@@ -76,7 +76,7 @@ export function ChatHeaderBar({ avatar, title, source, status, onTitlePress, act
                 title
               )}
             </View>
-            {/* In a narrow pane it gives way to the name, down to its first word. */}
+            {/* In a narrow pane the source gets shorter before the name does, down to its first word. */}
             {source && <View style={{ flex: '1 1 0', minWidth: 68 }}>{source}</View>}
           </View>
           {status && (

@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react';
 import { View } from './kit';
 
-/** A row of chips or tabs that scrolls sideways, by the wheel too. */
+/** A row of chips or tabs that scrolls sideways, also by the mouse wheel. */
 export const ChipStrip = ({ style, ...rest }: ComponentProps<'div'>) => (
   <View
     role="group"

@@ -14,7 +14,7 @@ export interface ChipProps extends Pick<PressableProps, 'ref' | 'title' | 'onCon
   count?: number;
   accessibilityLabel?: string | undefined;
   icon?: IconName | undefined;
-  /** As wide as its text; otherwise a source chip fills its place. */
+  /** Makes a source chip as wide as its text. By default it takes an equal share of the row. */
   fit?: boolean;
 }
 
@@ -25,12 +25,12 @@ const shapeOf = ({ kind, fit, label }: Pick<ChipProps, 'kind' | 'fit' | 'label'>
   return label ? { ...source, flex: 'none', padding: '0 12px' } : { ...source, flex: 'none', width: SIZE.sourceButton };
 };
 
-/** A small button that narrows a list, or chooses its source. */
+/** A small button that filters a list or selects its source. */
 export function Chip(props: ChipProps) {
   const { label, active, onPress, onLongPress, kind = 'folder', count = 0, accessibilityLabel, icon, fit = false, ...rest } = props;
   const colors = useTheme();
   const content = active ? colors.onAccent : colors.muted;
-  // Choosing a source shows another list, as a tab does; the button that adds one shows none.
+  // A source chip is a tab, since it switches the list. The button that adds a source has no label and is no tab.
   const isTab = kind === 'source' && label !== '';
   return (
     <Pressable

@@ -9,7 +9,7 @@ test('keys of a composer', () => {
     ['Enter', { metaKey: true }, 'send'],
     ['Enter', { shiftKey: true }, null],
     ['Enter', { altKey: true }, null],
-    // Ends a word composed in another script.
+    // Enter confirms a word of an input method.
     ['Enter', { isComposing: true }, null],
     ['ArrowUp', {}, 'editLast'],
     ['ArrowUp', { shiftKey: true }, null],

@@ -4,11 +4,11 @@ import { t } from '../i18n';
 export interface Question {
   title: string;
   message?: string | undefined;
-  /** What the button says that goes ahead. */
+  /** The label of the button that confirms. */
   action: string;
 }
 
-/** Asks before something is gone for good. */
+/** Asks for confirmation before an action that can't be undone. */
 export const confirm = ({ title, message, action }: Question, go: () => void): void =>
   Alert.alert(title, message, [
     { text: t('cancel'), style: 'cancel' },

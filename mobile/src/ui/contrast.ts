@@ -2,7 +2,7 @@ import type { ColorKey } from './tokens';
 
 const over = (fronts: ColorKey[], backs: ColorKey[]) => fronts.flatMap((front) => backs.map((back) => [front, back] as const));
 
-/** Text colour and what it stands on: each pair reaches 4.5 to 1 in both palettes. */
+/** Pairs of a text colour and its background. Each has a contrast of at least 4.5 to 1 in both palettes. */
 export const CONTRAST_PAIRS: readonly (readonly [ColorKey, ColorKey])[] = [
   ...over(['text', 'muted', 'accentText', 'onlineText', 'danger'], ['bg', 'panel', 'panel2', 'hover', 'bubbleIn']),
   ...over(['text', 'metaOut', 'accentText'], ['bubbleOut']),

@@ -29,7 +29,7 @@ export function DateTimeInput({ label, value, minimumDate, maximumDate, onChange
       max={maximumDate && localInputValue(maximumDate)}
       onChange={({ target }) => {
         const date = new Date(target.value);
-        // Empty while only a part is filled in.
+        // The value is empty until all parts of the field are filled in.
         if (!Number.isNaN(date.getTime())) onChange(date);
       }}
       style={{ padding: 8, border: `1px solid ${line}`, borderRadius: RADIUS.control, backgroundColor: panel2, color: text, fontSize: 16 }}

@@ -2,10 +2,10 @@ import { useLayoutEffect, useRef } from 'react';
 import { createStore, type Store } from '../core/store';
 
 type Layer = { readonly current: () => void };
-/** Whatever Escape would close, the newest last. */
+/** The open layers that Escape closes, the newest last. */
 const layers: Layer[] = [];
 
-/** While `active`, Escape runs this instead of closing what lies underneath. Every popover, sheet and picker holds one. */
+/** While `active`, Escape calls `onEscape` instead of closing what lies underneath. Every popover, sheet and picker uses it. */
 export function useEscapeLayer(active: boolean, onEscape: () => void): Layer {
   const layer = useRef(onEscape);
   useLayoutEffect(() => {
@@ -19,10 +19,10 @@ export function useEscapeLayer(active: boolean, onEscape: () => void): Layer {
   return layer;
 }
 
-/** Menus, sheets and pickers: they cover the whole window. */
+/** The open menus, sheets and pickers. Each covers the whole window. */
 export const windowLayers: Store<readonly Layer[]> = createStore<readonly Layer[]>([]);
 
-/** For what covers the whole window: Escape closes it, and so does `clearWindow`. */
+/** For a layer that covers the whole window: Escape and `clearWindow` close it. */
 export function useWindowLayer(onClose: () => void): void {
   const layer = useEscapeLayer(true, onClose);
   useLayoutEffect(() => {
@@ -31,12 +31,12 @@ export function useWindowLayer(onClose: () => void): void {
   }, [layer]);
 }
 
-/** What needs the window puts away whatever covers it: that would stay on top, without the keyboard. */
+/** Closes every layer that covers the window. Call it before something opens underneath, which would be covered and without the focus. */
 export function clearWindow(): void {
   for (const { current: close } of windowLayers.get().toReversed()) close();
 }
 
-/** Runs the newest layer only; false when there is none. */
+/** Calls the newest layer's handler only; false if no layer is open. */
 export function runEscape(): boolean {
   const newest = layers.at(-1);
   newest?.current();

@@ -31,7 +31,7 @@ export interface DateChipProps {
   sticky?: boolean;
 }
 
-/** The day that the messages under it were written on. */
+/** The date above the messages of a day. */
 export function DateChip({ at, sticky = false }: DateChipProps) {
   useLocale();
   const label = useTimedValue(() => dayLabel(at));
@@ -45,12 +45,12 @@ export function DateChip({ at, sticky = false }: DateChipProps) {
 }
 
 export interface ServiceChipProps {
-  /** Opens the line's menu, if it has one. */
+  /** Opens the message's menu, if it has one. */
   onMenu?: (() => void) | undefined;
   children: ReactNode;
 }
 
-/** A line between the bubbles that nobody wrote. */
+/** A system message between the bubbles, such as "Anna joined". */
 export const ServiceChip = ({ onMenu, children }: ServiceChipProps) => (
   <View style={{ alignItems: 'center', padding: '8px 0' }}>
     <MenuArea onMenu={onMenu} role={onMenu && 'note'} onContextMenu={rightClick(onMenu)} style={useLook()}>
@@ -59,7 +59,7 @@ export const ServiceChip = ({ onMenu, children }: ServiceChipProps) => (
   </View>
 );
 
-/** The day of the topmost message. Draws alone, since it changes while the list scrolls. */
+/** The day of the topmost visible message. A component of its own, since it changes while the list scrolls. */
 export function StickyDay({ day }: { day: Store<number | null> }) {
   const at = useStore(day);
   return (

@@ -1,11 +1,11 @@
-/** Who wrote something; null when nobody can be named. */
+/** The sender of a message; null if there is none to name. */
 export type Sender = number | string | null;
 
-/** What decides whether two neighbouring entries share a group of bubbles. */
+/** Decides whether two neighbouring entries share a group of bubbles. */
 export interface Grouping {
   sender: Sender;
   at: number;
-  /** A chip between the bubbles. */
+  /** Whether it is a system message, shown between the bubbles. */
   service: boolean;
 }
 
@@ -23,7 +23,7 @@ const near = (a: Grouping, b: Grouping) =>
 
 export const sameGroup = (a: Grouping, b: Grouping): boolean => near(a, b) && dayKey(a.at) === dayKey(b.at);
 
-/** Whether a bubble opens and closes its group. */
+/** Whether a bubble is the first and the last of its group. */
 export interface BubblePosition {
   first: boolean;
   last: boolean;
@@ -40,7 +40,7 @@ export interface DayRow {
 
 export type FeedRow<T> = DayRow | { kind: 'item'; key: string; item: T; position: BubblePosition };
 
-/** What the list shows, oldest first: the entries, each with its place in its group, and a chip before each new day. */
+/** The rows of the feed, oldest first: the entries, each with its position in its group, and a date before each new day. */
 export function feedRows<T>(entries: readonly T[], groupingOf: (entry: T) => Grouping, keyOf: (entry: T) => string): FeedRow<T>[] {
   const rows: FeedRow<T>[] = [];
   const groupings = entries.map(groupingOf);
@@ -54,7 +54,7 @@ export function feedRows<T>(entries: readonly T[], groupingOf: (entry: T) => Gro
   return rows;
 }
 
-/** The time of the topmost entry on screen. Indexes count from the newest, so the topmost is the highest. */
+/** The time of the topmost entry on screen. Indexes count from the newest entry, so the topmost has the highest one. */
 export function topDay<T>(
   viewable: readonly { index: number | null; item: FeedRow<T> }[],
   groupingOf: (entry: T) => Pick<Grouping, 'at'>,

@@ -5,24 +5,24 @@ import { Text, View } from './kit';
 import { useTheme } from './theme';
 
 export interface FileDropListeners {
-  /** Whether drops are taken now. */
+  /** Whether drops are accepted now. */
   enabled: () => boolean;
   onOver: (over: boolean) => void;
   onFiles: (files: File[]) => void;
 }
 
-/** Takes the files that are dropped on an element, and leaves dragged texts and links alone; the result ends that. */
+/** Listens for files that are dropped on an element, and ignores dragged texts and links. Returns a function that stops listening. */
 export function listenFileDrop(element: HTMLElement, { enabled, onOver, onFiles }: FileDropListeners): () => void {
   const stop = new AbortController();
   const { signal } = stop;
   const on = (name: 'dragenter' | 'dragover' | 'dragleave' | 'drop', handle: (event: DragEvent, data: DataTransfer) => void) =>
     element.addEventListener(name, (event) => event.dataTransfer?.types.includes('Files') && handle(event, event.dataTransfer), { signal });
-  // The next child is entered before the last one is left, so the count stays above 0 all the way across.
+  // Counts the entered elements. The pointer enters the next child before it leaves the last one, so the count stays above 0 inside.
   let depth = 0;
   const leave = () => {
     if (depth > 0 && --depth === 0) onOver(false);
   };
-  // A child that was drawn anew under the pointer is no longer inside, and its leaving doesn't rise to the element.
+  // A child that was removed under the pointer is outside the element by now, so its `dragleave` doesn't bubble up to it.
   const leaveRemoved = ({ target }: Event) => {
     if (!element.contains(target as Node)) leave();
   };
@@ -38,7 +38,7 @@ export function listenFileDrop(element: HTMLElement, { enabled, onOver, onFiles 
   });
   on('dragleave', leave);
   on('drop', (event, { files }) => {
-    // Or the window would open the file.
+    // By default the window would open the file.
     event.preventDefault();
     if (depth > 0) onOver(false);
     depth = 0;
@@ -53,7 +53,7 @@ export interface FileDropZoneProps {
   children: ReactNode;
 }
 
-/** Fills its parent and takes the files that are dropped on it. */
+/** Fills its parent and accepts dropped files. */
 export function FileDropZone({ enabled, onFiles, children }: FileDropZoneProps) {
   const { accent, dateChip, text } = useTheme();
   const box = useRef<HTMLDivElement>(null);

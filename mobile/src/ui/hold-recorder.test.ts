@@ -29,7 +29,7 @@ test.each([
   [500, false, 'send 1'],
   [2600, false, 'send 3'],
   [2600, true, 'discard'],
-  // It has gone by itself before the release.
+  // It was sent at the maximum length, before the release.
   [301_000, true, 'send 300'],
 ])('held for %i ms, cancel %s: %s', async (ms, cancel, outcome) => {
   const { recorder, log, pass, ticks } = recorderWith();
@@ -40,7 +40,7 @@ test.each([
   expect([recorder.state.get(), ticks.size]).toEqual([{ recording: false, secs: 0 }, 0]);
 });
 
-test('a release during a slow start cancels what then begins', async () => {
+test('a release during a slow start cancels the recording', async () => {
   const starts: (() => void)[] = [];
   const { recorder, log, pass, ticks } = recorderWith({ start: () => new Promise((started) => starts.push(started)) });
   const pressed = recorder.press();
@@ -52,7 +52,7 @@ test('a release during a slow start cancels what then begins', async () => {
   expect([log, starts.length, ticks.size, await recorder.dispose()]).toEqual([['discard'], 1, 0, false]);
 });
 
-test('a failed start leaves it ready for the next, and a failed hand-over leaves no file', async () => {
+test('recording works again after a failed start, and the file is deleted if sending fails', async () => {
   const failures = [new Error('busy')];
   const start = () => (failures.length > 0 ? Promise.reject(failures.pop()) : Promise.resolve());
   const { recorder, log, pass } = recorderWith({ start }, () => Promise.reject(new Error('gone')));

@@ -3,19 +3,19 @@ import { VOICE_MAX_SECS } from './recording-rules';
 
 export interface RecordPort {
   start(): Promise<void>;
-  /** Yields the address of the recorded file; null when there is none. */
+  /** Resolves to the URI of the recorded file; null if there is none. */
   stop(): Promise<string | null>;
 }
 
 export interface RecordClock {
   /** In milliseconds. */
   now(): number;
-  /** The result ends the calls. */
+  /** Returns a function that stops the calls. */
   every(ms: number, callback: () => void): () => void;
 }
 
 const realClock: RecordClock = {
-  // The time of day may be set while somebody speaks.
+  // Not `Date.now()`: the system clock may be changed during a recording.
   now: () => performance.now(),
   every(ms, callback) {
     const timer = setInterval(callback, ms);
@@ -57,7 +57,7 @@ export class HoldRecorder {
     this.#stopTicker = this.clock.every(TICK_MS, () => this.#tick());
   }
 
-  /** Sends the recording, unless it is cancelled or rounds to no second. */
+  /** Sends the recording, unless it is cancelled or its length rounds to 0 seconds. */
   async release(cancel: boolean): Promise<void> {
     if (this.#starting) this.#releasedEarly = true;
     if (!this.state.get().recording) return;
@@ -76,7 +76,7 @@ export class HoldRecorder {
     }
   }
 
-  /** Cancels; tells whether there was anything to cancel. */
+  /** Cancels the recording. Resolves to whether there was anything to cancel. */
   async dispose(): Promise<boolean> {
     const busy = this.#isBusy();
     await this.release(true);

@@ -17,7 +17,7 @@ export interface IconProps {
   strokeWidth?: number;
 }
 
-/** One outline icon. Screen readers and presses go to the control around it. */
+/** An outline icon. It is hidden from screen readers and ignores the pointer: both are handled by the control around it. */
 export const Icon = ({ name, size = 20, color, strokeWidth = 1.8 }: IconProps) => (
   <svg
     aria-hidden

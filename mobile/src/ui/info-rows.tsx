@@ -4,7 +4,7 @@ import { Pressable, Text, View, type PressableProps } from './kit';
 import { focusRing, useTheme, webTransition } from './theme';
 import { ICON_SIZE, MOTION } from './tokens';
 
-/** A row that is pressable only when it has something to do; then hovering and the keyboard's focus show. */
+/** A row that is a button only if it has an `onPress`. Only then does it have styles for hovering and `:focus-visible`. */
 function Row({ style, onPress, ...rest }: Omit<PressableProps, 'style'> & { style: CSSProperties }) {
   const { hover, accent } = useTheme();
   const row: CSSProperties = { ...style, flexDirection: 'row', alignItems: 'center', flex: 'none' };
@@ -60,7 +60,7 @@ export interface ProfileCardProps {
   quick: readonly QuickAction[];
 }
 
-/** The head of an info panel: who it is, and what can be done at once. */
+/** The head of an info panel: who it is, and buttons for the most common actions. */
 export function ProfileCard({ avatar, name, status, quick }: ProfileCardProps) {
   const { text, muted, line, accentText, onlineText } = useTheme();
   const tones = { typing: accentText, online: onlineText, muted };
@@ -124,7 +124,7 @@ export interface SettingsRowProps {
   trailing?: ReactNode;
   onPress?: (() => void) | undefined;
   icon?: IconName | undefined;
-  /** Given, the row is one of several choices. */
+  /** If given, the row is a radio button. */
   checked?: boolean | undefined;
   /** Read out instead of the title. */
   label?: string | undefined;

@@ -4,10 +4,10 @@ import { View } from './kit';
 import { Spinner } from './spinner';
 import { useTheme } from './theme';
 
-/** What comes sooner needs no sign of its coming. */
+/** Content that loads faster needs no spinner. */
 const LATE_MS = 400;
 
-/** Without it a list that is slow to come looks empty. */
+/** A spinner for a list that loads slowly and would otherwise look empty. */
 export function LateSpinner() {
   const { muted } = useTheme();
   const [late, setLate] = useState(false);

@@ -12,16 +12,17 @@ export const FITTED = { position: 'absolute', inset: 0, width: '100%', height: '
 
 /** A local picture or video, fitted into its parent. */
 export function MediaFile({ uri, name, type }: { uri: string; name: string; type: string }) {
-  // A sender may call any file a picture, and not every kind of video plays here. It can still be saved.
+  // The file can't be shown: the sender may have called any file a picture, or the video format isn't supported. It can still be saved.
   const [broken, setBroken] = useState(false);
   const onError = () => setBroken(true);
-  // An opened video plays at once, unless its download ends during a call or behind another screen.
+  // An opened video plays automatically, unless its download ends during a call or behind another screen.
   const inSight = useIsInSight();
   const [autoPlay] = useState(() => inSight && windowShown.get() && !services().groupCalls.active());
-  // Dark lines on nothing would be lost on black. White comes only with the pixels over it, and ends just short of their edges.
+  // A white background for pictures with transparency: dark lines would be invisible on black. It is set only once the picture is decoded,
+  // and ends 1px inside its edges, so that no white shows around it.
   const [ground, setGround] = useState<CSSProperties>();
   const onShown = (picture: HTMLImageElement) => {
-    // A JPEG has nothing clear, and is decoded no larger than it is drawn.
+    // A JPEG has no transparency, and `decode()` would decode it at full size instead of the size on screen.
     if (type === 'image/jpeg') return;
     const width = `min(100cqw, ${picture.naturalWidth / picture.naturalHeight} * 100cqh)`;
     const background = 'linear-gradient(white, white) center / calc(100% - 2px) calc(100% - 2px) no-repeat';
@@ -48,7 +49,7 @@ export function MediaFile({ uri, name, type }: { uri: string; name: string; type
       aria-label={name}
       autoPlay={autoPlay}
       controls
-      // The shell lets no page fill the screen.
+      // The shell doesn't allow full screen.
       controlsList="nodownload nofullscreen"
       onError={onError}
       style={{ ...FITTED, outline: 'none' }}

@@ -4,10 +4,10 @@ import { focusRing } from './theme';
 import { MEDIA } from './tokens';
 
 const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
-/** These have their own use for the arrows; a player seeks with them. */
+/** Elements that use the arrow keys themselves, such as a video player for seeking. */
 const OWN_ARROWS = 'input, textarea, video, [role="dialog"], [role="menu"], [role="slider"]';
 
-/** Lets the arrow keys lead from picture to picture, wherever the keyboard is: a viewer also opens from beside it. */
+/** Listens for the arrow keys in the whole window, to step through the pictures: the focus may be outside the viewer. */
 export function listenArrows(go: (step: number) => void): () => void {
   const onKey = (event: KeyboardEvent) => {
     const step = STEPS[event.key];
@@ -20,7 +20,7 @@ export function listenArrows(go: (step: number) => void): () => void {
   return () => window.removeEventListener('keydown', onKey);
 }
 
-/** Leads to the picture before or after this one. */
+/** The button for the previous or next picture. */
 export const StepButton = ({ side, label, onPress }: { side: 'left' | 'right'; label: string; onPress: () => void }) => (
   <Pressable
     aria-label={label}

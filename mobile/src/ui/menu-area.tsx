@@ -4,7 +4,7 @@ import { View } from './kit';
 import { focusRing, useTheme } from './theme';
 
 const LONG_PRESS_MS = 300;
-/** A hand that moves further selects text. */
+/** A pointer that moves further selects text instead. */
 const STILL_PX = 6;
 
 type Open = (() => void) | undefined;
@@ -14,7 +14,7 @@ export interface MenuAreaProps extends ComponentProps<typeof View> {
   onMenu: Open;
 }
 
-/** What a message stands in. A long press opens its menu, and so does Enter or Space. */
+/** The wrapper of a message. A long press, Enter or Space opens its menu. */
 export function MenuArea({ onMenu, style, ...rest }: MenuAreaProps) {
   const { accent } = useTheme();
   const [focused, setFocused] = useState(false);

@@ -16,7 +16,7 @@ export interface MenuEntry {
   checked?: boolean | undefined;
 }
 
-/** Where each key moves the highlight among `count` entries. */
+/** The next highlighted entry for each key, among `count` entries. */
 const STEPS: Record<string, (at: number, count: number) => number> = {
   ArrowDown: (at, count) => (at + 1) % count,
   ArrowUp: (at, count) => (at + count - 1) % count,
@@ -30,7 +30,7 @@ export interface ContextMenuProps {
   onClose: () => void;
 }
 
-/** The entries of a menu with their keys. */
+/** The entries of a menu, with keyboard navigation. */
 export function ContextMenu({ entries, header, onClose }: ContextMenuProps) {
   const { panel, line, shadow, hover, accent, danger, muted, text } = useTheme();
   const [highlight, setHighlight] = useState(0);
@@ -40,7 +40,7 @@ export function ContextMenu({ entries, header, onClose }: ContextMenuProps) {
   const choose = (at: number) => {
     const entry = entries[at];
     if (!entry) return;
-    // First, so that an action that opens a menu or a dialog does so over a closed one.
+    // Close first: the action may open another menu or a dialog.
     onClose();
     entry.onPress();
   };
@@ -48,7 +48,7 @@ export function ContextMenu({ entries, header, onClose }: ContextMenuProps) {
     const step = STEPS[event.key];
     if (!step || entries.length === 0) return;
     event.preventDefault();
-    // Coming from the header, the keyboard returns to the entry it left.
+    // From the header the focus returns to the entry that had it before.
     if (items.current.includes(event.target as HTMLElement)) setHighlight(step(highlight, entries.length));
     else items.current[highlight]?.focus();
   };
@@ -95,7 +95,7 @@ export function ContextMenu({ entries, header, onClose }: ContextMenuProps) {
           ) : icon ? (
             <Icon name={icon} size={ICON_SIZE.list} color={dangerous ? danger : muted} />
           ) : (
-            // Choices stand in line with the chosen one.
+            // Indents the entry like the checked one.
             checked === false && <View style={{ flex: 'none', width: ICON_SIZE.list }} />
           )}
           <Text style={{ minWidth: 0, fontSize: 14, overflowWrap: 'anywhere', color: dangerous ? danger : text }}>{title}</Text>
@@ -110,13 +110,13 @@ export interface ActionMenuProps {
   title?: string | undefined;
   items: readonly MenuEntry[];
   header?: ReactNode;
-  /** Absent: where the user pressed, or at the focused control after a key. */
+  /** Defaults to where the user pressed, or to the focused control after a key press. */
   anchor?: PopoverAnchor | undefined;
-  /** The owner sets `visible` to false. */
+  /** Called to close the menu: the owner must set `visible` to false. */
   onClose: () => void;
 }
 
-/** A menu. It opens where the user pressed. */
+/** A menu. By default it opens where the user pressed. */
 export const ActionMenu = ({ visible, ...rest }: ActionMenuProps) => visible && <OpenMenu {...rest} />;
 
 function OpenMenu({ title, items, header, anchor, onClose }: Omit<ActionMenuProps, 'visible'>) {
@@ -147,7 +147,7 @@ export interface MessageMenuProps {
   actions: readonly MenuEntry[];
   /** The quick reactions, such as `QUICK_REACTIONS`. */
   reactions?: readonly string[];
-  /** Absent or null where nobody can react. */
+  /** Absent or null if the user can't react. */
   onReact?: ((emoji: string) => void) | null;
   /** Opens the full reaction picker. */
   onMore?: (() => void) | undefined;

@@ -1,10 +1,13 @@
 import { type Action, type RouteTarget, StackRef } from './stack-ref';
 
-/** Clicks, keys and notices all move the pane from outside its screens, so only the stack itself can hold one in place. */
+/**
+ * The pane's stack, which can be locked. Clicks, shortcuts and notifications all navigate it from outside its screens, so a screen can't
+ * block them itself.
+ */
 class PaneRef extends StackRef {
   #holds = 0;
 
-  /** Keeps the pane as it is until the result is called. What is asked of it meanwhile is dropped, not put off. */
+  /** Blocks navigation until the returned function is called. Requests in between are dropped, not delayed. */
   hold(): () => void {
     this.#holds++;
     return () => void this.#holds--;
@@ -19,5 +22,5 @@ class PaneRef extends StackRef {
   }
 }
 
-/** The pane's stack, for everything that navigates or reads the current route outside a screen. */
+/** The pane's stack, for all code outside a screen that navigates or reads the current route. */
 export const navigationRef = new PaneRef();

@@ -11,24 +11,24 @@ const ask = (title: string, message: string): Promise<boolean> =>
     Alert.alert(title, message, buttons, { onClosed: () => resolve(false) });
   });
 
-/** Yields whether the user agrees that a web address is opened. */
+/** Asks the user whether to open a web address. */
 export const askToOpen = (url: string): Promise<boolean> => ask(t('open_link_title', { host: new URL(url).host }), url);
 
 async function leave(asked: Promise<boolean>, address: string, onOpen?: () => void): Promise<void> {
   if (!(await asked)) return;
   onOpen?.();
-  // The window never opens here: the shell hands the address to the system.
+  // This opens no window of the app: the shell passes the address to the system.
   window.open(address);
 }
 
-/** Asks before a web address leaves the app. Anything else is dropped without a word. */
+/** Asks before opening a web address in the browser. Any other address is ignored. */
 export function confirmOpenLink(url: string): void {
   if (!safeLink(url)) return;
   const { kind } = safeTarget({ kind: 'url', url, hidden: true });
   if (kind === 'web' || kind === 'telegram') void leave(askToOpen(url), url);
 }
 
-/** Asks before a web page, a mail or a call leaves the app. `onOpen` runs first. */
+/** Asks before opening a web page, a mail or a phone call outside the app. `onOpen` runs first. */
 export function confirmOpenTarget(target: LinkTarget, onOpen?: () => void): void {
   switch (target.kind) {
     case 'web':

@@ -6,14 +6,14 @@ import { TYPE } from './tokens';
 export interface PersonRowProps {
   avatar: ReactNode;
   title: string;
-  /** A text, or anything else that stands under the title. */
+  /** A text, or any other content under the title. */
   sub?: ReactNode;
   onPress?: (() => void) | undefined;
   disabled?: boolean | undefined;
-  /** Given, pressing chooses the person or not. */
+  /** If given, the row is a toggle that selects the person. */
   chosen?: boolean | undefined;
   trailing?: ReactNode;
-  /** What is read out after the name; a text under the title is by itself. */
+  /** Read out after the name. Defaults to `sub` if that is a string. */
   description?: string | undefined;
   titleColor?: string | undefined;
   titleTestID?: string | undefined;

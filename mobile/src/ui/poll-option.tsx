@@ -9,13 +9,13 @@ export interface PollOptionProps {
   percent: number | null;
   chosen: boolean;
   ticked: boolean;
-  /** Says what its edge and tick mean, where that isn't only the own choice. */
+  /** Explains the border and the tick to screen readers, if they show more than the user's own choice. */
   description?: string | undefined;
   disabled: boolean;
   onPress: () => void;
 }
 
-/** One answer of a poll, with its share of the votes behind it. */
+/** An answer of a poll, with its share of the votes in the background. */
 export function PollOption({ label, percent, chosen, ticked, description, disabled, onPress }: PollOptionProps) {
   const { text, muted, accent, border } = useTheme();
   return (

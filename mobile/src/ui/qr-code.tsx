@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import { encode } from 'uqr';
 import { MEDIA } from './tokens';
 
-/** One path for all dark modules: a run of them in a row is one stroke. */
+/** One SVG path for all dark modules. Each horizontal run of them is one rectangle. */
 function modules(value: string): { size: number; path: string } | null {
   try {
     const { data, size } = encode(value, { ecc: 'M', border: 1 });
@@ -16,7 +16,10 @@ function modules(value: string): { size: number; path: string } | null {
   }
 }
 
-/** A QR code on its light field, whatever the theme; nothing when the text is too long for one. The text itself must stand beside it. */
+/**
+ * A QR code on a light background, whatever the theme; nothing if the text is too long. Show the text beside it: screen readers skip the
+ * code.
+ */
 export function QrCode({ value, size = 240 }: { value: string; size?: number }) {
   const code = useMemo(() => modules(value), [value]);
   if (!code) return null;

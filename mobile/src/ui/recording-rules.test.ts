@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { durationLabel, inlinePlayable, recorderPermission, roundFileName, voiceFileName, type PermissionAnswer } from './recording-rules';
 
-test('labels and names', () => {
+test('duration labels and file names', () => {
   expect([65.4, -3, 3725, 59.5, 0.4].map(durationLabel)).toEqual(['1:05', '0:00', '62:05', '1:00', '0:00']);
   const date = new Date('2024-05-01T12:34:56.789Z');
   expect([voiceFileName(date), roundFileName(date)]).toEqual(['voice-2024-05-01-12-34-56.m4a', 'round-2024-05-01-12-34-56.mp4']);
@@ -25,4 +25,6 @@ test.each([
   [granted, granted, 'ready'],
   [refused, forGood, 'settings'],
   [granted, refused, 'ask'],
-])('the verdict over two answers, case %#', (camera, microphone, verdict) => expect(recorderPermission(camera, microphone)).toBe(verdict));
+])('permissions of camera and microphone, case %#', (camera, microphone, verdict) =>
+  expect(recorderPermission(camera, microphone)).toBe(verdict),
+);

@@ -9,7 +9,7 @@ export const ROUND_CAMERA = { videoQuality: '480p', videoBitrate: 800_000 } as c
 export const ROUND_TYPE = 'video/mp4';
 export const VOICE_TYPE = 'audio/mp4';
 
-/** "m:ss", also beyond an hour. */
+/** "m:ss", even for more than an hour. */
 export const durationLabel = (seconds: number): string => minutes(Math.max(0, Math.round(seconds)));
 
 const stamp = (date: Date) => date.toISOString().slice(0, 19).replace(/[:T]/g, '-');
@@ -28,7 +28,7 @@ export interface PermissionAnswer {
   canAskAgain: boolean;
 }
 
-/** What a recorder may do with the answers for both of its devices; null is an answer that hasn't come yet. */
+/** Whether a recorder can start, by the permissions of its camera and its microphone. Null stands for a permission that isn't known yet. */
 export function recorderPermission(
   camera: PermissionAnswer | null,
   microphone: PermissionAnswer | null,

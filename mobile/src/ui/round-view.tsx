@@ -18,7 +18,7 @@ export const ROUND_SIDE = Number.parseInt(ROUND_CAMERA.videoQuality);
 const report = (failure: unknown) => Alert.alert(errorText(failure));
 
 export interface RoundViewProps {
-  /** The kinds of file that will do, the best first. */
+  /** The accepted MIME types, the best first. */
   types: readonly string[];
   camera: MediaTrackConstraints;
   texts: { start: string; stop: string; allow: string; unsupported: string };
@@ -53,17 +53,17 @@ export function RoundView({ types, camera, texts, mayStart, onRecorded, onClose 
   );
 }
 
-/** Camera and microphone, for as long as they are wanted. The shell asks the system anew each time, so no refusal is final. */
+/** Opens camera and microphone while `wanted`. The shell asks the system again each time, so the user can retry after a refusal. */
 function useCamera(wanted: boolean, video: MediaTrackConstraints) {
   const [answer, setAnswer] = useState<MediaStream | 'refused' | null>(null);
   const [asked, setAsked] = useState(0);
   useEffect(() => {
     if (!wanted) return;
-    let current = true;
+    let cancelled = false;
     const opening = navigator.mediaDevices.getUserMedia({ audio: true, video }).catch(() => 'refused' as const);
-    void opening.then((given) => current && setAnswer(given));
+    void opening.then((given) => cancelled || setAnswer(given));
     return () => {
-      current = false;
+      cancelled = true;
       setAnswer(null);
       void opening.then((given) => given !== 'refused' && stopTracks(given));
     };

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { slotsFor } from './row-slots';
 
-test('rows that come take the places of those that go, and never that of the one in hand', () => {
+test('new rows reuse the elements of removed rows, but never the element of the row in use', () => {
   const first = slotsFor(['a', 'b', 'c'], new Map(), null);
   expect([...first]).toEqual([
     ['a', 0],

@@ -2,7 +2,7 @@ import { useLayoutEffect, useState } from 'react';
 
 type Slots = ReadonlyMap<string, number>;
 
-/** Each key keeps its slot; new ones take those that became free, in their order, so that nothing has to move. */
+/** Assigns a slot to each key. A key keeps its slot, and new keys take the free ones in order, so that no element has to move. */
 export function slotsFor(keys: readonly string[], before: Slots, held: string | null): Slots {
   const wanted = new Set(keys);
   const free = [...before].filter(([key]) => !wanted.has(key) && key !== held).map(([, slot]) => slot);
@@ -11,8 +11,8 @@ export function slotsFor(keys: readonly string[], before: Slots, held: string | 
 }
 
 /**
- * Lets the rows that come into view take over the elements of those that leave it: changing a row's texts costs a fraction
- * of making one. The row that has the keyboard or is being pressed is left alone, or the press would reach another one.
+ * Reuses the elements of rows that leave the viewport for the rows that enter it: changing a row's texts costs a fraction of creating a
+ * row. The row that has the focus or is being pressed keeps its element: otherwise the press would reach another row.
  */
 class RowSlots {
   #drawn: Slots = new Map();

@@ -6,7 +6,7 @@ import { useTheme } from './theme';
 import { SIZE, TYPE } from './tokens';
 import { UNSEEN } from './unseen';
 
-/** The narrow sidebar's rail shows the avatar and the counters alone. */
+/** "rail": a row of the narrow sidebar, with only the avatar and the counters. */
 export type RowVariant = 'phone' | 'desktop' | 'rail';
 
 export const avatarSize = (variant: RowVariant): number => (variant === 'phone' ? SIZE.avatarPhone : SIZE.avatarDesktop);
@@ -17,16 +17,16 @@ export interface ListRowProps {
   selected: boolean;
   avatar: ReactNode;
   title: string;
-  /** Stands after the title. */
+  /** Shown after the title. */
   after?: ReactNode;
   preview: ReactNode;
   time: string;
-  /** Stands before the time. */
+  /** Shown before the time. */
   before?: ReactNode;
   badges?: ReactNode;
 }
 
-/** One chat in a list, from whatever source. Its button has the fill of the open one: drawn here, it would cover the focus ring. */
+/** A chat of any source in a list. The button around it draws the highlight of the open chat: drawn here, it would cover the focus ring. */
 export function ListRow({ variant, selected, avatar, title, after, preview, time, before, badges }: ListRowProps) {
   const colors = useTheme();
   if (variant === 'rail')
@@ -85,20 +85,20 @@ export function ListRow({ variant, selected, avatar, title, after, preview, time
           <View style={{ flexDirection: 'row', gap: 4, minHeight: 20 }}>{badges}</View>
         </View>
       </View>
-      {/* First on screen, last when read out: a row is named by its title. */}
+      {/* First on screen, but last in the DOM: screen readers begin with the title. */}
       <View style={{ order: -1, flex: 'none' }}>{avatar}</View>
     </View>
   );
 }
 
-/** The one line under a row's title. An empty one keeps its height, so that titles stand level. */
+/** The line under a row's title. Keeps its height when empty, so that the titles of all rows align. */
 export const PreviewText = ({ color, children }: { color: string; children?: ReactNode }) => (
   <Text lines={1} style={{ minHeight: 20, fontSize: TYPE.preview, lineHeight: '20px', color }}>
     {children}
   </Text>
 );
 
-/** A small icon that says something by itself. */
+/** A small icon with a meaning of its own, such as "muted" or "pinned". */
 export const RowMark = ({ icon, label, color }: { icon: IconName; label: string; color: string }) => (
   <span role="img" aria-label={label} aria-description="" title={label} style={{ flex: 'none', display: 'flex' }}>
     <Icon name={icon} size={14} color={color} />
@@ -107,15 +107,15 @@ export const RowMark = ({ icon, label, color }: { icon: IconName; label: string;
 
 export interface BadgeProps {
   count: number;
-  /** "danger" sits on the corner of what it is laid over. */
+  /** "danger" is placed on the corner of the parent element. */
   tone?: 'accent' | 'muted' | 'danger';
-  /** What surrounds a corner badge. */
+  /** The colour of the border around a "danger" badge. */
   ring?: string;
 }
 
 const MOST = 999;
 
-/** An unread counter; nothing for none. */
+/** An unread counter. Renders nothing for 0. */
 export function Badge({ count, tone = 'accent', ring }: BadgeProps) {
   const { accentFill, onAccent, badgeMuted, onBadgeMuted, dangerFill, panel } = useTheme();
   if (!(count > 0)) return null;
@@ -165,13 +165,13 @@ export function Badge({ count, tone = 'accent', ring }: BadgeProps) {
 
 export interface SourceBadgeProps {
   size: number;
-  /** The colour around the avatar, so that the mark looks cut out. */
+  /** The colour of the border, which separates the mark from the avatar. */
   ring?: string | undefined;
   label: string;
   children?: ReactNode;
 }
 
-/** The round mark on an avatar that tells where the chat comes from. */
+/** The round mark on an avatar that shows the chat's source. */
 export function SourceBadge({ size, ring, label, children }: SourceBadgeProps) {
   const { sourceMark, panel } = useTheme();
   return (

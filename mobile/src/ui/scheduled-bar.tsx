@@ -11,7 +11,7 @@ export interface ScheduledBarProps {
   onPress: () => void;
 }
 
-/** Says over an open chat that messages of the user still wait to go out. */
+/** The bar above an open chat that tells how many scheduled messages it has. */
 export function ScheduledBar({ count, failed = false, onPress }: ScheduledBarProps) {
   const { surface, border, hover, accent, accentText, danger } = useTheme();
   if (count === 0) return null;

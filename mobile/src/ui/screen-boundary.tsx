@@ -20,7 +20,7 @@ interface State {
   details: string | null;
 }
 
-/** Shows a card in place of a screen that fails while drawing; the rest of the window goes on. */
+/** An error boundary: shows a card in place of a screen that fails to render. The rest of the window keeps working. */
 export class ScreenBoundary extends Component<Props, State> {
   override state: State = { failed: false, details: null };
 

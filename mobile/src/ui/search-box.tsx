@@ -9,9 +9,9 @@ export interface SearchBoxProps {
   label: string;
   value: string;
   onChange: (text: string) => void;
-  /** The keys that lead here. */
+  /** The shortcut that focuses the field, shown inside it. */
   keys?: string;
-  /** For a field that its screen was opened for. It can be cleared by a press, too. */
+  /** For a screen that was opened to search. The field then also has a button that clears it. */
   autoFocus?: boolean;
 }
 

@@ -4,16 +4,18 @@ interface SentPictureProps {
   src: string;
   alt?: string;
   style?: CSSProperties;
-  /** The most pixels that are drawn; far more than any thumbnail has, unless given. */
+  /** The largest number of pixels that is shown. The default is far more than any thumbnail has. */
   most?: number;
   onShown?: (picture: HTMLImageElement) => void;
-  /** It is no picture, or too large to draw. */
+  /** Called if the file is no picture or has too many pixels. */
   onUnshown?: () => void;
 }
 
 const COVER: CSSProperties = { width: '100%', height: '100%', objectFit: 'cover' };
 
-/** Somebody else's picture, drawn only once its size is known: a few bytes may claim one that holds up the window for many seconds. */
+/**
+ * A received picture, shown only once its size is known: a file of a few bytes may claim a size that blocks the window for many seconds.
+ */
 export function SentPicture({ src, alt = '', style = COVER, most = 2048 * 2048, onShown, onUnshown }: SentPictureProps) {
   const picture = useRef<HTMLImageElement>(null);
   const [bearable, setBearable] = useState<string | null>(null);
@@ -25,7 +27,7 @@ export function SentPicture({ src, alt = '', style = COVER, most = 2048 * 2048, 
       onShown?.(picture.current!);
     }
   };
-  // One that the browser still holds shows without a blink when its row scrolls back into view.
+  // A picture in the browser's cache is shown at once, so that it doesn't flash when its row scrolls back into view.
   useLayoutEffect(() => {
     if (picture.current!.complete) check();
   }, [src]);

@@ -1,4 +1,4 @@
-/** Something is under way. Named for screen readers by what stands around it, or by `label`. */
+/** A loading spinner. Without a `label` it is hidden from screen readers. */
 export const Spinner = ({ size = 20, color, label }: { size?: number; color: string; label?: string }) => (
   <span
     className="spinner"

@@ -12,17 +12,17 @@ export interface HeaderButtonProps {
   label: string;
   onPress: () => void;
   color?: string | undefined;
-  /** Of the icon. */
+  /** The size of the icon. */
   size?: number;
   /** The width and height of the button. */
   side?: number;
-  /** Whether what it opens is open. */
+  /** Whether the element that the button opens is open. */
   expanded?: boolean | undefined;
-  /** What it began still goes on; it can't be pressed meanwhile. */
+  /** Shows a spinner and ignores presses while the button's action runs. */
   busy?: boolean;
 }
 
-/** A button of the bar above a screen. */
+/** A button of the header above a screen. */
 export function HeaderButton(props: HeaderButtonProps) {
   const { icon, label, onPress, color, size = ICON_SIZE.header, side = 38, expanded, busy = false } = props;
   const { muted, accent, panel2 } = useTheme();
@@ -57,7 +57,7 @@ export interface StackHeaderProps {
   children?: ReactNode;
 }
 
-/** The usual bar above a screen. */
+/** The default header above a screen. */
 export function StackHeader({ title, onBack, backLabel = t('back'), children }: StackHeaderProps) {
   const { panel, line, text } = useTheme();
   return (
@@ -75,7 +75,7 @@ export function StackHeader({ title, onBack, backLabel = t('back'), children }: 
     >
       {onBack && <HeaderButton icon="chevron-left" label={backLabel} onPress={onBack} />}
       <h1
-        // Takes the keyboard's place when the screen opens.
+        // Gets the focus when the screen opens.
         tabIndex={-1}
         style={{
           flex: 1,

@@ -32,7 +32,7 @@ test('navigating goes back to the entry that already shows the screen, and pushe
   expect(stack.isReady()).toBe(false);
 });
 
-test('an entry can replace or leave itself while another stands above it', () => {
+test('a covered screen can replace or close itself', () => {
   const { stack, open, shown } = setup();
   open();
   stack.navigate('Chat', { id: 1 });
@@ -44,7 +44,7 @@ test('an entry can replace or leave itself while another stands above it', () =>
   expect(shown()).toEqual(['Chats', 'Topics']);
 });
 
-test('a screen that is covered or gone opens nothing, and what shows something else is another entry', () => {
+test('a covered or closed screen opens nothing, and a screen with other params is another entry', () => {
   const { stack, passedOn, open, shown } = setup();
   open();
   stack.navigate('PollCompose', { id: 1 });
@@ -61,7 +61,7 @@ test('a screen that is covered or gone opens nothing, and what shows something e
   expect([shown(), passedOn]).toEqual([['Chats', 'PollCompose {"id":2}'], []]);
 });
 
-test('what the stack cannot do is passed on: foreign screens, and going back from the root', () => {
+test('actions that the stack cannot handle are passed on: screens of other regions, and going back from the root', () => {
   const { stack, passedOn, open, shown } = setup();
   open();
   stack.navigate('Profile');

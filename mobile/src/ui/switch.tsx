@@ -9,7 +9,7 @@ export interface SwitchProps {
   disabled?: boolean;
 }
 
-/** Something that is on or off at once, without a button to save it. */
+/** A switch that takes effect at once, without a save button. */
 export function Switch({ on, label, onChange, disabled = false }: SwitchProps) {
   const { accent, muted, panel, onAccent, shadow } = useTheme();
   return (

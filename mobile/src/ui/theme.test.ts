@@ -18,7 +18,7 @@ const load = async (stored: string | null | Error) => {
 beforeEach(() => vi.stubGlobal('matchMedia', () => ({ matches: true })));
 afterEach(() => vi.unstubAllGlobals());
 
-test('every text colour is readable on what it stands on, in both themes', () => {
+test('every text colour has enough contrast on its background, in both themes', () => {
   expect(contrastRatio('#FFFFFF', '#000000')).toBeCloseTo(21);
   expect(CONTRAST_PAIRS).toHaveLength(34);
   const faint = Object.entries(palettes).flatMap(([scheme, colors]) =>
@@ -27,7 +27,7 @@ test('every text colour is readable on what it stands on, in both themes', () =>
   expect(faint).toEqual([]);
 });
 
-test('a stored choice is taken only as it was written; a storage that fails leaves the system in charge', async () => {
+test('an invalid stored theme or a failing storage falls back to the system theme', async () => {
   for (const [stored, choice] of [
     ['light', 'light'],
     ['Dark', 'system'],
@@ -43,7 +43,7 @@ test('a stored choice is taken only as it was written; a storage that fails leav
   }
 });
 
-test('the choice beats the system, and a system that says nothing is dark', async () => {
+test('the chosen theme overrides the system, and an unknown system theme counts as dark', async () => {
   const { schemeOf } = await load(null);
   for (const [choice, system, scheme] of [
     ['system', 'light', 'light'],
@@ -55,7 +55,7 @@ test('the choice beats the system, and a system that says nothing is dark', asyn
     expect(schemeOf(choice, system)).toBe(scheme);
 });
 
-test('less motion turns durations off', async () => {
+test('reduced motion turns off transitions', async () => {
   const { webTransition } = await load(null);
   const system = { matches: true };
   vi.stubGlobal('matchMedia', () => system);

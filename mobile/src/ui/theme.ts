@@ -58,13 +58,13 @@ export function colorsOf(scheme: ColorScheme): Palette {
 const LIGHT = '(prefers-color-scheme: light)';
 const readSystem = (): ColorScheme => (matchMedia(LIGHT).matches ? 'light' : 'dark');
 
-/** One for the whole page: every view asks for its colours, and each question costs the browser a look at all styles. */
+/** One store for the whole page: every view reads its colours, and each media query makes the browser update all styles. */
 let system: { scheme: Store<ColorScheme>; watched: MediaQueryList } | null = null;
 
 function systemScheme(): Store<ColorScheme> {
   if (!system) {
     const scheme = createStore(readSystem());
-    // Nobody reads this one: once read after a change, it takes the change for old news and tells nobody.
+    // Never read `watched.matches`: after a read, the browser takes the change for known and fires no event.
     const watched = matchMedia(LIGHT);
     watched.addEventListener('change', () => scheme.set(readSystem()));
     system = { scheme, watched };
@@ -77,12 +77,12 @@ export const useThemeChoice = (): ThemeChoice => useStore(themeChoice);
 /** The scheme in force; follows both the user's choice and the system while the page runs. */
 export const useScheme = (): ColorScheme => schemeOf(useThemeChoice(), useStore(systemScheme()));
 
-/** Whether what is drawn stands on the fill of an own message, where the usual muted text has too little contrast. */
+/** Whether the content is inside one of the user's own bubbles, where the usual muted colour has too little contrast. */
 export const OnOwnBubble = createContext(false);
 
 const onOwnBubble = new Map<Palette, Palette>();
 
-/** The colours in force. */
+/** The colours of the current theme. */
 export function useTheme(): Palette {
   const palette = colorsOf(useScheme());
   if (!use(OnOwnBubble)) return palette;
@@ -110,23 +110,23 @@ export function prefersReducedMotion(): boolean {
 
 export const motionMs = (ms: number, reduce = prefersReducedMotion()): number => (reduce ? 0 : ms);
 
-/** For what lies over the title bar, which would take every press on it. */
+/** For elements over the title bar, where a press would otherwise drag the window. */
 export const overTitleBar = { WebkitAppRegion: 'no-drag' } as CSSProperties;
 
-/** Style of a transition of one property, at once for people who want less motion. */
+/** The style of a transition of one property. It is immediate for people who want less motion. */
 export const webTransition = (property: string, ms: number): CSSProperties => ({
   transitionProperty: property,
   transitionDuration: `${motionMs(ms)}ms`,
 });
 
-/** The keyboard's focus drawn inside the element, for rows whose container would clip an outer ring. */
+/** The `:focus-visible` ring, drawn inside the element: the container of a row would clip an outer ring. */
 export const focusRing = (focused: boolean, colour: string): CSSProperties =>
   focused ? { outlineStyle: 'solid', outlineWidth: 2, outlineColor: colour, outlineOffset: -2 } : {};
 
-/** A fill that changes at once, as the colour of the text on it does. A background colour would fade, as it does under the pointer. */
+/** A background that changes at once, like the text colour on it. A `backgroundColor` would fade, as it does for hovering. */
 export const instantFill = (colour: string): CSSProperties => ({ backgroundImage: `linear-gradient(${colour}, ${colour})` });
 
-/** What every pressable row of a list begins with. */
+/** The base style of all pressable rows of a list. */
 export const rowStyle = (focused: boolean, accent: string): CSSProperties => ({
   ...webTransition('background-color', MOTION.hover),
   ...focusRing(focused, accent),

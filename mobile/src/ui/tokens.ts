@@ -1,4 +1,4 @@
-// The product's visual vocabulary: colours, sizes and durations. Views take colours from `useTheme`, never from here.
+// The design tokens: colours, sizes and durations. Views take colours from `useTheme`, never from here.
 
 export const palettes = {
   light: {
@@ -21,7 +21,7 @@ export const palettes = {
     danger: '#C62828',
     accentText: '#1F6FC5',
     accentFill: '#2675C8',
-    /** Over `accentFill`, `selected`, `dangerFill` and avatar gradients. */
+    /** For text on `accentFill`, `selected`, `dangerFill` and avatar gradients. */
     onAccent: '#FFFFFF',
     dangerFill: '#D32F2F',
     onlineText: '#2E7D32',
@@ -123,7 +123,7 @@ export const ICON_SIZE = { header: 20, list: 18 } as const;
 /** The window's layout in px: the frame, the rows and the screens are built to these. */
 export const SIZE = {
   titleBar: 38,
-  /** What the system's own buttons take of it: at the left on a Mac, elsewhere at the right. */
+  /** The width of the system's window buttons in the title bar: at the left on a Mac, at the right on Windows. */
   systemButtons: { mac: 78, windows: 140 },
   sidebar: { min: 280, max: 320, rail: 72, railBelow: 900 },
   panel: { width: 360, besideFrom: 1200 },
@@ -157,7 +157,7 @@ export const SIZE = {
 } as const;
 
 export const BUBBLE_MAX_WIDTH = `min(72%, ${SIZE.bubble}px)`;
-/** The widest picture or film in a bubble. The window's frame sets the variable to what the pane has room for. */
+/** The largest width of a picture or video in a bubble. The window's frame sets the variable to what fits into the pane. */
 export const MEDIA_MAX_WIDTH = `var(--media-max-width, ${SIZE.bubble - 58}px)`;
 
 /** Durations in ms; `motionMs` turns them off for people who asked the system for less motion. */

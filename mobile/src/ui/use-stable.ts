@@ -9,7 +9,7 @@ function sameEntries(one: object, other: object): boolean {
   return keys.length === Object.keys(other).length && keys.every((key) => (one as never)[key] === (other as never)[key]);
 }
 
-/** The same list or record as before for as long as it holds the same things, so that what depends on it rests. */
+/** Returns the previous list or record as long as its entries are the same, so that memos and effects that depend on it don't run again. */
 export function useStable<T extends object>(value: T): T {
   const [kept, keep] = useState(value);
   if (sameEntries(kept, value)) return kept;
@@ -17,7 +17,7 @@ export function useStable<T extends object>(value: T): T {
   return value;
 }
 
-/** A list to choose from, the same one until it changes. What is new goes to its end: no row changes places under the pointer. */
+/** A list to choose from, in a stable order: new items go to its end, so that no row moves under the pointer. */
 export function useStableOrder<T>(items: readonly T[], keyOf: (item: T) => string): readonly T[] {
   const [given, setGiven] = useState(items);
   const [rows, setRows] = useState(items);
@@ -29,14 +29,14 @@ export function useStableOrder<T>(items: readonly T[], keyOf: (item: T) => strin
   return ordered;
 }
 
-/** A list or record out of a store, the same one for as long as it holds the same things. */
+/** Selects a list or record from a store. Its identity changes only when one of its entries does. */
 export function useStoreShallow<T, Picked extends object>(store: Store<T>, pick: (value: T) => Picked): Picked {
   const [steady] = useState(() => {
     let given: Picked | null = null;
     let kept: Picked | null = null;
     return (value: T): Picked => {
       const now = pick(value);
-      // Long lists are compared at a change of the store and not at each drawing.
+      // Compare only when the store has changed, not at each render: the lists may be long.
       if (now !== given && !(kept && sameEntries(kept, now))) kept = now;
       given = now;
       return kept!;
@@ -47,7 +47,7 @@ export function useStoreShallow<T, Picked extends object>(store: Store<T>, pick:
 
 type Readable<T> = Pick<Store<T>, 'get' | 'subscribe'>;
 
-/** What each of these stores holds; the same list until one of them changes. */
+/** The values of several stores. The list's identity changes only when one of the values does. */
 export function useStores<T>(stores: readonly Readable<T>[]): readonly T[] {
   const steady = useStable(stores);
   const kept = useRef<readonly T[]>([]);

@@ -18,7 +18,7 @@ function watch(listener: () => void): () => void {
 }
 
 /**
- * What depends on the time: "14:05" is another text after midnight, and a mute ends by itself. Draws the view again when
- * the value changes, even though nothing else has. A timer for the very moment would miss it while the computer sleeps.
+ * A value that depends on the time: "14:05" is another text after midnight, and a mute ends by itself. Renders the view again when the
+ * value changes. It polls, since a timer for the exact moment would be late after the computer has slept.
  */
 export const useTimedValue = <T extends string | number | boolean | null>(read: () => T): T => useSyncExternalStore(watch, read);

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { navigationRef } from './navigation-ref';
 import { coverShown, watchUser } from './user-here';
 
-test('only the newest press opens something, and only over what was there', () => {
+test('only the latest press may open something, and only if the user has stayed on the same screen', () => {
   navigationRef.open([{ name: 'Chats' }, { name: 'Archive' }], { name: 'Chats' }, () => {});
   const steps: [() => unknown, boolean][] = [
     [() => {}, true],

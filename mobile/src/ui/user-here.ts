@@ -4,16 +4,16 @@ import { handsMoved } from './pointer';
 
 export { opensChat } from './pointer';
 
-/** What covers the whole pane, such as the settings. The frame tells. */
+/** The route of the settings while they cover the whole pane, otherwise null. Set by the window's frame. */
 export const coverShown = createStore<unknown>(null);
 
 const sights = () => [navigationRef.getCurrentRoute()?.key, coverShown.get(), handsMoved()];
 let presses = 0;
 
 /**
- * Called at a press whose work takes time, tells later whether the user is still there: nothing else was opened or written since,
- * and nothing else pressed that opens something. Only then may that work open, close or focus anything. Otherwise the rest of a
- * sentence, or of a password, would go to somebody else.
+ * Call it when the user presses something that takes time. The returned function tells later whether the user is still there: they have
+ * opened or typed nothing since, and pressed nothing else that opens something. Only then may the work open, close or focus anything.
+ * Otherwise the rest of a typed sentence, or of a password, would go to somebody else.
  */
 export function watchUser(): () => boolean {
   const press = ++presses;

@@ -3,7 +3,7 @@ import { View } from './kit';
 import { useTheme } from './theme';
 import { SIZE } from './tokens';
 
-/** The dotted ground behind chats and the sign-in card. */
+/** The dotted background behind chats and the sign-in card. */
 export function Wallpaper({ style, ...rest }: ComponentProps<'div'>) {
   const { wallpaper, wallpaperDot } = useTheme();
   return (

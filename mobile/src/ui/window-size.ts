@@ -5,11 +5,11 @@ const watch = (listener: () => void) => {
   return () => removeEventListener('resize', listener);
 };
 
-/** The page's size in px, followed live. */
+/** The page's size in px, updated live. */
 export const useWindowSize = (): { width: number; height: number } => ({
   width: useSyncExternalStore(watch, () => innerWidth),
   height: useSyncExternalStore(watch, () => innerHeight),
 });
 
-/** Whether the window has room for icons only where there would be words beside them. */
+/** Whether the window is so narrow that buttons show only their icons, without labels. */
 export const useNarrowWindow = (): boolean => useWindowSize().width < 640;

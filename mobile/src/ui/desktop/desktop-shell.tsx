@@ -29,11 +29,11 @@ import { Cover, Stack } from '../stack';
 import { useStore } from '../use-store';
 import { coverShown } from '../user-here';
 
-/** Over a narrow pane the panel would hide half of a form, and the chat that it belongs to is covered anyway. */
+/** Whether a screen hides the info panel. Over a narrow pane the panel would cover half of a form, and its chat is covered anyway. */
 const wantsWholePane = (name: string): boolean =>
   name === 'GroupCall' || (innerWidth < SIZE.panel.besideFrom && name !== 'Chats' && chatKey(name) === null);
 
-/** Everything that reaches the whole window, for as long as its body is there. */
+/** Connects the window's global services and listeners. Returns a function that disconnects them. */
 function wireWindow(onNavigationReady: () => void): () => void {
   setScreens((name) => screenNamed(name)?.region);
   const stops = [
@@ -41,7 +41,7 @@ function wireWindow(onNavigationReady: () => void): () => void {
     navigationRef.subscribe(() => {
       const routes = navigationRef.routes();
       comeBack(routes.map(({ key }) => key));
-      // Under a panel that fills the pane, nobody would see the chat, nor what they type there.
+      // A panel that fills the pane would cover the new chat, so the chat opens without it.
       setOpenChat(openChatOf(routes), panelFillsPane(innerWidth));
       const top = routes.at(-1);
       if (top && wantsWholePane(top.name)) stepAside(top.key);
@@ -51,25 +51,25 @@ function wireWindow(onNavigationReady: () => void): () => void {
       coverShown.set(shell.get().settings);
     }),
     bindNav(desktopNav(navigationRef)),
-    // The rows' last lines were put into words when the list was read.
+    // The previews of the chat list are texts in the old language: build them again.
     currentLocale.subscribe(() => void services().chats.refreshList(true)),
     startPointerTracking(),
     keepWriting(),
     startOneVoice(),
     listenHotkeys((hotkey) => handleHotkey(navigationRef, hotkey), isMac()),
   ];
-  // A group call goes on while the app is locked. After that its user must see that they are in it.
+  // A group call continues while the app is locked. After unlocking, show the user that they are still in it.
   returnToGroupCall();
-  // A click on a notice may be waiting for the pane.
+  // Handles a click on a notification that has waited for the pane.
   onNavigationReady();
-  // After that click, which would close it again.
+  // After that click, which would close the secret's form again.
   OutgoingSecret.reopen();
   return () => {
     for (const stop of stops.toReversed()) stop();
   };
 }
 
-/** The body of the window while the user is signed in and the key is open. */
+/** The window's content while the user is signed in and the app is unlocked. */
 export function DesktopShell({ onNavigationReady }: { onNavigationReady: () => void }) {
   useLocale();
   const { width } = useWindowSize();
@@ -83,7 +83,7 @@ export function DesktopShell({ onNavigationReady }: { onNavigationReady: () => v
   const underPanel = useStore(shell, () => isPanelInSight() && panelFillsPane(width));
   useRevealCall(layout.panelBeside);
   useSilenceForCalls();
-  // The pane's own effect has run by then, so there is a stack to navigate.
+  // The effects of children run first, so the pane's stack is ready.
   useLayoutEffect(() => wireWindow(onNavigationReady), []);
   return (
     <View data-testid="desktop-shell" style={{ flex: 1, flexDirection: 'row', overflow: 'hidden', ...mediaWidth }}>

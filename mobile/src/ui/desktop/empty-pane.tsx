@@ -5,7 +5,7 @@ import { useTheme } from '../theme';
 import { Wallpaper } from '../wallpaper';
 import { isMac, shortcutRows } from './shortcuts';
 
-/** What the pane shows while no chat is open. */
+/** The pane while no chat is open: a hint and the shortcuts. */
 export function EmptyPane() {
   useLocale();
   const { text, muted, line, panel, dateChip } = useTheme();

@@ -9,7 +9,10 @@ import type { StackRef } from '../stack-ref';
 import { runEscape, windowLayers } from '../escape-layers';
 import { holdsFocus } from '../focus-layer';
 
-/** Whether the arrows belong to a menu, a picker or a form, which would be gone with what was filled in. A mere search isn't one. */
+/**
+ * Whether a menu, a picker or a form is open, so that Alt+arrow must not switch the chat: the form's input would be lost. A search field
+ * doesn't count.
+ */
 function hasOwnArrows(pane: StackRef): boolean {
   const isChat = chatKey(pane.getCurrentRoute()?.name ?? '') !== null;
   const fields = document.querySelectorAll(`:is(form${isChat ? '' : ', [role=main]'}) :is(input:not([type=search]), textarea)`);
@@ -17,8 +20,8 @@ function hasOwnArrows(pane: StackRef): boolean {
 }
 
 /**
- * Runs a command; false when there is nothing it could do, so that the key keeps its own meaning. What happens in the
- * window must be seen, so that the settings give way.
+ * Runs the command of a shortcut. Returns false if there is nothing to do, so that the key keeps its default action. Closes the settings if
+ * they would cover the result.
  */
 export function handleHotkey(pane: StackRef, hotkey: Hotkey): boolean {
   switch (hotkey.kind) {
@@ -28,10 +31,10 @@ export function handleHotkey(pane: StackRef, hotkey: Hotkey): boolean {
       focusSearchField();
       return true;
     case 'searchInChat':
-      // Under another screen nobody would see the field.
+      // Under another screen the search field would be invisible.
       if (chatKey(pane.getCurrentRoute()?.name ?? '') === null) return false;
       closeSettings();
-      // Over a narrow pane the panel hides the field's other half.
+      // Over a narrow pane the panel would cover half of the search field.
       freePane();
       paneCommands.emit('searchInChat');
       return true;
@@ -46,7 +49,8 @@ export function handleHotkey(pane: StackRef, hotkey: Hotkey): boolean {
     case 'chat': {
       const chat = neighbourChat(hotkey.direction);
       if (!chat || hasOwnArrows(pane)) return false;
-      // A search field would keep the keyboard. But whoever goes on to another chat writes there, unless the list covers it.
+      // A search field would keep the focus, but after switching to another chat the user wants to type there. In the expanded sidebar,
+      // which covers the chat, it may keep it.
       const field = document.activeElement;
       const leaves = chat.key !== shell.get().openChat?.key && !field?.closest('[data-overlay]');
       if (leaves && field instanceof HTMLInputElement) field.blur();
@@ -58,7 +62,7 @@ export function handleHotkey(pane: StackRef, hotkey: Hotkey): boolean {
   }
 }
 
-/** What Escape closes while no layer claims it: one thing at each press, the topmost first. */
+/** Handles an Escape that no layer has handled: closes the topmost of settings, panel, screen and chat. Returns false if none is open. */
 export function escapeFallback(pane: StackRef): boolean {
   const { settings, panel, aside, openChat } = shell.get();
   const route = pane.getCurrentRoute();
@@ -70,7 +74,7 @@ export function escapeFallback(pane: StackRef): boolean {
   return true;
 }
 
-/** The Telegram account whose chats are shown becomes the active one. */
+/** Selects a source of chats. A Telegram account also becomes the active one. */
 export function chooseSource(source: SourceKey): void {
   selectSource(source);
   if (source.startsWith('tg:')) services().telegram.accounts?.switchTo(source.slice(3));

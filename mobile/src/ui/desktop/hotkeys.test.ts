@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { hotkeyOf } from './hotkeys';
 
-test('commands are told by the place of the key and the modifiers of the system', () => {
+test('shortcuts depend on the physical key and on the modifiers of the system', () => {
   const none = { key: '', code: '', metaKey: false, ctrlKey: false, altKey: false, shiftKey: false, isComposing: false };
   const meta = { metaKey: true };
   const control = { ctrlKey: true };

@@ -5,7 +5,7 @@ export type Hotkey =
 
 type Key = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey' | 'isComposing'>;
 
-/** The command of a key, told by the key's place and not by its letter, so that it works in every layout. */
+/** The command of a key press. Goes by the physical key, not by its letter, so that it works in every keyboard layout. */
 export function hotkeyOf({ key, code, metaKey, ctrlKey, altKey, shiftKey, isComposing }: Key, mac: boolean): Hotkey | null {
   if (isComposing) return null;
   const held = [metaKey && 'meta', ctrlKey && 'control', altKey && 'alt', shiftKey && 'shift'].filter(Boolean).join('+');
@@ -21,11 +21,11 @@ export function hotkeyOf({ key, code, metaKey, ctrlKey, altKey, shiftKey, isComp
   return null;
 }
 
-/** Sees every key before any view does, text fields included. */
+/** Listens for shortcuts in the capture phase, before any view gets the key. That includes text fields. */
 export function listenHotkeys(handle: (hotkey: Hotkey) => boolean, mac: boolean, target: EventTarget = window): () => void {
   const onKey = (event: Event) => {
     const hotkey = hotkeyOf(event as KeyboardEvent, mac);
-    // Held a moment too long, Escape would go on to close the chat and what was typed there.
+    // Ignore the repeats of a held Escape: they would go on to close the chat, with the text that was typed there.
     if (hotkey?.kind === 'escape' && (event as KeyboardEvent).repeat) return;
     if (hotkey && handle(hotkey)) event.preventDefault();
   };

@@ -3,14 +3,14 @@ import { useStore } from '../use-store';
 import { shell } from './shell-store';
 
 const { sidebar, panel, column, bubble } = SIZE;
-/** What the pane keeps while the full sidebar can still give way. */
+/** The sidebar shrinks to its smallest width before the pane gets narrower than this. */
 const PANE_MIN = 520;
 
 export interface ShellLayout {
   rail: boolean;
   /** The sidebar column's width. */
   sidebar: number;
-  /** Whether the right panel stands beside the pane rather than over it. */
+  /** Whether the right panel is beside the pane, not over it. */
   panelBeside: boolean;
 }
 
@@ -21,13 +21,13 @@ export function shellLayout(width: number, panelShown: boolean): ShellLayout {
   return { rail: false, sidebar: Math.min(Math.max(free, sidebar.min), sidebar.max), panelBeside };
 }
 
-/** False too for a panel that has stepped aside for a screen of the pane. */
+/** Whether the panel is visible. It may be open but hidden, by a screen of the pane or a call. */
 export function isPanelInSight(): boolean {
   const { panel: route, aside } = shell.get();
   return route !== null && (aside === null || shellLayout(innerWidth, true).panelBeside);
 }
 
-/** Whether the panel leaves nothing of the pane to be seen. */
+/** Whether the panel covers the whole pane. */
 export const panelFillsPane = (width: number): boolean => width - sidebar.rail <= panel.width;
 
 /** The largest width of a picture or video in a message: what the bubble leaves beside its padding and the avatar. */

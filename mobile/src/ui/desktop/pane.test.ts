@@ -21,7 +21,7 @@ test('a route without a screen opens nothing and closes nothing', () => {
   expect(shell.get()).toMatchObject({ settings: { name: 'Profile' }, panel: null });
 });
 
-test('a panel that has stepped aside comes back at the first press', () => {
+test('a hidden panel is shown again at the first press', () => {
   const regions = { Chats: 'pane', Chat: 'pane', Topics: 'pane', ChatInfo: 'panel' } as const;
   setScreens((name) => regions[name as keyof typeof regions]);
   const pane = new StackRef();
@@ -38,7 +38,7 @@ test('a panel that has stepped aside comes back at the first press', () => {
     expect(shell.get().aside).toBe(pane.getCurrentRoute()!.key);
     expect(toggled(420)).toEqual([true, null]);
     dispatchUnhandled({ type: 'NAVIGATE', payload: { name: 'Topics' } }, 'panel', pane);
-    // Beside the pane it was in sight all along.
+    // In a wide window the panel was visible all the time, so the press closes it.
     expect(toggled(1400)[0]).toBe(false);
   } finally {
     vi.unstubAllGlobals();

@@ -10,7 +10,7 @@ import { registerPanel } from './panel-focus';
 import { closePanel, shell } from './shell-store';
 import { TreeHost } from './tree-host';
 
-/** The right panel: a chat's info and what belongs to it. */
+/** The right panel: a chat's info, a thread or another screen that belongs to the chat. */
 export function PanelHost({ beside }: { beside: boolean }) {
   const { panel, line, shadow } = useTheme();
   const route = useStore(shell, (state) => state.panel);
@@ -35,7 +35,7 @@ export function PanelHost({ beside }: { beside: boolean }) {
         flex: 'none',
         ...(!shown && { display: 'none' }),
         width: SIZE.panel.width,
-        // In the narrowest windows too, the rail stays whole.
+        // The sidebar's rail stays visible even in the narrowest windows.
         maxWidth: `calc(100% - ${SIZE.sidebar.rail}px)`,
         borderLeft: `1px solid ${line}`,
         backgroundColor: panel,

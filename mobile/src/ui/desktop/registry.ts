@@ -19,11 +19,11 @@ const declared = [
   ...instagramScreens,
 ] satisfies readonly ScreenDef[];
 
-/** A name without a screen would open nothing: it doesn't compile. */
+/** Checks at compile time that every route name has a screen: without one it would open nothing. */
 type _NoneIsMissing<Missing extends never = Exclude<RouteName, (typeof declared)[number]['name']>> = Missing;
 
 const screens = declared.map((screen: ScreenDef): ScreenDef => {
-  // A chat's entry must never be handed another chat: what was typed would go to the wrong people.
+  // An entry must never be reused for another chat: the text that was typed there would go to the wrong people.
   const isChat = chatKey(screen.name) !== null;
   return isChat ? { ...screen, getId: (params) => chatKey(screen.name, params) ?? '' } : screen;
 });

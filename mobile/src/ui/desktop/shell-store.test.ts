@@ -16,7 +16,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-test('choices outlive the run, and damaged ones count as none', () => {
+test('layout choices are stored, and invalid stored ones are ignored', () => {
   store.selectSource('ig:my_account-1');
   store.toggleSection('tsn');
   store.openPanel(info('a'));
@@ -37,7 +37,7 @@ test('choices outlive the run, and damaged ones count as none', () => {
   expect(shell.get().source).toBe('tsn');
 });
 
-test('the info panel follows the open chat for as long as it is wanted', () => {
+test('the info panel follows the open chat until the user closes it', () => {
   const panelAfter = (act: () => void) => {
     act();
     return shell.get().panel;
@@ -56,11 +56,11 @@ test('the info panel follows the open chat for as long as it is wanted', () => {
   expect(panelAfter(() => store.openPanel(info('c')))).toEqual(info('c'));
   expect(panelAfter(() => store.togglePanel(info('c')))).toBe(null);
   expect(panelAfter(() => store.setOpenChat(chat('a')))).toBe(null);
-  // There is no screen for it.
+  // This route has no screen.
   expect(panelAfter(() => store.openPanel({ name: 'TgChatInfo', params: { account: 'x', chat: 1 } }))).toBe(null);
 });
 
-test('the keys step through the listed chats and stop at both ends', () => {
+test('the shortcuts step through the listed chats and stop at both ends', () => {
   expect(store.neighbourChat(1)).toBe(null);
   store.setVisibleChats(['a', 'b', 'c'].map(chat));
   const steps: [string, -1 | 1, string][] = [

@@ -8,7 +8,7 @@ export interface ShortcutRow {
   label: TextKey;
 }
 
-/** The keyboard commands as the empty pane lists them. */
+/** The shortcuts as the empty pane lists them. */
 export function shortcutRows(mac: boolean): readonly ShortcutRow[] {
   const [command, option] = mac ? ['⌘', '⌥'] : ['Ctrl+', 'Alt+'];
   return [

@@ -1,7 +1,7 @@
 import { createStore } from '../../core/store';
 import type { SourceKey } from './shell-store';
 
-/** The sources in the order of the sidebar's buttons, for choosing one by its number. */
+/** The sources in the order of the sidebar's buttons, for the shortcuts that select one by its number. */
 export const sourceOrder = createStore<readonly SourceKey[]>(['all', 'tsn']);
 
 /** Whether a narrow window shows the full sidebar over its rail. */
@@ -9,7 +9,7 @@ export const railExpanded = createStore(false);
 
 let focusField: (() => void) | null = null;
 
-/** The search field that came last is the one the keyboard reaches. */
+/** Registers the search field that the shortcut focuses. The one that was registered last wins. */
 export function registerSearchField(focus: () => void): () => void {
   focusField = focus;
   return () => {
@@ -19,6 +19,6 @@ export function registerSearchField(focus: () => void): () => void {
 
 export function focusSearchField(): void {
   railExpanded.set(true);
-  // In a narrow window the field appears with the next drawing. A timer would come after the letters of a fast typist.
+  // In a narrow window the field is rendered first. A timeout would be too late: the first letters would be lost.
   queueMicrotask(() => focusField?.());
 }

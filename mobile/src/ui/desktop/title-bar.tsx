@@ -6,11 +6,11 @@ import { Text, View } from '../kit';
 import { useTheme } from '../theme';
 import { SIZE } from '../tokens';
 
-// Room for the system's own buttons, which the shell draws over the page.
+// Room for the system's window buttons, which are drawn over the page.
 const MAC = { paddingLeft: SIZE.systemButtons.mac, paddingRight: 12 };
 const WINDOWS = { paddingLeft: 12, paddingRight: SIZE.systemButtons.windows };
 
-/** The window's title bar and the handle by which it is moved. */
+/** The window's title bar, by which the window can be dragged. */
 export function TitleBar() {
   useLocale();
   const { titleBar: color, titleBarText: symbol } = useTheme();
@@ -18,7 +18,7 @@ export function TitleBar() {
     try {
       bridge().ui.setTitleBarTheme({ color, symbol });
     } catch {
-      // Only the window's buttons keep their old colours.
+      // On failure only the window buttons keep their old colours.
     }
   }, [color, symbol]);
   return (

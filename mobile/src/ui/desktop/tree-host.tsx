@@ -15,7 +15,7 @@ export interface TreeHostProps {
   closeLabel: string;
 }
 
-/** A region with a stack of its own. */
+/** The stack of the panel or of the settings. */
 export function TreeHost({ tree, route, onClose, closeLabel }: TreeHostProps) {
   const [stack] = useState(() => new StackRef());
   return (

@@ -15,7 +15,7 @@ export interface RowMenu {
   items: readonly MenuEntry[];
 }
 
-/** Runs a change that the user asked for; a failure is told in a box. */
+/** Runs an action of the menu. If it fails, an alert says so. */
 const run = (work: () => Promise<unknown>): void => void work().catch((failure: unknown) => Alert.alert(errorText(failure)));
 
 export type ChatAction = Pick<MenuEntry, 'title' | 'onPress'>;
@@ -27,7 +27,7 @@ const MUTES = [
   ['tg_list_mute_forever', MUTE_FOREVER],
 ] as const;
 
-/** What can be done with a Telegram chat in the list that shows it. `act` runs the work of the chosen one. */
+/** The menu actions of a Telegram chat in a list. `act` runs the work of the chosen action. */
 export function chatActions(
   row: Pick<TgChatRow, 'id' | 'kind' | 'pinned' | 'muted' | 'unread' | 'markedUnread'>,
   list: TgList,
@@ -40,7 +40,7 @@ export function chatActions(
   const archived = list === 'archive';
   return [
     action(pinned ? 'tg_list_unpin' : 'tg_list_pin', () => store.setPinned(id, list, !pinned)),
-    // Telegram neither mutes nor archives the user's own notes.
+    // Telegram can't mute or archive the user's saved messages.
     ...(kind === 'saved'
       ? []
       : muted

@@ -28,13 +28,13 @@ export interface ChatListPaneProps {
   onOpen: (row: SourceRow) => void;
   onToggle: (source: SourceKey) => void;
   onEndReached?: (() => void) | undefined;
-  /** Stands over the first entry and scrolls with it. */
+  /** Shown above the first entry; scrolls with the list. */
   header?: ReactNode;
   empty: string;
-  /** False until the source has been read once. */
+  /** False until the source's chats are loaded. */
   loaded: boolean;
   tgList?: TgList;
-  /** Names what the list shows: with another name it begins at its top. */
+  /** Identifies what the list shows. When it changes, the list scrolls to its top. */
   view?: string;
 }
 
@@ -46,7 +46,7 @@ const ENTRIES = { flex: '1 0 auto', display: 'flex', flexDirection: 'column' } a
 
 const keyOf = (entry: ListEntry) => (entry.type === 'header' ? `#${entry.section.source}` : entry.row.key);
 
-/** Chats of every source, drawn as far as they are on screen. */
+/** A list of chats from all sources. Renders only the visible rows. */
 export function ChatListPane(props: ChatListPaneProps) {
   const { entries, mode, openKey, previews, avatars, onOpen, onToggle, onEndReached, header, empty, loaded, tgList = 'main', view } = props;
   const { muted } = useTheme();
@@ -62,7 +62,7 @@ export function ChatListPane(props: ChatListPaneProps) {
   const { slots, hold, held } = useRowSlots(shown.map((at) => keyOf(entries[at]!)));
   useEffect(() => {
     const at = openKey === null ? -1 : entries.findIndex((entry) => keyOf(entry) === openKey);
-    // Chosen by a key, the chat may lie outside the part that is seen.
+    // A chat that was opened by a shortcut may be outside the viewport.
     if (at >= 0) reveal(at);
   }, [openKey]);
   useEffect(() => {
@@ -73,7 +73,7 @@ export function ChatListPane(props: ChatListPaneProps) {
     const isHeld = (entry: ListEntry) => keyOf(entry) === held();
     const at = before.current.findIndex(isHeld);
     before.current = entries;
-    // Archived by a key, a chat would take the keyboard along.
+    // The focused chat was removed by a key press, for example archived: focus the row in its place.
     if (at < 0 || entries.some(isHeld) || !pressedByKey() || holdsFocus(document.activeElement)) return;
     const beside = shown.indexOf(entries[at]?.type === 'row' ? at : at - 1);
     body.current!.children[beside]?.querySelector<HTMLElement>('[tabindex]')?.focus();
@@ -91,7 +91,7 @@ export function ChatListPane(props: ChatListPaneProps) {
       }}
     >
       {header}
-      {/* Unlike a View it isn't positioned, since the rows' place is told from the scrolling box. */}
+      {/* No `View`, which is positioned: the offset of `body` is measured from the scrolling box. */}
       <div data-testid="chat-list" style={ENTRIES}>
         <View ref={body} style={{ flex: 'none', height: total }}>
           {shown.map((at) => {
@@ -121,7 +121,7 @@ export function ChatListPane(props: ChatListPaneProps) {
             );
           })}
         </View>
-        {/* A section's header is there before its chats are. */}
+        {/* The headers of the sections are there before any chat is loaded. */}
         {(loaded ? entries.length === 0 : entries.every(({ type }) => type === 'header')) && (
           <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center', padding: 24, textAlign: 'center' }}>
             {loaded ? !rail && <Hint>{empty}</Hint> : <Spinner color={muted} label={t('loading')} />}
@@ -190,7 +190,7 @@ function SectionHeader({ section: { source, title, unread, collapsed }, first, r
         alignItems: 'center',
         gap: 6,
         height: SECTION,
-        // The row above ends in a line of its own.
+        // Overlaps the bottom border of the row above.
         ...(!first && { marginTop: -1, height: SECTION + 1 }),
         padding: '0 12px',
         borderBlock: `1px solid ${line}`,
@@ -204,7 +204,7 @@ function SectionHeader({ section: { source, title, unread, collapsed }, first, r
   );
 }
 
-/** The lettering of section headers, in the contacts too. */
+/** The text style of section headers, also used by the contacts. */
 export const SectionText = ({ style, children }: { style?: React.CSSProperties; children?: ReactNode }) => (
   <Text
     lines={1}

@@ -57,7 +57,7 @@ function SettingsModal({ route }: { route: RouteRef }) {
         <Sections selected={sectionOf(route.name)} />
         <View role="tabpanel" style={{ flex: 1 }}>
           <TreeHost
-            // The section pressed again keeps what is open in it.
+            // A press on the current section changes nothing: its pages stay open.
             key={JSON.stringify(route)}
             tree="settings"
             route={route}

@@ -6,7 +6,7 @@ export interface SettingsEntry extends SettingsSection {
   name: RouteName;
 }
 
-/** The sections that this computer can show. */
+/** The sections of the settings, in order. The biometric section needs a computer that supports it. */
 export const settingsSections = (biometric: boolean): readonly SettingsEntry[] =>
   screensOf('settings')
     .flatMap((screen) =>

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { td, TgAccount } from '../../../tg-core';
 import { findContacts, telegramContacts } from './contacts-telegram';
 
-test('contacts stand in the order of the interface language and are found by name or number', async () => {
+test('contacts are sorted in the order of the interface language and found by name or phone number', async () => {
   const users: Record<number, Partial<td.user>> = {
     1: { first_name: 'Євген', phone_number: '380441110001' },
     2: { first_name: 'Zoe' },

@@ -14,7 +14,7 @@ async function userOf({ client, core }: TgAccount, id: number): Promise<td.user 
   return core.users.get(id) ?? (await client.invoke({ '@type': 'getUser', user_id: id }).catch(() => null));
 }
 
-/** The people in the account's address book, by name in the order of the interface language. */
+/** The account's contacts, sorted by name in the order of the interface language. */
 export async function telegramContacts(account: TgAccount, language: Locale): Promise<readonly TelegramContact[]> {
   const { user_ids: ids } = await account.client.invoke({ '@type': 'getContacts' });
   const contacts: TelegramContact[] = [];
@@ -27,13 +27,13 @@ export async function telegramContacts(account: TgAccount, language: Locale): Pr
   return contacts.sort((one, other) => compare(one.name, other.name));
 }
 
-/** Those whose name or phone number holds the query. */
+/** The contacts whose name or phone number contains the query. */
 export function findContacts(contacts: readonly TelegramContact[], query: string): readonly TelegramContact[] {
   const wanted = folded(query.trim());
   return wanted ? contacts.filter(({ name, phone }) => folded(name).includes(wanted) || phone.includes(wanted)) : contacts;
 }
 
-/** Yields the chat's id. */
+/** Opens the private chat with a user. Resolves to its id. */
 export async function openPrivateChat({ client }: TgAccount, userId: number): Promise<number> {
   const { id } = await client.invoke({ '@type': 'createPrivateChat', user_id: userId, force: false });
   return id;

@@ -7,7 +7,7 @@ import { ActionMenu } from '../../menus';
 import { nav } from '../../nav';
 import { watchUser } from '../../user-here';
 
-/** Opens the Telegram accounts, or first what connecting Telegram means. */
+/** Opens the Telegram accounts. The first time, an introduction opens instead. */
 export async function addTelegram(): Promise<void> {
   const isHere = watchUser();
   const seen = await introSeen(services().session.user()?.id ?? 0);
@@ -15,7 +15,7 @@ export async function addTelegram(): Promise<void> {
 }
 const addInstagram = () => nav.openSettings({ name: 'IgAccounts' });
 
-/** What the "+" beside the sources does; nothing while no account can be added. */
+/** The action of the "+" button beside the sources, and its menu. `add` is null if no account can be added. */
 export function useAddAccount(): { add: (() => void) | null; chooser: ReactNode } {
   const [open, setOpen] = useState(false);
   const { accounts } = useTelegram();

@@ -35,12 +35,12 @@ export interface SidebarChatsProps {
 }
 
 const NO_FOLDERS: readonly TgFolder[] = [];
-/** Lists keep what they have when more can't be read. */
+/** A list that can't load more keeps its entries. */
 const ignore = () => {};
 
 const openRow = (row: SourceRow) => nav.openChat(rowTarget(row));
 
-/** Asks again until the first list is there; afterwards events and the life cycle keep it current. */
+/** Polls until the first list is loaded. Afterwards events keep it up to date. */
 function askAgain(loaded: boolean, ask: () => Promise<unknown>): (() => void) | undefined {
   if (loaded) return;
   const poller = new Poller(ask, POLL_MS);
@@ -48,7 +48,7 @@ function askAgain(loaded: boolean, ask: () => Promise<unknown>): (() => void) | 
   return () => poller.stop();
 }
 
-/** The chats of the chosen source, with everything that chooses and narrows them. */
+/** The chats of the selected source, with the source buttons, folders and filters. */
 export function SidebarChats({ mode, publishes, query, search }: SidebarChatsProps) {
   const language = useLocale();
   const { line, muted } = useTheme();
@@ -59,7 +59,7 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
   const filter = useStore(shell, (state) => state.folder);
   const openKey = useStore(shell, ({ openChat }) => openChat && baseKey(openChat));
 
-  // Another source begins with all of its chats.
+  // A newly selected source starts with all of its chats.
   const [picked, pick] = useState<{ source: SourceKey; folderId?: number; tgList?: string }>({ source });
   if (picked.source !== source) pick({ source });
   const { folderId = null, tgList = 'main' } = picked.source === source ? picked : {};
@@ -71,13 +71,13 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
   const avatars = useStoreShallow(services().chats.list, (list) => list.avatars);
   useEffect(() => askAgain(loaded, () => services().chats.refreshList(true)), [loaded]);
   useEffect(() => {
-    // Once the site answers: nothing would ask again after a start without it.
+    // Load the folders only after the chats: a request that fails because the site can't be reached wouldn't be repeated.
     if (loaded) folderStore().load().catch(ignore);
   }, [loaded]);
 
   const choice: ListChoice = { source, query, filter, folder, tgList };
   const listed = useListEntries(choice, sources);
-  // The first rows cost several frames: they are drawn in the background, while what stood there before stays.
+  // Rendering the first rows takes several frames. It happens in the background, while the previous content stays visible.
   const before = useDeferredValue(loaded ? null : listed);
   const entries = (loaded && before) || listed;
   useEffect(() => {
@@ -90,7 +90,7 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
   const [kind = 'all', account = ''] = source.split(':');
   const telegram = useOpenAccount(kind === 'tg' ? account : '');
   const tgReady = telegram?.isReady ?? false;
-  // Also one that couldn't be opened: nobody knows what chats it has.
+  // Includes an account that couldn't be opened: its chats are unknown.
   const signingIn = kind === 'tg' && !tgReady;
   const tgStopped = useStore(telegramUnavailable);
   const tgStep = useAccountViews().find(({ key }) => key === account)?.step;
@@ -154,7 +154,7 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
             onToggle={toggleSection}
             onEndReached={more}
             header={full && <SourceHeader kind={kind} account={account} />}
-            // Of an account's end its header tells.
+            // The header says that an account must be connected again.
             empty={igListed ? emptyText(kind, query) : igEnded ? '' : t('ig_error_generic')}
             loaded={kind === 'tg' ? tgListed || query.trim() !== '' : kind === 'ig' ? igListed || !igLoading : loaded && !before}
             tgList={tgList}

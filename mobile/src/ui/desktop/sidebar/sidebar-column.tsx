@@ -12,7 +12,7 @@ import { Sidebar, type SidebarProps } from './sidebar';
 
 const collapse = () => railExpanded.set(false);
 
-/** The sidebar: full, or in a narrow window a rail that shows the full one over the pane while the pointer is there. */
+/** The sidebar. In a narrow window it is a rail, which shows the full sidebar over the pane while the pointer is there. */
 export function SidebarColumn({ rail, width }: { rail: boolean; width: number }) {
   const { panel, line } = useTheme();
   const expanded = useStore(railExpanded);
@@ -44,8 +44,9 @@ function Overlay({ style }: { style: CSSProperties }) {
 }
 
 /**
- * Expands the rail when the pointer comes, and folds the sidebar when it leaves. Told by places and not by elements: when
- * a chat opened or Escape has closed the overlay under a resting pointer, it must not open again by itself.
+ * Expands the rail when the pointer enters it, and collapses the sidebar when the pointer leaves it. It compares coordinates, since
+ * `pointerenter` also fires when an element disappears under a resting pointer: after Escape, or after opening a chat, the sidebar must
+ * stay collapsed.
  */
 function RailPointer() {
   useEffect(() => {
@@ -56,18 +57,18 @@ function RailPointer() {
     };
     const within = ({ target }: Event, box: string) => target instanceof Element && target.closest(box) !== null;
     const inMenu = (event: Event) => within(event, '[data-popover]');
-    // Under the settings the sidebar would unfold unseen, and take the next Escape.
+    // Under the settings the sidebar would expand unseen, and take the next Escape.
     const covers = ({ clientX, clientY }: MouseEvent) =>
       !shell.get().settings && clientX < (railExpanded.get() ? SIZE.sidebar.max : SIZE.sidebar.rail) && clientY >= SIZE.titleBar;
     const move = (event: PointerEvent) => {
       if (!inMenu(event)) follow(covers(event));
     };
     const press = (event: PointerEvent) => {
-      // Opened by a key, the overlay has never seen the pointer come.
+      // The pointer has never been over a sidebar that was expanded by a shortcut, so `move` doesn't collapse it.
       if (!inMenu(event) && !covers(event)) railExpanded.set(false);
     };
     const tabbed = (event: KeyboardEvent) => {
-      // The keyboard has gone on to what the sidebar covers.
+      // Tab has moved the focus on to an element that the sidebar covers.
       if (event.key === 'Tab' && !inMenu(event) && !within(event, '[data-overlay]')) railExpanded.set(false);
     };
     const leave = () => follow(false);

@@ -33,7 +33,7 @@ export interface ListChoice {
   tgList: TgList;
 }
 
-/** Everything the list shows, in its order. */
+/** All entries of the chat list, in order. */
 export function useListEntries({ source, query, filter, folder, tgList }: ListChoice, sources: Sources): readonly ListEntry[] {
   const ours = useStoreShallow(services().chats.list, (list) => list.rows);
   const collapsed = useStore(shell, (state) => state.collapsed);
@@ -77,7 +77,7 @@ function routeOf(row: SourceRow): OpenChatRoute | null {
   return route;
 }
 
-/** The chats in the order of the list, for stepping through them by keys. */
+/** The chats in the order of the list, for the shortcuts that step through them. */
 export function listedChats(entries: readonly ListEntry[]): readonly OpenChatRoute[] {
   const chats: OpenChatRoute[] = [];
   for (const entry of entries) {

@@ -11,7 +11,7 @@ import { HeaderButton, type HeaderButtonProps } from '../../stack-header';
 
 const openSettings = () => nav.openSettings();
 
-/** The signed-in user, with the ways to people and settings. */
+/** The signed-in user, with the buttons for contacts, calls and settings. */
 export function MeFooter({ mode }: { mode: 'full' | 'rail' }) {
   const { line, text, onlineText, hover, accent } = useTheme();
   const user = useStore(services().session.state, (state) => state.user);

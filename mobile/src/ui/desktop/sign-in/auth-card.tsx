@@ -6,7 +6,7 @@ import { Wallpaper } from '../../wallpaper';
 
 const HEIGHT = 640;
 
-/** The card in which a person signs in or unlocks, standing on the wallpaper. */
+/** The card for signing in and unlocking, on the wallpaper. */
 export function AuthCard({ children }: { children?: ReactNode }) {
   const { panel, line, shadow } = useTheme();
   return (

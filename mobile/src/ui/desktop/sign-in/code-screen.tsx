@@ -13,7 +13,7 @@ interface SetupSecret {
   uri: string;
 }
 
-/** Asks for the second factor; with `setup` it first gives the key that an authenticator app needs. */
+/** Asks for the second factor. With `setup` it first shows the key for an authenticator app. */
 export function CodeScreen({ setup }: { setup: boolean }) {
   useLocale();
   const { session } = services();
@@ -25,12 +25,12 @@ export function CodeScreen({ setup }: { setup: boolean }) {
 
   useEffect(() => {
     if (!setup) return;
-    let current = true;
+    let cancelled = false;
     session.setupSecret().then(
-      (made) => current && setSecret(made),
-      (failure: unknown) => current && setError(() => errorText(failure)),
+      (made) => cancelled || setSecret(made),
+      (failure: unknown) => cancelled || setError(() => errorText(failure)),
     );
-    return () => void (current = false);
+    return () => void (cancelled = true);
   }, [setup]);
 
   const submit = () => run(() => session.submitCode(code, setup ? 'setup' : recovery ? 'recovery' : 'code'));
@@ -41,7 +41,7 @@ export function CodeScreen({ setup }: { setup: boolean }) {
       {setup && secret && <SetupKey {...secret} />}
       <Form title={t('continue')} ready={code.trim() !== ''} busy={busy} error={error} onSubmit={submit}>
         <Field
-          // A field of its own for each kind, so that it starts with the keyboard's focus.
+          // A new field for each kind of code, so that `autoFocus` works again.
           key={recovery ? 'recovery' : 'code'}
           label={t(recovery ? 'recovery_label' : 'code_label')}
           value={code}

@@ -11,7 +11,7 @@ export function SignInScreen() {
   const idle = useStore(session.state, (state) => state.idle);
   const { available, label } = useStore(session.state, (state) => state.biometric);
   const [byPassword, setByPassword] = useState(false);
-  // One for both ways: a Touch ID record that the site refuses is forgotten, and the password way has to say why.
+  // Shared by both ways to sign in: when the site refuses a Touch ID record, the record is deleted, and the password form must show why.
   const action = useAction();
   return (
     <Screen>

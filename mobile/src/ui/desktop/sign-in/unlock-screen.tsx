@@ -21,7 +21,7 @@ export function UnlockScreen() {
   );
 }
 
-/** The ways to open the user's key, for every place that waits for it. */
+/** The ways to unlock the user's key: Touch ID and the password. Also shown on an incoming call. */
 export function UnlockActions() {
   useLocale();
   const { session } = services();
@@ -29,9 +29,9 @@ export function UnlockActions() {
   const userId = useStore(session.state, (state) => state.user?.id);
   const { busy, error, run } = useAction();
   const [password, setPassword] = useState('');
-  /** What stood in the field when the key was last tried: a failure says nothing of another password. */
+  /** The password of the last attempt. When the field's text changes, its error is hidden. */
   const [tried, setTried] = useState('');
-  // A password typed before the lid closed would open the app for whoever presses Enter after the wake.
+  // Clear the password when the computer locks or sleeps. Otherwise anybody could press Enter afterwards and unlock the app.
   useEffect(() => bridge().ui.onLocked(() => setPassword('')), []);
   const open = (action: () => Promise<unknown>) => {
     setTried(password);

@@ -16,7 +16,7 @@ const FILTERS: Record<QuickFilter, TextKey> = {
   groups: 'shell_folder_groups',
 };
 
-/** The filters over the chats of every source. */
+/** The quick filters of the source "all". */
 export const QuickFilterChips = ({ active, onPick }: { active: QuickFilter; onPick: (filter: QuickFilter) => void }) => (
   <ChipStrip>
     {(Object.keys(FILTERS) as QuickFilter[]).map((filter) => (
@@ -79,7 +79,7 @@ export function OurFolderChips({ folders, folder, onPick, onEdit, onNew, archive
         ))}
         {archivedCount > 0 && <Chip label={t('shell_folder_archive')} active={false} onPress={onArchive} />}
       </ChipStrip>
-      {/* Outside the strip, where two folders would push it out of sight. */}
+      {/* Outside the strip: two folders would already push it out of view. */}
       <Pressable
         aria-label={t('folder_new')}
         title={t('folder_new')}

@@ -20,14 +20,14 @@ export interface SourceBarProps {
 
 const MARGIN = 10;
 
-/** Where a strip has to scroll to for a button to be seen whole; null when it is. */
+/** The scroll offset at which a button is fully visible; null if it already is. */
 export function revealOffset({ x, width }: { x: number; width: number }, visible: number, offset: number): number | null {
   if (x - MARGIN < offset) return offset === 0 ? null : Math.max(0, x - MARGIN);
   const beyond = x + width + MARGIN - visible;
   return beyond > offset ? beyond : null;
 }
 
-/** The buttons that choose whose chats the list shows. */
+/** The buttons that select the source of the chat list. */
 export function SourceBar({ infos, selected, canAdd, mode, onSelect, onAdd }: SourceBarProps) {
   const { line } = useTheme();
   const strip = useRef<HTMLDivElement>(null);

@@ -1,6 +1,6 @@
 import { AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY, getItemAsync, setItemAsync } from '../../../desktop/sealed-store';
 
-/** Small texts of this computer that are no secrets. */
+/** A store for small texts that aren't secret, on this computer. */
 export interface FlagStore {
   read(key: string): Promise<string | null>;
   write(key: string, text: string): Promise<void>;
@@ -13,7 +13,7 @@ export const plainFlagStore = (): FlagStore => ({
   write: (key, text) => setItemAsync(key, text, plain),
 });
 
-/** A flag that can't be read isn't set. */
+/** Whether a flag is set. One that can't be read counts as not set. */
 export async function isSet(store: FlagStore, key: string): Promise<boolean> {
   try {
     return (await store.read(key)) === '1';

@@ -14,7 +14,7 @@ import { Chip } from '../../chip';
 import { nav } from '../../nav';
 import { isSet, plainFlagStore, type FlagStore } from './source-notices-flags';
 
-/** What stands over the threads of an Instagram account. */
+/** The header above the threads of an Instagram account. */
 export function IgSourceHeader({ account }: { account: string }) {
   const session = useIgSession(account);
   const state = useMaybe(session?.store.state, (value) => value, 'ready');
@@ -44,11 +44,11 @@ const readNotice = (store: FlagStore) =>
 
 function closeNotice(store: FlagStore): void {
   noticeClosed.set(true);
-  // It comes back with the next start.
+  // If this fails, the notice is shown again after the next start.
   store.write(NOTICE_CLOSED, '1').catch(() => {});
 }
 
-/** Says that Telegram's notifications need the app to run. */
+/** The notice that Telegram's notifications need the app to run. */
 export function PushNotice({ store = plainFlagStore() }: { store?: FlagStore }) {
   const { muted, line, hover, accent } = useTheme();
   const closed = useStore(noticeClosed);
@@ -127,7 +127,7 @@ function Stories({ account }: { account: TgAccount }) {
 
 const characters = new Intl.Segmenter(undefined, { granularity: 'grapheme' });
 
-/** Two characters as a reader counts them: an emoji is one, however it is stored. */
+/** The first two characters as a reader counts them: an emoji is one, however it is stored. */
 export const firstLetters = (text: string): string =>
   Array.from(characters.segment(text), ({ segment }) => segment)
     .slice(0, 2)
@@ -136,7 +136,7 @@ export const firstLetters = (text: string): string =>
 interface StoryCircleProps {
   label: string;
   caption?: string;
-  /** Its ring tells of news. */
+  /** Colours the ring of an unseen story. */
   unseen?: boolean;
   onPress: () => void;
   children: React.ReactNode;

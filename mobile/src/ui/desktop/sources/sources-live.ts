@@ -17,7 +17,7 @@ import {
   type UnreadCounts,
 } from './sources';
 
-/** The sources' names in the interface language of the moment. */
+/** The names of the sources in the current interface language. */
 export const sourceLabels = (): SourceLabels => ({
   all: t('shell_source_all'),
   ours: t('shell_source_ours'),
@@ -46,7 +46,7 @@ function useCounts<T>(keys: readonly string[], stores: readonly Store<T>[], pick
 
 const unmutedOf = ({ unmuted }: { unmuted: number }) => unmuted;
 
-/** Unread chats that aren't muted, for each account that is signed in. */
+/** The number of unread chats that aren't muted, for each signed-in account. */
 export function useTelegramUnread(): UnreadCounts {
   useAccountViews();
   const ready = useTelegram().accounts?.ready() ?? [];
@@ -57,7 +57,7 @@ export function useTelegramUnread(): UnreadCounts {
   );
 }
 
-/** Unread threads of each open account. */
+/** The number of unread threads of each open account. */
 export function useInstagramUnread(): UnreadCounts {
   useIgAccounts();
   const open = useInstagram().accounts.all();
@@ -68,7 +68,7 @@ export function useInstagramUnread(): UnreadCounts {
   );
 }
 
-/** Unread team chats; one whose mute has ended counts again by itself. */
+/** The number of unread team chats. A chat counts again by itself when its mute ends. */
 export function useTeamUnread(): number {
   const rows = useStore(services().chats.list, (list) => list.rows);
   const read = useMemo(() => {
@@ -76,7 +76,7 @@ export function useTeamUnread(): number {
     let count = 0;
     return () => {
       const now = Math.floor(Date.now() / 1000);
-      // Asked at every drawing, and there can be thousands of rows.
+      // Called at every render, so count only once a second: there may be thousands of rows.
       if (now !== counted) count = unreadChats(rows, now);
       counted = now;
       return count;

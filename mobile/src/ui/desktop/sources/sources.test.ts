@@ -40,7 +40,7 @@ const ig = (id: string, title: string, rest: Partial<IgDirectThread> = {}) =>
 
 const ann = { key: 'ann', name: ' Ann  Lee ', phone: '44700', ready: true };
 
-test('every account has a button with its names and a whole number of unread chats', () => {
+test('every account has a source button with its names and its number of unread chats', () => {
   const accounts = [
     { ...ann, key: 'a' },
     ann,
@@ -63,7 +63,7 @@ test('every account has a button with its names and a whole number of unread cha
   expect(accountLabel(ann)).toBe('Ann');
 });
 
-test('a source whose account is gone gives way to all of them', () => {
+test('the source of a removed account falls back to all sources', () => {
   const cases = [
     ['tg:ann', 'tg:ann'],
     ['tg:gone', 'all'],
@@ -75,7 +75,7 @@ test('a source whose account is gone gives way to all of them', () => {
   for (const [stored, shown] of cases) expect(validSource(stored, [ann], [{ key: 'shop' }])).toBe(shown);
 });
 
-test('chats count as unread while something in them is to be heard', () => {
+test('muted, archived and silent chats do not count as unread', () => {
   const rows = [
     team('heard', { unread: 3, unread_quiet: 2 }),
     team('quiet', { unread: 3, unread_quiet: 3 }),
@@ -104,7 +104,7 @@ test('each quick filter keeps its kinds of chats', () => {
   expect(kept('groups')).toEqual(['tsn:group', 'tg:ann:3', 'ig:shop:t2']);
 });
 
-test('sections fold up, except before a search', () => {
+test('sections can be collapsed, but a search looks into all of them', () => {
   const given: SectionSources = {
     ours: [team('Budget')],
     telegram: [tg(1, 'Бюджет'), tg(2, 'Zoe')],
@@ -141,7 +141,7 @@ test('a search finds names however their apostrophe is typed, and colleagues by 
   expect(keys(' ')).toEqual(['tsn:Other']);
 });
 
-test('a source button that is cut off moves into view, with some room beside it', () => {
+test('a source button that is cut off scrolls into view, with some room beside it', () => {
   const cases = [
     [{ x: 100, width: 50 }, 0, null],
     [{ x: 180, width: 50 }, 0, 40],
@@ -152,7 +152,7 @@ test('a source button that is cut off moves into view, with some room beside it'
   for (const [button, offset, expected] of cases) expect(revealOffset(button, 200, offset)).toBe(expected);
 });
 
-test('a place in a list belongs to the row that covers it', () => {
+test('the row at a scroll position', () => {
   const starts = [0, 30, 96, 162];
   for (const [place, row] of [
     [-5, 0],

@@ -5,7 +5,7 @@ import type { ChatTarget } from '../../nav';
 import type { QuickFilter, SourceKey } from '../shell-store';
 import { search, searchText } from './sources-search';
 
-/** A Telegram account as the list sees it. */
+/** A Telegram account, as far as the chat list needs it. */
 export interface TgAccountInfo {
   key: string;
   name: string;
@@ -29,7 +29,7 @@ export interface SourceInfo {
   short: string;
   /** The long name, for tooltips and screen readers. */
   full: string;
-  /** Chats, not messages. */
+  /** Counts chats, not messages. */
   unread: number;
 }
 
@@ -39,7 +39,7 @@ interface Row<Source, Record> {
   key: string;
   /** Seconds since 1970. */
   time: number;
-  /** What a search looks at: folding thousands of titles at each key would be felt. */
+  /** The text that a search looks at, prepared in advance: folding thousands of titles at each key press would be slow. */
   text: string | null;
   row: Record;
 }
@@ -70,12 +70,12 @@ export interface SourceLabels {
   igSection(name: string): string;
 }
 
-/** Account key to unread chats. */
+/** The number of unread chats by account key. */
 export type UnreadCounts = Readonly<Record<string, number>>;
 
 const count = (given: number | undefined): number => (given !== undefined && Number.isFinite(given) && given > 0 ? Math.trunc(given) : 0);
 
-/** The first word of the name, else the phone number. */
+/** The first word of the name, or the phone number. */
 export const accountLabel = ({ name, phone }: Pick<TgAccountInfo, 'name' | 'phone'>): string =>
   name.trim().split(/\s+/)[0] || (phone ? `+${phone}` : '?');
 
@@ -116,7 +116,7 @@ export function sourceInfos(
   return [{ key: 'all', kind: 'all', label: all, short: all, full: all, unread: total }, ...accounts];
 }
 
-/** The source, or all of them when its account is gone. */
+/** The source, or "all" if its account no longer exists. */
 export function validSource(
   source: SourceKey,
   telegram: readonly { key: string }[],
@@ -126,11 +126,11 @@ export function validSource(
   return !here || source[2] !== ':' || here.some(({ key }) => key === source.slice(3)) ? source : 'all';
 }
 
-/** Team chats with something unread that is to be heard. */
+/** The number of team chats with unread messages that aren't silent. */
 export const unreadChats = (rows: readonly ConversationRow[], now = Date.now() / 1000): number =>
   rows.filter((row) => !row.archived && !mutedNow(row.muted_until, now) && audibleUnread(row) > 0).length;
 
-/** A record that stays the same keeps its row, so that nothing is drawn again. */
+/** The row of each record. An unchanged record keeps its row, so that it isn't rendered again. */
 const made = new WeakMap<object, SourceRow>();
 function rowsOf<Record extends object>(records: readonly Record[], make: (record: Record) => SourceRow): readonly SourceRow[] {
   return records.map((record) => {
@@ -189,7 +189,7 @@ export interface SectionSources {
   instagram?: { rows: readonly IgDirectThread[]; accounts: readonly IgAccountInfo[]; unread: UnreadCounts };
 }
 
-/** All chats, source by source. */
+/** All chats, in one section for each source. */
 export function sections({ ours, telegram, accounts, collapsed, unread, labels, instagram }: SectionSources): readonly ListSection[] {
   const section = (source: SourceKey, title: string, unreadCount: number | undefined, rows: readonly SourceRow[]): ListSection => ({
     source,
@@ -210,7 +210,7 @@ export function sections({ ours, telegram, accounts, collapsed, unread, labels, 
   return [section('tsn', labels.ours, unread.ours, oursRows(ours)), ...tg, ...ig];
 }
 
-/** A search looks into folded sections too, and leaves out those without a match. */
+/** A search also looks into collapsed sections, and hides sections without a match. */
 export function filterSections(all: readonly ListSection[], query: string, filter: QuickFilter): readonly ListSection[] {
   const searching = query.trim() !== '';
   const kept = all.map((section) => ({
@@ -226,7 +226,7 @@ export const rowEntries = (rows: readonly SourceRow[]): readonly ListEntry[] => 
 export const flatten = (all: readonly ListSection[]): readonly ListEntry[] =>
   all.flatMap((section) => [{ type: 'header', section } as const, ...(section.collapsed ? [] : rowEntries(section.rows))]);
 
-/** What the row opens. */
+/** The chat that a row opens. */
 export function rowTarget(row: SourceRow): ChatTarget {
   if (row.source === 'tsn') return { kind: 'tsn', id: row.row.id };
   if (row.source === 'tg') return { kind: 'tg', account: row.account, chat: row.row.id };

@@ -13,7 +13,7 @@ const row = (given: Partial<AlertRow>): AlertRow => ({
   ...given,
 });
 
-test('a system message shows its first lines, and never half a sign', () => {
+test('the preview of a system message has its first lines, and never half an emoji', () => {
   const family = '👨‍👩‍👧‍👦';
   const cases: [string | null, string][] = [
     [null, ''],
@@ -29,7 +29,7 @@ test('a system message shows its first lines, and never half a sign', () => {
   expect(systemMessageText(`${'x'.repeat(3999)}${family}`)).toBe('x'.repeat(3999));
 });
 
-test('what an alert says and where it leads', () => {
+test('title and target of an alert', () => {
   const actor = { id: 7, name: 'Ann' };
   const cases: [Partial<AlertRow>, string, object | null][] = [
     [{ type: 'chat.mention', actor, conversation_id: 'c' }, 'Ann mentioned you in a group chat.', { kind: 'chat', conversationId: 'c' }],
@@ -45,7 +45,7 @@ test('what an alert says and where it leads', () => {
   }
 });
 
-test('pages follow each other without gaps or repeats, also after a failure', async () => {
+test('pages load without gaps or duplicates, also after a failure', async () => {
   const pages: Record<string, readonly string[]> = { 1: ['a', 'b'], 2: ['b', 'c'] };
   const asked: string[] = [];
   const marked: unknown[] = [];

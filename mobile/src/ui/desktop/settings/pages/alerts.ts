@@ -21,7 +21,7 @@ interface NotificationsPage {
 
 export interface NotificationsState {
   rows: readonly AlertRow[];
-  /** Over all pages. */
+  /** The unread alerts of all pages. */
   unread: number;
   /** The last page that was loaded; 0 before the first. */
   page: number;
@@ -44,7 +44,7 @@ export class NotificationsService {
     this.#api = api;
   }
 
-  /** Loads the next page, or the first one again, and tells the site that its alerts were seen. */
+  /** Loads the next page, or the first one again, and marks its alerts as read. */
   async load(reset = false): Promise<void> {
     const { loading, page, lastPage } = this.state.get();
     if (loading || (!reset && page >= lastPage)) return;
@@ -57,13 +57,13 @@ export class NotificationsService {
     const { data, unread, meta } = answer;
     const old = reset ? [] : this.state.get().rows;
     const known = new Set(old.map(({ id }) => id));
-    // New alerts push older ones on to the next page.
+    // New alerts move older ones to the next page, so some may be loaded already.
     const rows = [...old, ...data.filter(({ id }) => !known.has(id))];
     this.state.set({ rows, unread, page: meta.page, lastPage: meta.last_page, loading: false });
     await this.markRead(data.filter(({ read }) => !read).map(({ id }) => id));
   }
 
-  /** Null means every alert. The rows stay highlighted, since they are news to the reader. */
+  /** Null stands for all alerts. The rows stay highlighted, since the user sees them for the first time. */
   async markRead(ids: readonly string[] | null): Promise<void> {
     if (ids?.length === 0) return;
     await this.#api.post('/api/notifications/read', ids ? { ids } : {});
@@ -112,10 +112,10 @@ export function alertTarget(row: AlertRow): AlertTarget {
 
 const characters = new Intl.Segmenter(undefined, { granularity: 'grapheme' });
 
-/** The longest beginning of at most so many characters that ends between two signs, never inside an emoji. */
+/** Cuts a text to at most `limit` characters, but never inside an emoji. */
 function cut(text: string, limit: number): string {
   if (text.length <= limit) return text;
-  // A long text is split into signs only where it ends.
+  // Segment the text only at the limit: segmenting all of a long text would be slow.
   return text.slice(0, characters.segment(text).containing(limit)!.index);
 }
 

@@ -15,7 +15,7 @@ export function BiometricSettingsScreen() {
   const on = useStore(session.state, ({ biometric, user }) => user !== null && biometric.label?.user_id === user.id);
   const { busy, error, run } = useAction();
   useEffect(() => void session.refreshBiometric().catch(() => {}), [session]);
-  // The device stays trusted on the site, where the page of devices removes it.
+  // Turning it off leaves the device trusted on the site. It can be removed on the devices page.
   const turn = (next: boolean) => run(() => (next ? session.enableBiometrics() : session.forgetBiometricRecord()));
   const state = on ? t('settings_biometric_on') : t('settings_biometric_off');
   return (

@@ -7,7 +7,7 @@ import { SettingsScreen } from './settings-screen';
 import { StorageSettingsScreen } from './storage-settings-screen';
 import { ThemeSettingsScreen } from './theme-settings-screen';
 
-/** The product's own pages. */
+/** The settings pages that don't belong to a feature module. */
 export const settingsScreenDefs = [
   {
     name: 'Settings',

@@ -20,7 +20,7 @@ import {
   type AlertRow,
 } from './alerts';
 
-/** What happened while the user was elsewhere. */
+/** The list of the site's alerts. */
 export function NotificationsScreen({ navigation }: ScreenProps) {
   useLocale();
   const [feed] = useState(() => new NotificationsService(services().api));
@@ -103,7 +103,7 @@ function AlertLine({ row, onPress }: { row: AlertRow; onPress: () => void }) {
   );
 }
 
-/** One message of the site in full. */
+/** A system message in full. */
 export function SystemMessageScreen({ route }: ScreenProps<{ id: string; text: string; created_at: number }>) {
   useLocale();
   const { text, muted } = useTheme();

@@ -21,7 +21,7 @@ const LANGUAGES: readonly [TextKey, Locale][] = [
   ['language_uk', 'uk'],
 ];
 
-/** The user's account at a glance, the language, and the way out. */
+/** The general settings: links to other pages, the language, and the sign-out. */
 export function SettingsScreen({ navigation }: ScreenProps) {
   useLocale();
   const { session } = services();

@@ -7,7 +7,7 @@ import { Hint, Screen } from '../../../screen-kit';
 import type { ScreenProps } from '../../../stack';
 import { Page } from './page';
 
-/** The way to the files that each Telegram account keeps on this computer. */
+/** Links to the stored files of each Telegram account. */
 export function StorageSettingsScreen({ navigation }: ScreenProps) {
   useLocale();
   const accounts = useAccountViews().filter(({ step }) => step === 'ready');
