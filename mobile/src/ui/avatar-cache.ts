@@ -1,6 +1,6 @@
 import { createObservable } from '../core/store';
 
-/** What the cache needs of the API client. */
+/** The part of the API client that the cache needs. */
 export interface Downloads {
   download(path: string): Promise<Uint8Array<ArrayBuffer>>;
 }

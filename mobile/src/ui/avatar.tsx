@@ -33,7 +33,7 @@ export function initialsOf(name: string): string {
   return words.slice(0, 2).map(first).join('').toLocaleUpperCase();
 }
 
-/** Where avatars are downloaded from; the app's root provides it. */
+/** Downloads the avatars. Provided by the app's root. */
 export const AvatarSource = createContext<Downloads | null>(null);
 
 /** The avatar's object URL, or an empty string until it is loaded. */
@@ -59,7 +59,7 @@ export interface AvatarProps {
   mark?: ReactNode;
 }
 
-/** The round picture of a person or chat; decoration beside its name. */
+/** The round picture of a person or chat. Hidden from screen readers, as the name is always beside it. */
 export function Avatar({ photo, name, seed = name, size = 48, mark }: AvatarProps) {
   return (
     <View style={{ flex: 'none', width: size, height: size }}>

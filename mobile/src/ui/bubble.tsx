@@ -173,7 +173,7 @@ const STATE_ICONS: Readonly<Record<SendingState, IconName>> = {
 
 export interface BubbleMetaProps {
   mine: boolean;
-  /** The time as shown. */
+  /** The formatted time. */
   time: string;
   /** The mark of an edited message. */
   edited?: ReactNode;

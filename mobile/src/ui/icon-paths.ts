@@ -19,7 +19,7 @@ const PAGE: IconShape = {
 
 const outline = <Name extends string>(icons: Record<Name, readonly IconShape[]>) => icons;
 
-/** Every icon as strokes of one width with round ends, drawn for 1.8 units; nothing is filled. */
+/** The icons. All are outlines with round ends and no fill, drawn for a stroke width of 1.8 units. */
 export const ICON_PATHS = outline({
   archive: [{ r: [3, 4, 18, 5, 1.5] }, { d: 'M5 9v9a2.5 2.5 0 0 0 2.5 2.5h9A2.5 2.5 0 0 0 19 18V9M10 13h4' }],
   'arrow-down': [{ d: 'M12 4v16M5.5 13.5L12 20l6.5-6.5' }],

@@ -6,7 +6,7 @@ import { TYPE } from './tokens';
 
 export interface ScheduledBarProps {
   count: number;
-  /** Whether one of them could not be sent. */
+  /** Whether a scheduled message couldn't be sent. */
   failed?: boolean;
   onPress: () => void;
 }

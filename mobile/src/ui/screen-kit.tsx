@@ -156,7 +156,7 @@ export interface FormProps {
   /** The button's title. */
   title: string;
   onSubmit: () => void;
-  /** False while something is still missing. */
+  /** Whether the form can be submitted. */
   ready: boolean;
   busy: boolean;
   error: string | null;

@@ -15,7 +15,6 @@ export interface SearchBoxProps {
   autoFocus?: boolean;
 }
 
-/** A field for searching. */
 export function SearchBox({ ref, label, value, onChange, keys, autoFocus = false }: SearchBoxProps) {
   const { line, panel2, muted, text } = useTheme();
   return (

@@ -28,7 +28,7 @@ export function setThemeChoice(choice: ThemeChoice): void {
   try {
     localStorage.setItem(STORED, choice);
   } catch {
-    // The choice still holds for this run.
+    // The choice isn't stored, but applies until the app quits.
   }
 }
 
@@ -64,7 +64,7 @@ let system: { scheme: Store<ColorScheme>; watched: MediaQueryList } | null = nul
 function systemScheme(): Store<ColorScheme> {
   if (!system) {
     const scheme = createStore(readSystem());
-    // Never read `watched.matches`: after a read, the browser takes the change for known and fires no event.
+    // Never read its `matches`: the browser would then take a change for known and fire no event.
     const watched = matchMedia(LIGHT);
     watched.addEventListener('change', () => scheme.set(readSystem()));
     system = { scheme, watched };
@@ -74,7 +74,7 @@ function systemScheme(): Store<ColorScheme> {
 
 export const useThemeChoice = (): ThemeChoice => useStore(themeChoice);
 
-/** The scheme in force; follows both the user's choice and the system while the page runs. */
+/** The current colour scheme. Follows both the user's choice and the system. */
 export const useScheme = (): ColorScheme => schemeOf(useThemeChoice(), useStore(systemScheme()));
 
 /** Whether the content is inside one of the user's own bubbles, where the usual muted colour has too little contrast. */

@@ -41,7 +41,7 @@ function watcher(scrollMargin: string) {
   };
 }
 const inSight = watcher('0px');
-/** For animations that load slowly: they start before they scroll into view. */
+/** For elements that take a while to draw: they are rendered before they scroll into view. */
 export const nearby = watcher('200px');
 
 /** Whether any part of the element is visible: animations and videos pause otherwise. With `heard` it may play in a hidden window, too. */

@@ -92,8 +92,8 @@ export function PaneCall({ pane }: { pane: RefObject<HTMLElement | null> }) {
 }
 
 /**
- * Makes the pane inert and focuses the call's layer, so that its controls are next in the tab order. It focuses no button: somebody who is
- * typing in the pane would press it. The focus stays in a text field outside the pane.
+ * Makes the pane inert and focuses the call's layer, so that its controls are next in the tab order. It focuses no button: a user who is
+ * typing in the pane would press it. While the user is typing outside the pane, the focus stays there.
  */
 function RestingPane({ pane }: { pane: RefObject<HTMLElement | null> }) {
   const here = useRef<HTMLSpanElement>(null);

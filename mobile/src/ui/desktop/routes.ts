@@ -54,7 +54,7 @@ export function baseKey({ name, params: { id, account, thread, chat } }: OpenCha
   return name === 'IgThread' ? `ig:${account}:${thread}` : `tg:${account}:${chat}`;
 }
 
-/** The chat that a route of the right panel belongs to, as `baseKey` writes it. */
+/** The `baseKey` of the chat that a route of the right panel belongs to. */
 export function panelChatKey({ params = {} }: RouteRef): string | null {
   const { id, account, chat } = params;
   if (typeof id === 'string') return `tsn:${id}`;

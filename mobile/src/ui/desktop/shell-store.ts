@@ -43,7 +43,7 @@ export function writePref(key: string, value: unknown): void {
   try {
     localStorage.setItem(PREFIX + key, JSON.stringify(value));
   } catch {
-    // The choice still holds for this run.
+    // The choice isn't stored, but applies until the app quits.
   }
 }
 

@@ -9,7 +9,7 @@ import { StackRef } from '../stack-ref';
 
 export interface TreeHostProps {
   tree: 'panel' | 'settings';
-  /** Where the stack starts. */
+  /** The first route of the stack. */
   route: RouteRef;
   onClose: () => void;
   closeLabel: string;

@@ -2,7 +2,7 @@ import type { RouteName, SettingsSection } from '../../stack';
 import { screenNamed, screensOf } from '../registry';
 
 export interface SettingsEntry extends SettingsSection {
-  /** The page it opens. */
+  /** The page that the section opens. */
   name: RouteName;
 }
 

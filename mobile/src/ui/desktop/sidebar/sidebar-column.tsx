@@ -44,9 +44,9 @@ function Overlay({ style }: { style: CSSProperties }) {
 }
 
 /**
- * Expands the rail when the pointer enters it, and collapses the sidebar when the pointer leaves it. It compares coordinates, since
- * `pointerenter` also fires when an element disappears under a resting pointer: after Escape, or after opening a chat, the sidebar must
- * stay collapsed.
+ * Expands the rail when the pointer enters it, and collapses the sidebar when the pointer leaves it. Compares coordinates instead of using
+ * `pointerenter`: that also fires when Escape or a newly opened chat has closed the sidebar under a resting pointer, which would expand it
+ * again.
  */
 function RailPointer() {
   useEffect(() => {

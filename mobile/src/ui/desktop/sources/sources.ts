@@ -126,7 +126,7 @@ export function validSource(
   return !here || source[2] !== ':' || here.some(({ key }) => key === source.slice(3)) ? source : 'all';
 }
 
-/** The number of team chats with unread messages that aren't silent. */
+/** The number of team chats with unread messages, without archived and muted chats and silent messages. */
 export const unreadChats = (rows: readonly ConversationRow[], now = Date.now() / 1000): number =>
   rows.filter((row) => !row.archived && !mutedNow(row.muted_until, now) && audibleUnread(row) > 0).length;
 
@@ -168,7 +168,7 @@ export const instagramRows = (threads: readonly IgDirectThread[]): readonly Sour
     row,
   }));
 
-/** Whether the quick filter keeps the chat. Channels are neither personal nor groups. */
+/** Whether the chat passes the quick filter. Channels are neither personal nor groups. */
 export function inFolder(row: SourceRow, filter: QuickFilter): boolean {
   if (filter === 'all') return true;
   if (filter === 'unread') return row.row.unread > 0 || (row.source === 'tg' && row.row.markedUnread);
