@@ -1,8 +1,8 @@
-/** For the screens that no button of the desktop leads to. */
+/** Opens screens that no button of the desktop app leads to. */
 import type { Page } from 'playwright-core';
 import { buildWith, exportsOf } from './build-with';
 
-/** A build of the app in which `openRoute` works. Yields its main script. */
+/** Builds the app with support for `openRoute`. Returns the main script. */
 export const withAnyRoute = (name: string): Promise<string> =>
   buildWith(name, { 'mobile/src/app/entry.tsx': exportsOf('tests/any-route/entry.tsx') });
 

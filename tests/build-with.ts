@@ -10,13 +10,13 @@ import { sourceHash } from '../scripts/source-hash.js';
 
 const BUILDS = path.resolve('.cache', 'built-with');
 const SOURCES = ['mobile', 'desktop/src', 'desktop/scripts', 'standins', 'tests', 'vite.config.js', 'package-lock.json'];
-/** No run takes so long, so nobody uses an older one. */
+/** No test run takes this long, so an older build is no longer in use. */
 const OLD_MS = 2 * 3_600_000;
 
 /**
- * The built app with some modules of its page replaced: path from the root to the module's new text. React runs in
- * development mode, so that it logs what is wrong as an error. Whoever asks for the same gets the same build. Yields the
- * main script, which `startApp` takes as `main`.
+ * Builds the app with some modules of its page replaced. `replaced` maps a module's path from the root to its new source. React runs in
+ * development mode, so that it logs mistakes as errors. Equal replacements share one build. Returns the main script, for the option `main`
+ * of `startApp`.
  */
 export async function buildWith(name: string, replaced: Readonly<Record<string, string>>): Promise<string> {
   const wanted = createHash('sha256')
@@ -31,7 +31,7 @@ export async function buildWith(name: string, replaced: Readonly<Record<string, 
     mkdirSync(BUILDS, { recursive: true });
     for (const name of readdirSync(BUILDS)) {
       const other = path.join(BUILDS, name);
-      // One that another file's tests make has just got its own name.
+      // The folder may be missing: another test run has just renamed its finished build.
       const used = statSync(other, { throwIfNoEntry: false })?.mtimeMs ?? Infinity;
       if (used < Date.now() - OLD_MS) rmSync(other, { recursive: true, force: true });
     }
@@ -51,5 +51,5 @@ export async function buildWith(name: string, replaced: Readonly<Record<string, 
   return path.join(home, 'shell', 'main.cjs');
 }
 
-/** The text of a module that passes on what another one exports. */
+/** Returns the source of a module that re-exports everything from another one. */
 export const exportsOf = (file: string): string => `export * from ${JSON.stringify(path.resolve(file))};`;

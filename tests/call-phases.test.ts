@@ -6,7 +6,7 @@ import { press, signIn, unlock } from './person';
 import { step } from './step';
 import { openChat, shows, startTeam } from './team';
 
-test('whatever becomes of the session, a call can be ended or is over', async () => {
+test('a call can be ended or ends by itself when the app locks, reloads or quits, or when the session ends', async () => {
   await using team = await startTeam();
   const { site, app, marcus, olena } = team;
   // Her other device would complain of every phase.
@@ -78,7 +78,7 @@ test('whatever becomes of the session, a call can be ended or is over', async ()
     step('the password expires');
     await call.begin();
     site.control.changeUser('olena', { password_expired: true });
-    // The next request learns of it.
+    // The page learns of this from its next request.
     await marcus.say(chat, 'Hello?');
     await shows(app.page, 'Choose a new password');
     await isOver();
@@ -86,19 +86,19 @@ test('whatever becomes of the session, a call can be ended or is over', async ()
     await reload();
     await unlock(app.page);
 
-    step('the page loads anew');
+    step('the page reloads');
     await call.begin();
     await reload();
     await isOver();
     await unlock(app.page);
 
-    step('she signs out');
+    step('the user signs out');
     await call.begin();
     await signOut();
     await isOver();
     await signIn(app.page, site);
 
-    step('the site ends her login, and somebody else takes her seat');
+    step('the server ends the session, and another user signs in');
     await call.begin();
     site.control.changeUser('olena', { end_sessions: true });
     await app.page.getByLabel('Email or login').waitFor();

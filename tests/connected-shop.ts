@@ -1,4 +1,4 @@
-/** The page's Instagram core against the site and Instagram, without the app around it. */
+/** Connects the page's Instagram core to the demo server and the Instagram simulator, without the rest of the app. */
 import { allow, SHOP, startShop } from '../standins/instagram/fixture';
 import type { ApiClient } from '../mobile/src/core/api-client';
 import { ApiFailure } from '../mobile/src/core/api-failure';
@@ -16,7 +16,7 @@ import {
 import type { IgHttp } from '../mobile/src/ig-core/graph';
 import { IdempotentRequests } from '../mobile/src/ig-core/idempotent-requests';
 
-/** Anna's shop, connected through the site's real exchange. Without `sleep`, pauses take no time and move the site's clock instead. */
+/** Returns Anna's shop, connected as by a user. Without `sleep`, pauses take no time: they only move the server's clock. */
 export async function connectedShop(account = SHOP!, sleep?: (ms: number) => Promise<void>) {
   const shop = await startShop();
   const { site, http } = shop;
@@ -61,8 +61,8 @@ export async function connectedShop(account = SHOP!, sleep?: (ms: number) => Pro
   const device = new Map<string, string>();
   let starts = 0;
   /**
-   * A start of the app, on a computer whose clock is so many milliseconds ahead. The start before it was ended as by a power cut:
-   * it writes nothing more, and hears no answer.
+   * Starts the app on a computer whose clock is this many milliseconds ahead. The previous start ends as in a power failure: it stores
+   * nothing more and gets no more responses.
    */
   const open = async (ahead = 0) => {
     const start = ++starts;

@@ -38,7 +38,7 @@ afterAll(async () => {
 
 async function visit(options: BrowserContextOptions, architecture?: string) {
   const context = await browser.newContext({ viewport: { width: 1000, height: 900 }, ...options });
-  // A secure page would have it; this one is plain http on loopback.
+  // The page reads the type of processor from `userAgentData`.
   const data = architecture && `{ getHighEntropyValues: async () => ({ architecture: '${architecture}' }) }`;
   await context.addInitScript(`Object.defineProperty(navigator, 'userAgentData', { value: ${data ?? 'undefined'} })`);
   const page = await context.newPage();
@@ -76,14 +76,14 @@ test.each([
     steps: 'macOS',
   },
   { who: 'a phone', agent: PHONE, locale: 'de-DE', file: '#downloads', hint: 'Choose your system below.', steps: '' },
-])('$who is offered what it can install', async ({ agent, locale, chip, file, hint, steps }) => {
+])('the download page offers $who the matching file', async ({ agent, locale, chip, file, hint, steps }) => {
   const { page, trouble } = await visit({ userAgent: agent, locale }, chip);
   const main = page.locator('#main');
   await expect.poll(() => main.getAttribute('href')).toMatch(new RegExp(`${file}$`));
   const parts = page.locator('#hint > *').filter({ visible: true });
   await expect.poll(async () => (await parts.allInnerTexts()).join(' · ')).toBe(hint);
   expect((await page.locator('details[open] summary').allInnerTexts()).join()).toBe(steps);
-  // What the site's policy refuses would be here.
+  // Violations of the content security policy would be in this list.
   expect(trouble).toEqual([]);
   await page.context().close();
 });

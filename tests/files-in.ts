@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs';
 import path from 'node:path';
 
-/** The names of all files under a folder of a running app, whose folders come and go while they are read. */
+/** Returns the names of all files below a folder. The app is running: folders may appear and disappear meanwhile. */
 export function filesIn(folder: string): string[] {
   try {
     return readdirSync(folder, { withFileTypes: true }).flatMap((entry) =>

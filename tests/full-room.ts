@@ -1,7 +1,10 @@
 import { ParticipantInfo, ParticipantInfo_State, SignalResponse } from '@livekit/protocol';
 import type { Page } from 'playwright-core';
 
-/** Whichever group call the page joins from now on, these people are there. They need neither browsers nor media: its server tells of them. */
+/**
+ * Adds these people to every group call that the page joins from now on. They exist only in the server's messages, without browsers or
+ * media.
+ */
 export function fillRooms(page: Page, names: readonly string[]): Promise<unknown> {
   const people = names.map(
     (name, at) => new ParticipantInfo({ sid: `PA_full_${at}`, identity: `u${100 + at}`, name, state: ParticipantInfo_State.ACTIVE }),

@@ -6,7 +6,7 @@ import type { TopicsAnswer } from '../standins/site/wire';
 import { step } from './step';
 import { arrived, bubble, button, choose, field, menuItem, openChat, screenOf, shows, startTeam, write } from './team';
 
-test('a forum: topics are made, written in, changed and deleted by either', async () => {
+test('topics of a forum are created, edited and deleted', async () => {
   await using team = await startTeam();
   const { app, page, olena, marcus } = team;
   const chat = await olena.newGroup('Works', ['marcus']);
@@ -15,7 +15,7 @@ test('a forum: topics are made, written in, changed and deleted by either', asyn
   const list = screenOf(page, 'Topics');
   const row = (title: string) => list.getByRole('button').filter({ hasText: title });
 
-  step('a topic is made and written in');
+  step('a topic is created, and a message is sent in it');
   await openChat(page, 'Works');
   await button(page, 'Chat info').click();
   await page.getByRole('switch', { name: 'Topics' }).click();
@@ -31,14 +31,14 @@ test('a forum: topics are made, written in, changed and deleted by either', asyn
   expect(roof).toMatchObject({ title: 'Roof', icon: '💡' });
   await expect.poll(() => marcus.read(chat, `topic=${roof.id}`)).toMatchObject([{ payload: { text: 'It leaks' } }]);
 
-  step('a pin belongs to its topic');
+  step('a pinned message belongs to its topic');
   await choose(bubble(page, 'It leaks'), 'Pin');
   await shows(page.getByTestId('pinned-bar'), 'It leaks');
   expect((await marcus.line.detail(chat)).pinned_message).toBeNull();
   await button(page, 'Unpin').click();
   await page.getByTestId('pinned-bar').waitFor({ state: 'detached' });
 
-  step('the list tells of mentions, and topics are changed from it');
+  step('the list of topics shows mentions, and topics are edited from it');
   await openChat(page, 'Works');
   const { id: cellar } = await marcus.line.post<{ id: string }>(base, { title: 'Cellar', icon: '📌' });
   await marcus.say(chat, 'Look, @olena', { topic: cellar });
@@ -58,7 +58,7 @@ test('a forum: topics are made, written in, changed and deleted by either', asyn
   await page.keyboard.press('Enter');
   await expect.poll(hisTopics).toMatchObject([{ title: 'Attic', icon: '💡', closed: true, pinned_order: 1, muted_until: null }, {}]);
 
-  step('a deleted topic takes its chat along, and what stands over that');
+  step('deleting a topic closes its chat and the screens above that');
   await row('Cellar').click();
   await choose(screenOf(page, 'Chat').getByTestId('feed').getByText('Look,'), 'Forward');
   await shows(page, 'Forward to');
@@ -70,13 +70,13 @@ test('a forum: topics are made, written in, changed and deleted by either', asyn
   (await app.boxes.next()).answer('Delete the topic');
   await expect.poll(hisTopics).toEqual([]);
 
-  step('what no event has told is read when the user comes back to the window');
+  step('missed events are caught up when the window gets the focus');
   team.site.control.realtime({ mute: true });
   await marcus.line.post(base, { title: 'Garden', icon: '📌' });
   await page.evaluate(() => dispatchEvent(new Event('focus')));
   await row('Garden').waitFor();
 
-  step('and after the line is back, however the first look fails; which also takes back the complaint about it');
+  step('missed events are caught up after a reconnect, even if requests fail at first; then the error message disappears');
   const { rule, clearRules, log, realtime } = team.site.control;
   rule({ method: 'GET', path: '/topics$', cut: true, times: 0 });
   await page.evaluate(() => dispatchEvent(new Event('focus')));
@@ -92,7 +92,7 @@ test('a forum: topics are made, written in, changed and deleted by either', asyn
   expect(app.pageErrors).toEqual([]);
 });
 
-test('a plain member gets what a member may', async () => {
+test('a member without admin rights sees only what members may do', async () => {
   await using team = await startTeam();
   const { page, marcus } = team;
   const chat = await marcus.newGroup('Works', ['olena']);
@@ -119,7 +119,7 @@ test('a plain member gets what a member may', async () => {
   expect(await Promise.all(absent.map((one) => one.count()))).toEqual([0, 0, 0]);
 });
 
-/** The first 60 bits of the key's hash, in Crockford's alphabet. */
+/** Returns the safety code of a key: the first 60 bits of its hash, in Crockford's alphabet. */
 function codeOf(publicKey: Uint8Array): string {
   const bits = createHash('sha256').update(publicKey).digest().readBigUInt64BE() >> 4n;
   const signs = [...bits.toString(32).padStart(12, '0')].map((sign) => '0123456789ABCDEFGHJKMNPQRSTVWXYZ'[parseInt(sign, 32)]);
@@ -132,7 +132,7 @@ test("a chat's info: the safety code, what was sent, and the settings", async ()
   site.control.change({ page_size: 2 });
   const chat = await marcus.newDirect('olena');
   const bytes = crypto.getRandomValues(new Uint8Array(3000));
-  // With a mark that would turn its ending around.
+  // The name contains a character that reverses the text after it.
   await marcus.file(chat, bytes, { name: 'plan\u202E.bin', type: 'application/octet-stream', image: false });
   for (let at = 0; at < 3; at++) await marcus.photo(chat, 'harbour');
   for (const host of ['a', 'b', 'c', 'b']) await marcus.say(chat, `See https://${host}.example/x`);
@@ -144,7 +144,7 @@ test("a chat's info: the safety code, what was sent, and the settings", async ()
   const info = screenOf(page, 'ChatInfo');
   const shared = info.getByTestId('shared');
   await shows(info, codeOf(marcus.line.key().publicKey));
-  // What could not be read is not empty.
+  // A list that failed to load must not be shown as empty.
   await info.getByText('The service is not available').waitFor();
   expect(await shared.getByText('Nothing here yet.').count()).toBe(0);
 
@@ -155,7 +155,7 @@ test("a chat's info: the safety code, what was sent, and the settings", async ()
   await button(shared, 'Show more').waitFor({ state: 'detached' });
 
   await button(shared, 'Files').click();
-  // The failure is told far above the file, in a window this low.
+  // In a window this low, the error message is far above the file. The panel has to scroll to it.
   await app.resize(1440, 600);
   site.control.rule({ path: '/files/', status: 503 });
   await button(shared, 'plan.bin').click();
@@ -199,7 +199,7 @@ test("a chat's info: the safety code, what was sent, and the settings", async ()
   expect(app.pageErrors).toEqual([]);
 });
 
-test('the pinned message: reached, changed, taken down and deleted', async () => {
+test('the pinned message: clicked, edited, unpinned and deleted', async () => {
   await using team = await startTeam();
   const { site, app, page, marcus } = team;
   site.control.change({ page_size: 30 });
@@ -210,7 +210,7 @@ test('the pinned message: reached, changed, taken down and deleted', async () =>
   const bar = page.getByTestId('pinned-bar');
   const hisPin = async () => (await marcus.line.detail(chat)).pinned_message?.id;
 
-  // The bar is there before the first page, from which the way to older ones begins.
+  // Click the bar before the first page of messages has arrived. Older pages can only be loaded after that one.
   site.control.rule({ user: team.olena.id, method: 'GET', path: '/messages$', hold: 'first' });
   await openChat(page, 'Marcus');
   await expect.poll(() => bar.textContent()).toBe(`Pinned messageThe door code ${'x'.repeat(146)}`);

@@ -9,7 +9,7 @@ import { connect as connectShop, startShop } from './shop';
 import { arrived, button, choose, screenOf } from './team';
 import { connect as connectTelegram, drive, startWithMarcus, withTelegram } from './telegram/simulated';
 
-/** What a screen reader comes to in a part of the page, in its order. The time of day is told as "TIME". */
+/** The elements that a screen reader finds in a part of the page, in order. Times are replaced by "TIME". */
 async function heard(page: Page, part: string, role?: string): Promise<string[]> {
   const line = await page.context().newCDPSession(page);
   const { root } = await line.send('DOM.getDocument');
@@ -33,7 +33,7 @@ async function addMarcus(site: RunningSite) {
   return Object.assign(marcus, { [Symbol.dispose]: () => marcus.close() });
 }
 
-test('who only listens learns who wrote or called, what and when, and nothing that is hidden', async () => {
+test('a screen reader announces who wrote or called, what and when, but no hidden text', async () => {
   await using shop = await startShop(withTelegram('heard'));
   const { app, site, browser, instagram } = shop;
   const { page } = app;
@@ -75,7 +75,7 @@ test('who only listens learns who wrote or called, what and when, and nothing th
   const thread = screenOf(page, 'IgThread');
   await thread.getByRole('article', { name: 'Do you ship?' }).waitFor();
   await write(thread, 'Everywhere');
-  // Instagram counts in whole seconds: within the same one her answer would stand first.
+  // Instagram's times are whole seconds. Within the same second, the customer's message would be sorted before the answer.
   instagram.control.say('lina.k', 'annas.shop', { text: 'Lovely', ago: -2 });
   await announces(thread, 'lina.k: Lovely');
   expect((await heard(page, '[data-route=IgThread]', 'heading'))[0]).toBe('lina.k');
@@ -83,7 +83,7 @@ test('who only listens learns who wrote or called, what and when, and nothing th
     .poll(() => heard(page, '[data-route=IgThread]', 'article'))
     .toEqual(['lina.k, TIME, Do you ship?; Reply', 'You, TIME, Everywhere; Reply', 'lina.k, TIME, Lovely; Reply']);
 
-  // Whoever is at the list of chats has the buttons of a ringing call next, and presses none by chance.
+  // A ringing call doesn't take the focus, so Enter presses none of its buttons. The next Tab leads to them.
   using marcus = await addMarcus(site);
   const id = await marcus.newDirect('olena');
   await button(page, 'Calls').focus();
@@ -105,7 +105,7 @@ test('who only listens learns who wrote or called, what and when, and nothing th
   const calls = await heard(page, '[data-testid=calls]', 'button');
   expect(calls.slice(0, 2)).toEqual([`Marcus; ${missed!.replace(/\d\d:\d\d/, 'TIME')}`, 'Call back']);
 
-  // In a narrow window the pictures stand alone.
+  // In a narrow window the list shows only pictures, so these have the full names.
   await press(page, 'Back to the chats');
   await page.getByRole('tab', { name: /Marcus Reed/ }).click();
   await app.resize(420, 800);
@@ -113,9 +113,9 @@ test('who only listens learns who wrote or called, what and when, and nothing th
   expect(app.pageErrors).toEqual([]);
 });
 
-/** Whether a film that could play does so, once it is on screen. */
+/** Whether a video plays by itself once it is loaded and on screen. */
 async function plays(film: Locator): Promise<boolean> {
-  // Asked anew each time: a list that is still filling up may draw it again.
+  // Look up the element each time: a list that is still loading may render it again.
   await expect.poll(() => film.evaluate((video: HTMLVideoElement) => video.readyState >= video.HAVE_CURRENT_DATA)).toBe(true);
   return film.evaluate(async (video: HTMLVideoElement) => {
     await new Promise((seen) => new IntersectionObserver(seen).observe(video));
@@ -124,7 +124,7 @@ async function plays(film: Locator): Promise<boolean> {
   });
 }
 
-test('films rest for whoever wants less motion, dialogs say their names, and contrast themes show what fills showed', async () => {
+test('reduced motion stops videos, dialogs have names, and high-contrast themes draw outlines instead of colours', async () => {
   await using started = await startWithMarcus({ ...withTelegram('heard-less'), lessMotion: true });
   const { app, page } = started;
   await page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).first().click();
@@ -163,7 +163,7 @@ test('films rest for whoever wants less motion, dialogs say their names, and con
   expect([await ring('Post a story'), await ring('Gwen Hartley')]).toEqual(['none', 'solid']);
   await press(page, 'Search in this chat');
   await page.keyboard.type('the good butter');
-  // What was found is marked for a moment only: whoever looks after the click may be late.
+  // The message is highlighted only for a moment, so start to wait before the click.
   const marked = page.waitForFunction(() => {
     const outlined = [...document.querySelectorAll('[role=article]')].filter((one) => getComputedStyle(one).outlineStyle === 'solid');
     return outlined.length > 0 && outlined.map(({ textContent }) => textContent);
@@ -173,7 +173,7 @@ test('films rest for whoever wants less motion, dialogs say their names, and con
   expect(app.pageErrors).toEqual([]);
 });
 
-test('whoever has only the keyboard never loses it', async () => {
+test('keyboard users never lose the focus', async () => {
   await using started = await startWithMarcus(withTelegram('keyboard-only'));
   const { app, page } = started;
   const has = (element: Locator) => element.and(page.locator(':focus')).waitFor();
@@ -230,7 +230,7 @@ test('whoever has only the keyboard never loses it', async () => {
 
   await enter(page.getByTestId('chat-list').getByRole('button', { name: /^Leeds in pictures Photo/ }));
   const poll = page.getByRole('article', { name: 'Which one goes on the calendar?' });
-  // Until then the list may let go of a row that is only near the screen.
+  // The list may still remove a row that is near the screen but not on it.
   await poll.waitFor();
   await rests(page);
   await enter(button(poll, 'Retract vote'));

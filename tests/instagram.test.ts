@@ -14,7 +14,7 @@ async function signOut(app: App): Promise<void> {
   await sees(app.page, 'Sign in');
 }
 
-test('an account connected in the browser shows its customers, also after a restart, until its permission is taken back', async () => {
+test('an account connected in the browser shows its chats, also after a restart, until its permission is revoked', async () => {
   await using shop = await startShop();
   const { app, browser, instagram, site } = shop;
   const { control } = instagram;
@@ -29,7 +29,7 @@ test('an account connected in the browser shows its customers, also after a rest
   await app.page.keyboard.press('Escape');
   await row(app, 'Is the blue one still there?').waitFor();
 
-  // Realtime is up: the page asks because it was told to.
+  // The page now has a realtime connection, and loads the message because of an event.
   await expect.poll(() => site.control.listens('olena')).toBe(true);
   control.say('marco_v', 'annas.shop', { text: 'Do you ship to Lviv?' });
   await row(app, 'Do you ship to Lviv?').waitFor();
@@ -38,7 +38,7 @@ test('an account connected in the browser shows its customers, also after a rest
   await app.restart();
   await unlock(app.page);
   await app.page.getByRole('tab', { name: /annas\.shop/ }).click();
-  // Neither empty nor still to come.
+  // The list shows the failure, and neither "empty" nor "loading".
   await shows(app.page, 'Instagram did not answer. Try again.');
   control.clearRules();
   control.say('marco_v', 'annas.shop', { text: 'Or to Odesa?' });
@@ -50,14 +50,14 @@ test('an account connected in the browser shows its customers, also after a rest
   await button(settingsCard(app), 'Account settings').click();
   await button(settingsCard(app), 'Connect again').click();
   await allowInBrowser(app, browser, 'Continue as annas.shop');
-  // Back where it was asked for, with nothing left to ask.
+  // The settings return to the page where the user started, which no longer asks to connect.
   await screenOf(app.page, 'IgAccountSettings').waitFor();
   expect(await button(settingsCard(app), 'Connect again').count()).toBe(0);
   await app.page.keyboard.press('Escape');
   control.say('marco_v', 'annas.shop', { text: 'Hello again' });
   await row(app, 'Hello again').waitFor();
 
-  // Without a network the site learns of it later.
+  // If the network fails, the server is told later that the account was removed.
   const links = () => [...site.state.instagram_links.values()];
   expect(links()).toHaveLength(1);
   site.control.rule({ path: '/links/', cut: true });
@@ -73,7 +73,7 @@ test('an account connected in the browser shows its customers, also after a rest
   expect(app.pageErrors.filter((error) => !error.startsWith('WebSocket'))).toEqual([]);
 });
 
-test('each person has accounts of their own, and of those who left nothing stays on the disk', async () => {
+test('each user has separate accounts, and the data of a deleted user are removed from the disk', async () => {
   await using shop = await startShop();
   const { app, browser, instagram, site } = shop;
   const stored = (file: string) => Object.keys(JSON.parse(readFileSync(path.join(app.profile, file), 'utf8')).items ?? {}).join();
@@ -100,7 +100,7 @@ test('each person has accounts of their own, and of those who left nothing stays
   await openAccounts(app);
   await shows(settingsCard(app), 'Connect a business account');
   expect(await settingsCard(app).getByText('@annas.shop').count()).toBe(0);
-  // What became of Olena's message is not for him, and her words have gone with her.
+  // Marcus is not told that Olena's message failed, and its text is deleted.
   expect(app.boxes.waiting).toEqual([]);
   expect(stored('telegram-secrets.json')).not.toContain('tessarine.ig.unsent.');
   await app.page.keyboard.press('Escape');

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { startApp } from './app';
 import { signIn, siteWithOlena } from './person';
 
-test('a key is derived beside the window, and its memory goes with the worker', async () => {
+test('a key is derived in a worker, which ends afterwards and frees its memory', async () => {
   await using site = await siteWithOlena();
   await using app = await startApp({ site });
   const ended: Promise<unknown>[] = [];

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { startApp } from './app';
 import { press, signIn, siteWithOlena } from './person';
 
-test('the licences of what ships are named and can be read', async () => {
+test('the settings list all shipped libraries with the texts of their licences', async () => {
   await using site = await siteWithOlena();
   await using app = await startApp({ site });
   const { page } = app;
@@ -10,7 +10,7 @@ test('the licences of what ships are named and can be read', async () => {
   await app.menu('Settings', 'Settings');
   await page.getByRole('tab', { name: 'Licences' }).click();
   const library = (name: string) => page.getByRole('group', { name, exact: true });
-  // In the page, in one of its workers, in the shell, beside the bundles, and inside another library.
+  // Libraries in the page, in one of its workers, in the shell, beside the bundles and inside another library.
   const names = ['react-dom', 'libsodium-sumo', 'electron-updater', 'electron', 'TDLib', '@bufbuild/protobuf'];
   for (const name of names) await press(library(name), 'Show the licence text');
   await library('TDLib').getByText('Boost Software License - Version 1.0').waitFor();

@@ -23,7 +23,7 @@ async function site() {
   return Object.assign(running, { [Symbol.asyncDispose]: () => running.close() });
 }
 
-test('without a display, any browser signs in, writes a message and sends a file', async () => {
+test('without a display, any browser can sign in, write a message and send a file', async () => {
   await using organisation = await site();
   await using app = await startApp({ site: organisation, view: true });
   const address = /http:\/\/127\.0\.0\.1:\d+\/\w{32}/.exec(app.output)![0];
@@ -33,7 +33,7 @@ test('without a display, any browser signs in, writes a message and sends a file
   const viewer = await browser.newPage({ viewport: { width: 1100, height: 720 } });
   viewer.setDefaultTimeout(PATIENCE_MS);
   await viewer.goto(address);
-  // The app's own page tells where things are, and what came of it; all that is done happens in the viewer.
+  // The app's own page is only used to find elements and to check results. All clicks and keys go to the viewer.
   const { page } = app;
   await page.waitForFunction(() => innerWidth === 1100 && innerHeight === 720);
   const click = async (target: Locator, button: 'left' | 'right' = 'left') => {
@@ -60,14 +60,14 @@ test('without a display, any browser signs in, writes a message and sends a file
   await viewer.keyboard.press('Enter');
   const bubble = page.getByTestId('feed').getByText('Written from afar, а ось і ні', { exact: true });
   await bubble.waitFor();
-  // The viewer shows the very pixels of the window.
+  // The viewer shows exactly the same pixels as the window.
   const clip = (await bubble.boundingBox())!;
   const pixels = (picture: Buffer) => sharp(picture).removeAlpha().raw().toBuffer();
   await expect
     .poll(async () => (await pixels(await viewer.screenshot({ clip }))).equals(await pixels(await page.screenshot({ clip }))))
     .toBe(true);
 
-  // A menu of the system's.
+  // A context menu of the system.
   await click(field, 'right');
   await viewer.getByRole('button', { name: 'Select all' }).click();
 

@@ -18,7 +18,7 @@ import { camera } from './look/picture';
 import { atHome, homeOf, onStage, type Stage } from './look/stage';
 import type { Screen } from './look/steps';
 
-/** Every screen that `npm run look` can draw, by name. */
+/** All screens of which `npm run look` can take screenshots, by name. */
 export const screens: Record<string, Screen> = {
   ...signInScreens,
   ...frameScreens,
@@ -40,7 +40,7 @@ interface Wish {
   languages: readonly Locale[];
 }
 
-/** Takes the screen that a stage shows, in every size and colour. */
+/** Returns a function that takes screenshots of a screen in every size and theme. */
 const taker =
   (name: string, locale: Locale, { widths, height, themes }: Wish, folder: string) =>
   async ({ app, site }: Stage): Promise<void> => {
@@ -55,15 +55,15 @@ const taker =
     await close();
   };
 
-/** Screens that one drawer draws one after the other, in one app if they have a home. */
+/** Screens of which one worker takes screenshots, one after the other. Screens with a common starting point share one app. */
 interface Walk {
   locale: Locale;
   names: readonly string[];
 }
-/** Enough that signing in doesn't count, and few enough that all drawers end at about the same time. */
+/** Enough screens that signing in takes little of the time, and few enough that all workers end at about the same time. */
 const WALK = 8;
 
-/** The longest come first: at the end nobody waits for them. */
+/** The longest come first, so that no worker is left with a long one at the end. */
 function walks({ names, languages }: Wish): readonly Walk[] {
   const homes = new Set(names.map((name) => homeOf(screens[name]!)));
   const parts = [...homes].flatMap((home) => {
@@ -79,7 +79,7 @@ function walks({ names, languages }: Wish): readonly Walk[] {
 interface Share {
   wish: Wish;
   folder: string;
-  /** How many walks have been taken by now, by all drawers together. */
+  /** The number of walks that all workers together have started. */
   taken: Int32Array<SharedArrayBuffer>;
 }
 
@@ -95,7 +95,7 @@ async function drawWalk({ locale, names }: Walk, { wish, folder }: Share): Promi
       else await onStage(locale, screen, take);
       console.log(`${name} (${locale})`);
     } catch (failure) {
-      // The others are drawn all the same.
+      // Continue with the other screens.
       console.error(`${name} (${locale}) failed:`, failure);
       process.exitCode = 1;
       await home?.close().catch(() => {});
@@ -110,14 +110,14 @@ async function drawShare(share: Share): Promise<void> {
   for (let next; (next = all[Atomics.add(share.taken, 0, 1)]);) await drawWalk(next, share);
 }
 
-/** Draws screens into the folder, each as "name-width-theme-language.png". Yields whether all of them came about. */
+/** Saves screenshots of the screens in the folder, each as "name-width-theme-language.png". Returns whether all of them succeeded. */
 export async function look(wish: Wish, folder: string): Promise<boolean> {
   mkdirSync(folder, { recursive: true });
-  // Sealed once here, then read from the cache by each app's site.
+  // Encrypt the demo data once. Each app's server then reads them from the cache.
   await demoState();
-  // A site and the test's own part of an app keep a thread busy too.
+  // Start one worker per core, not more: each also runs a server and the test's side of an app.
   const complete = await draw({ ...wish, names: wish.names.filter((name) => !screens[name]!.video) }, folder, availableParallelism());
-  // Beside other screens the pictures of a call come too late.
+  // With other screens beside it, the video of a call arrives too late.
   return (await draw({ ...wish, names: wish.names.filter((name) => screens[name]!.video) }, folder, 1)) && complete;
 }
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { TEA_HOST, startTeaShop } from '../standins/telegram/tea-shop/server';
 import { startApp } from './app';
 
-test('a frame of another host speaks with the page, and gets neither microphone nor bridge', async () => {
+test('a mini app in a frame can send messages to the page, but has no access to the microphone or the bridge', async () => {
   const shop = await startTeaShop();
   await using app = await startApp({ hosts: { [TEA_HOST]: shop.port } });
   const { page } = app;

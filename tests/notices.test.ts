@@ -6,7 +6,7 @@ import { quiet } from './quiet';
 
 declare const tessarine: DesktopBridge;
 
-/** What the shell tells the page from now on. */
+/** Records the events that the shell sends to the page from now on. */
 const events = (app: App) =>
   app.page.evaluate(() => {
     const told: unknown[] = [];
@@ -17,7 +17,7 @@ const events = (app: App) =>
 const told = (app: App) => app.page.evaluate(() => (globalThis as unknown as { told: unknown[] }).told);
 const main = (app: App) => app.desk.windows[0];
 
-/** Presses a button that closes its window, which may be gone before the click is confirmed. */
+/** Clicks a button that closes its own window, which may be gone before the click is confirmed. */
 async function pressLast(panel: Page, name: string): Promise<void> {
   const button = panel.getByRole('button', { name });
   await button.waitFor();
@@ -26,7 +26,7 @@ async function pressLast(panel: Page, name: string): Promise<void> {
   });
 }
 
-test('a click on a notice brings the window back and leads into the page', async () => {
+test('a click on a notification restores the window and tells the page', async () => {
   await using app = await quiet(await startApp());
   await events(app);
   expect(await app.notices.next()).toMatchObject({ title: 'Tessarine', silent: false });
@@ -42,7 +42,7 @@ test('a click on a notice brings the window back and leads into the page', async
   await expect.poll(() => main(app)).toMatchObject({ minimized: false, visible: true, focused: true });
 });
 
-test('a call rings above other windows while the main one is out of sight', async () => {
+test('an incoming call is shown in a floating panel while the main window is hidden, minimized or unfocused', async () => {
   await using app = await quiet(await startApp());
   await events(app);
   const name = 'Оля <b>O’Neil</b> & "Co" 100% +1 #?=';
@@ -55,7 +55,7 @@ test('a call rings above other windows while the main one is out of sight', asyn
   };
 
   await ring();
-  // The answer to a later call: by then a panel would stand.
+  // Wait for the response to a later call: a panel would exist by that time.
   await app.page.evaluate(() => tessarine.files.roots());
   expect(app.desk.windows).toHaveLength(1);
   for (const leave of Object.values(away)) {
@@ -87,14 +87,14 @@ test('a call rings above other windows while the main one is out of sight', asyn
   await expect.poll(() => app.desk.windows).toMatchObject([{ minimized: false, focused: true }]);
 });
 
-test('a screen share runs its clock in the panel until it is stopped', async () => {
+test('the panel for screen sharing shows the time until sharing is stopped', async () => {
   await using app = await quiet(await startApp());
   await events(app);
   await app.page.evaluate(() => tessarine.ui.sharing(true));
   const panel = await app.other(/pill\.html/);
   await expect.poll(() => panel.locator('#text').textContent()).toMatch(/^00:(?!00)\d\d$/);
   expect(await panel.locator('button:visible').allTextContents()).toEqual(['Call', 'Stop']);
-  // An hour later, by the panel's own clock.
+  // Move the panel's clock forward by 75 minutes.
   await panel.evaluate(() => {
     const now = performance.now.bind(performance);
     performance.now = () => now() + 75 * 60_000;

@@ -12,7 +12,7 @@ import { keyRecord, PASSWORD } from '../standins/site/fixture';
 import { type RunningSite, startSite } from '../standins/site/server';
 import { addUser, emptyState } from '../standins/site/state';
 
-/** Somebody with the page's own services, without a page around them. */
+/** A user with the page's own services, but without a page. */
 export class Person {
   readonly api: ApiClient;
   readonly chats: ChatService;
@@ -40,14 +40,14 @@ export class Person {
   conversation = (id: string, topic: string | null = null) => new Conversation(this.api, this.chats, id, this.id, null, topic);
   thread = (id: string, rootId: string) => new ThreadConversation(this.api, this.chats, id, this.id, null, rootId);
 
-  /** Writes a text as the composer does. Ends when the conversation shows it. */
+  /** Sends a text as the composer does. Resolves when the conversation has it. */
   async write(conversation: Conversation, text: string, more: Partial<WrittenText> = {}): Promise<void> {
     await this.outbox.send(conversation, { kind: 'text', text, context: null, also: false, ...more }).sent;
     if (more.context?.kind === 'edit') await conversation.refreshFrom(more.context.message.id);
     else if (more.sendAt === undefined) await conversation.loadNewer();
   }
 
-  /** Passes the site's events on as they come; the result cuts the line, and no request follows from it later. */
+  /** Handles the server's events as they arrive. The returned function disconnects, and no request follows later. */
   async listen(): Promise<() => void> {
     const socket = await this.raw.socket();
     await this.raw.join(socket, `private-user.${this.id}`);
@@ -55,7 +55,7 @@ export class Person {
     const pass = async () => {
       for (;;) {
         const { data } = await socket.next('chat');
-        // A closing socket still delivers what was on its way.
+        // A closing socket still delivers the messages under way.
         if (cut) return;
         this.chats.handleEvent(data);
       }
@@ -64,7 +64,7 @@ export class Person {
     return () => {
       cut = true;
       socket.close();
-      // The list is read a moment after the last event: that would fall among the requests that a later test counts.
+      // The chat list is loaded a moment after the last event. Cancel that, as a later test may count the requests.
       this.chats.reset();
     };
   }
@@ -73,14 +73,14 @@ export class Person {
 export interface Organisation<Login extends string> {
   site: RunningSite;
   people: Record<Login, Person>;
-  /** A new group with all of them, made by the first. */
+  /** Creates a group of these people in the name of the first one. Returns its id. */
   group(...members: Person[]): Promise<string>;
-  /** Takes somebody out of a group, with a new chat key for those who stay. */
+  /** Removes somebody from a group and gives the remaining members a new chat key. */
   remove(id: string, leaving: Person, ...staying: Person[]): Promise<void>;
   close(): Promise<void>;
 }
 
-/** A site of their own for the named people, each signed in and with a key. */
+/** Starts a server with these users, each signed in and with a key. */
 export async function startOrganisation<const Login extends string>(...logins: Login[]): Promise<Organisation<Login>> {
   await sodiumReady();
   const state = emptyState();
@@ -119,7 +119,7 @@ export async function startOrganisation<const Login extends string>(...logins: L
   };
 }
 
-/** The first value of a store that fits, now or later. */
+/** Resolves to the first value of the store that fits: the current one or a later one. */
 export function becomes<T>(store: Store<T>, fits: (value: T) => boolean): Promise<T> {
   return new Promise((resolve) => {
     const look = () => {

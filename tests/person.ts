@@ -1,4 +1,4 @@
-/** What a person does at the window to get in. */
+/** Steps for signing in and unlocking the app. */
 import type { Locator, Page } from 'playwright-core';
 import { Colleague } from '../standins/site/colleague';
 import { startSite, type RunningSite } from '../standins/site/server';
@@ -7,7 +7,7 @@ import type { Act, App } from './app';
 
 export const PASSWORD = 'a good old password';
 
-/** A site where these people have an account and have never signed in. It closes with the test. */
+/** Starts a server with accounts for these people, who have never signed in. It closes at the end of the test. */
 export async function siteWith(...names: string[]): Promise<RunningSite & AsyncDisposable> {
   const state = emptyState();
   for (const name of names) addUser(state, { login: name.toLowerCase(), name, password: PASSWORD });
@@ -16,11 +16,11 @@ export async function siteWith(...names: string[]): Promise<RunningSite & AsyncD
 }
 export const siteWithOlena = (): Promise<RunningSite & AsyncDisposable> => siteWith('Olena');
 
-/** Signs somebody in whom code plays. */
+/** Signs in a scripted colleague. */
 export const colleagueAt = ({ port, publicOrigin, control }: RunningSite, login: string, password = PASSWORD): Promise<Colleague> =>
   Colleague.signIn({ port, publicOrigin, login, password, code: () => control.code(login) });
 
-/** A key may be derived before the next screen comes, and a busy machine takes many times as long for that. */
+/** The app may derive a key before it shows the next screen. That takes many times as long on a busy machine. */
 const DERIVING = { timeout: 40_000 };
 
 export const press = (page: Page | Locator, name: string): Promise<void> => page.getByRole('button', { name, exact: true }).click();
@@ -39,13 +39,13 @@ export async function typeCode(page: Page, code: string): Promise<void> {
 }
 
 export async function unlock(page: Page, password = PASSWORD): Promise<void> {
-  // A lock takes a moment to reach the page, and what is there until then may be called "Password" too.
+  // The lock reaches the page a moment later. Until then, another field may be labelled "Password".
   await page.getByRole('button', { name: 'Unlock', exact: true }).waitFor();
   await page.getByLabel('Password').fill(password);
   await press(page, 'Unlock');
 }
 
-/** The next notice with this title: the welcome of a first start may come at any time. */
+/** Returns the next notification with this title and drops the others: the welcome of a first start may come at any time. */
 export async function nextFrom(app: App, title: string): Promise<Act<'notice'>> {
   for (;;) {
     const notice = await app.notices.next();
@@ -53,14 +53,14 @@ export async function nextFrom(app: App, title: string): Promise<Act<'notice'>> 
   }
 }
 
-/** All the way in, on a device without Touch ID. Yields the recovery codes of a first sign-in. */
+/** Signs in completely, on a device without Touch ID. Returns the recovery codes if it is the first sign-in. */
 export async function signIn(page: Page, site: RunningSite, login = 'olena', password = PASSWORD): Promise<string[]> {
   await typePassword(page, password, login);
   const setup = page.getByText('Set up two-step sign-in');
   const code = page.getByLabel('Code', { exact: true });
   await code.waitFor();
   const first = await setup.isVisible();
-  // The key appears with the site's answer, and only from then on has the site a code to check.
+  // The QR code appears with the server's response. Before that, the server has no secret to check a code against.
   if (first) await page.getByTestId('qr-code').waitFor();
   await typeCode(page, site.control.code(login));
   const codes = first ? await recoveryCodes(page) : [];
@@ -68,7 +68,7 @@ export async function signIn(page: Page, site: RunningSite, login = 'olena', pas
   return codes;
 }
 
-/** Reads the new codes and says that they are safe. */
+/** Reads the new recovery codes and confirms that they are stored. */
 export async function recoveryCodes(page: Page): Promise<string[]> {
   await sees(page, 'Your recovery codes');
   const codes = await page.getByText(/^([a-z0-9]{12}\s?){10}$/).textContent();

@@ -14,12 +14,12 @@ function picture(width: number, height: number, colourAt: (x: number) => readonl
   for (let at = 0; at < width * height; at++) data.set(colourAt(at % width), at * 4);
   return jpeg.encode({ width, height, data }, 90).data;
 }
-/** Four upright stripes, each half as wide as the picture is high. */
+/** Four vertical stripes, each half as wide as the picture is high. */
 const stripes = picture(1000, 500, (x) => COLOURS[names[Math.floor(x / 250)]!]);
-/** As a phone stores it when held upright: the same pixels, and the word to turn them a quarter to the right. */
+/** The EXIF data that a phone adds to an upright photo: a flag that turns the stored pixels 90° clockwise. */
 const EXIF_TURNED = Buffer.from('ffe100224578696600004d4d002a00000008000101120003000000010006000000000000', 'hex');
 const turned = Buffer.concat([stripes.subarray(0, 2), EXIF_TURNED, stripes.subarray(2)]);
-/** A PNG of one pixel that is nothing but clear. */
+/** A PNG with one transparent pixel. */
 const clear = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mNkYAAAAAYAAjCB0C8AAAAASUVORK5CYII=', 'base64');
 
 /** The colours near the corners of a photo: top left, top right, bottom left, bottom right. */
@@ -43,7 +43,7 @@ async function choose(page: Page, buffer: Buffer): Promise<void> {
   await chooser.setFiles({ name: 'me.jpg', mimeType: 'image/jpeg', buffer });
 }
 
-test('a photo is cut by mouse, by keys and by fingers, and the colleague sees it', async () => {
+test('a profile photo is cropped by mouse, keyboard or touch, and a colleague sees it', async () => {
   const { site, app, page } = await olenaInPlans();
   await using his = await startApp({ site });
   await signIn(his.page, site, 'marcus');
@@ -103,7 +103,7 @@ test('a photo is cut by mouse, by keys and by fingers, and the colleague sees it
   ];
   for (const [file, handle, expected] of cases) {
     await choose(page, file);
-    // It listens to keys and wheel a moment after it is drawn.
+    // The frame handles keys and the wheel a moment after it is rendered, and then takes the focus.
     await frame(page).and(page.locator(':focus')).waitFor();
     const { x, y } = (await frame(page).boundingBox())!;
     await handle(x, y);
@@ -126,7 +126,7 @@ test('a photo is cut by mouse, by keys and by fingers, and the colleague sees it
   expect(app.pageErrors).toEqual([]);
 });
 
-test('what is no picture opens nothing, and a failed upload keeps the cut', async () => {
+test('a file that is not a usable picture is refused, and a failed upload keeps the crop screen open', async () => {
   const { site, app, page } = await olenaInPlans();
   await openProfile(app);
   const absurd = Buffer.from(stripes);

@@ -1,7 +1,7 @@
-/** Enough for a busy machine, yet less than the 30 s after which a chat catches up by itself and would hide a fault. */
+/** Long enough for a busy machine, but less than 30 s: after that a chat reloads by itself, which would hide a fault. */
 export const PATIENCE_MS = 25_000;
 
-/** Entries in the order of their coming. */
+/** A queue whose reader can wait for the next entry. */
 export class Queue<T extends object> {
   readonly waiting: T[] = [];
   private readonly takers: { done: (entry: T) => void; fail: (error: Error) => void }[] = [];
@@ -14,7 +14,7 @@ export class Queue<T extends object> {
     else this.waiting.push(entry);
   }
 
-  /** The next entry, now or when it comes. */
+  /** Resolves to the next entry, which may still have to arrive. */
   next(): Promise<T> {
     const entry = this.waiting.shift();
     if (entry) return Promise.resolve(entry);

@@ -1,4 +1,4 @@
-/** What the stories about voice and round messages share. */
+/** Shared steps for tests of voice messages and round videos. */
 import type { Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import { addUser } from '../standins/site/state';
@@ -7,7 +7,7 @@ import { filesIn } from './files-in';
 import { colleagueAt, PASSWORD, signIn, siteWithOlena } from './person';
 import { field, openChat } from './team';
 
-/** Olena at the window, with the chat "Plans" open that Marcus has made. Everything ends with the test. */
+/** Starts the app, signs in Olena and opens the chat "Plans", which Marcus has created. Everything is closed at the end of the test. */
 export async function olenaInPlans(options: AppOptions = {}) {
   const site = await siteWithOlena();
   onTestFinished(() => site.close());
@@ -25,10 +25,10 @@ export async function olenaInPlans(options: AppOptions = {}) {
   return { site, app, page, marcus, chat, uploads: () => requests('POST').length, downloads: () => requests('GET').length };
 }
 
-/** The decrypted files of this kind that lie on the disk. */
+/** The names of the decrypted files with this extension on disk. */
 export const decrypted = (app: App, ending: string): string[] => filesIn(app.profile).filter((name) => name.endsWith(ending));
 
-/** How loud a file is in each 50 ms, as the browser decodes it. */
+/** The loudness of a file in each 50 ms, as the browser decodes it. */
 export const loudness = (page: Page, file: Uint8Array): Promise<number[]> =>
   page.evaluate(
     async (bytes) => {
@@ -46,6 +46,6 @@ function correlation(one: readonly number[], other: readonly number[]): number {
   return a.reduce((sum, value, at) => sum + value * b[at]!, 0) / (Math.hypot(...a) * Math.hypot(...b)) || 0;
 }
 
-/** How well the spoken sentence is found anywhere in what was heard: 1 for the very same rise and fall. */
+/** How well the spoken sentence matches any part of what was heard. 1 means that the loudness rises and falls in the same way. */
 export const likeness = (spoken: readonly number[], heard: readonly number[]): number =>
   Math.max(0, ...heard.slice(spoken.length).map((_, at) => correlation(spoken, heard.slice(at, at + spoken.length))));

@@ -14,11 +14,11 @@ const video = (page: Page) => page.getByTestId('feed').locator('video');
 const player = (page: Page) =>
   video(page).evaluate(({ paused, muted, loop, played }: HTMLVideoElement) => ({ paused, muted, loop, moved: played.length > 0 }));
 
-test('a round plays silently once it is in view, and with sound once it is pressed', async () => {
+test('a round video plays muted while it is in view, and with sound after a click', async () => {
   const { app, page, marcus, chat, downloads } = await olenaInPlans();
   await page.keyboard.press('Escape');
   await marcus.file(chat, readFileSync(ROUND_FILE), ROUND);
-  // Few enough for the round to be drawn, and high enough for it to be out of sight.
+  // The video must be out of view but still rendered, so add only a few messages, and high ones.
   for (const word of ['One', 'Two', 'Three']) await marcus.say(chat, `${word}\n`.repeat(16));
   await openChat(page, 'Plans');
   const round = page.getByRole('button', { name: 'Video message', exact: true });
@@ -39,7 +39,7 @@ test('a round plays silently once it is in view, and with sound once it is press
   app.window.restore();
   await expect.poll(() => player(page)).toMatchObject({ paused: false });
 
-  // Held in the middle, so that only a press can bring it to its start.
+  // Stop the playback in the middle, so that only a click can return it to the start.
   const position = () => video(page).evaluate((element: HTMLVideoElement) => element.currentTime);
   for (const _ of [1, 2]) {
     await video(page).evaluate((element: HTMLVideoElement) => void Object.assign(element, { playbackRate: 0, currentTime: 2 }));
@@ -61,7 +61,7 @@ test('a round plays silently once it is in view, and with sound once it is press
   await expect.poll(() => decrypted(app, '.mp4')).toEqual([]);
 });
 
-test('rounds play in a thread, as its root and as an answer', async () => {
+test('round videos play in a thread, as its first message and as a reply', async () => {
   const { page, marcus, chat } = await olenaInPlans();
   const root = await marcus.file(chat, readFileSync(ROUND_FILE), ROUND);
   await marcus.file(chat, readFileSync(ROUND_FILE), ROUND, { thread: root });
@@ -73,7 +73,7 @@ test('rounds play in a thread, as its root and as an answer', async () => {
     .toEqual([true, true]);
 });
 
-test('the round recorder sends what camera and microphone give, and nothing that was cancelled', async () => {
+test('the recorder for round videos sends picture and sound, but nothing that was cancelled', async () => {
   const main = await withAnyRoute('rounds');
   const { app, page, marcus, chat, uploads } = await olenaInPlans({ main, platform: 'darwin', microphone: 'tests/fixtures/speech.wav' });
   await watchDevices(page);
@@ -106,7 +106,7 @@ test('the round recorder sends what camera and microphone give, and nothing that
   await expect.poll(() => player(page)).toMatchObject({ paused: false, moved: true });
   expect([uploads(), await devicesOn(page), app.pageErrors]).toEqual([1, [], []]);
 
-  // A minute later it sends by itself.
+  // After one minute the recording is sent automatically.
   await open();
   await record();
   await page.evaluate(() => {
@@ -116,7 +116,7 @@ test('the round recorder sends what camera and microphone give, and nothing that
   expect(await marcus.hear()).toMatchObject({ payload: { round: true, secs: 60 } });
   await expect.poll(() => devicesOn(page)).toEqual([]);
 
-  // And so it does before a piece that would take it over 20 MiB.
+  // The recording is also sent before a chunk that would make it larger than 20 MiB.
   await open();
   await record();
   await page.evaluate(() => {

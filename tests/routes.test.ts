@@ -6,7 +6,7 @@ import { button, menuItem, screenOf, startTeam } from './team';
 
 const MOST_STOPS = 120;
 
-/** Goes to a control by keys alone, and presses it. */
+/** Moves the focus to an element with the keyboard alone, and presses Enter. */
 async function reach(target: Locator, key = 'Tab'): Promise<void> {
   const { keyboard } = target.page();
   for (let stops = 0; !(await target.evaluate((element) => element === document.activeElement)); stops++) {
@@ -16,7 +16,7 @@ async function reach(target: Locator, key = 'Tab'): Promise<void> {
   await keyboard.press('Enter');
 }
 
-/** For the routes that nothing in the window leads to: asks the pane's stack itself. */
+/** Opens a screen that nothing in the window leads to, through the stack of screens itself. */
 const openUnoffered = (page: Page, name: string, params: object) =>
   screenOf(page, 'Chat').evaluate(
     (element, route) => {
@@ -36,7 +36,7 @@ const openUnoffered = (page: Page, name: string, params: object) =>
 test.each([
   ['en', 'light'],
   ['uk', 'dark'],
-] as const)('every screen of team chats opens in its region by keys alone (%s, %s)', async (locale, colorScheme) => {
+] as const)('every screen of team chats opens in its region by keyboard alone (%s, %s)', async (locale, colorScheme) => {
   await using team = await startTeam({ colorScheme }, locale);
   const { app, page, olena, marcus } = team;
   setLocale(locale);
@@ -59,7 +59,7 @@ test.each([
   const pick = (key: TextKey) => reach(menuItem(page, t(key)).locator('..'), 'ArrowDown');
   const stands = (route: string, region: keyof typeof regions, title: string) =>
     regions[region].locator(`[data-route=${route}]`).getByRole('heading', { name: title, exact: true }).first().waitFor();
-  /** It stands in its region under its title, and Escape closes it. */
+  /** Checks that the screen is in its region under its title, and that Escape closes it. */
   const opened = async (...[route, region, title]: Parameters<typeof stands>) => {
     await stands(route, region, title);
     await page.keyboard.press('Escape');
@@ -98,7 +98,7 @@ test.each([
   await opened('Media', 'pane', 'harbour.jpg');
   await openUnoffered(page, 'RoundRecorder', { id });
   await opened('RoundRecorder', 'pane', t('round_title'));
-  // Without a call it closes at once.
+  // This screen closes at once if there is no call.
   expect(await openUnoffered(page, 'GroupCall', {})).toBe('GroupCall');
   await page.locator('[data-route=GroupCall]').waitFor({ state: 'detached' });
 

@@ -3,7 +3,7 @@ import { unlock } from './person';
 import { step } from './step';
 import { bubble, button, choose, openChat, screenOf, startTeam } from './team';
 
-test('scheduled messages are changed, sent at once and at their time, and none is lost', async () => {
+test('scheduled messages are edited, deleted, and sent early or at their time', async () => {
   await using team = await startTeam();
   const { site, app, page, marcus } = team;
   const chat = await marcus.newGroup('Works', ['olena']);
@@ -16,14 +16,14 @@ test('scheduled messages are changed, sent at once and at their time, and none i
   for (const [at, text] of ['**Good** morning', 'Never mind', 'At once', 'Stubborn'].entries()) {
     await page.getByLabel('Message', { exact: true }).fill(text);
     await choose(page.getByLabel('Send', { exact: true }), 'Schedule…');
-    // So that its name is read out.
+    // The dialog takes the focus, so that a screen reader announces its name.
     await page.getByRole('dialog', { name: 'Schedule' }).and(page.locator(':focus')).waitFor();
     await button(page, 'Schedule').click();
     await bar(at + 1).waitFor();
   }
   expect(await marcus.read(chat)).toEqual([]);
 
-  step('what could not be read is not empty; then one is deleted, one changed, one sent');
+  step('a failed request is not shown as an empty list; messages are deleted, edited and sent early');
   site.control.rule({ path: '/scheduled$', status: 503, times: 0 });
   await page.getByRole('button', { name: 'Scheduled: 4' }).press('Enter');
   await page.getByTestId('right-panel').locator('h1:focus').waitFor();
@@ -47,7 +47,7 @@ test('scheduled messages are changed, sent at once and at their time, and none i
   expect(await marcus.hear()).toMatchObject({ payload: { text: 'At once' } });
   await page.getByTestId('right-panel').waitFor({ state: 'detached' });
 
-  step("what can't be withdrawn stays there; withdrawn and then refused, it comes back to the field");
+  step('a message that cannot be withdrawn stays scheduled; if sending it early fails, its text returns to the field');
   await bar(2).click();
   site.control.rule({ method: 'POST', path: '/delete$', status: 503 });
   await button(card('Stubborn'), 'Send now').click();
@@ -62,7 +62,7 @@ test('scheduled messages are changed, sent at once and at their time, and none i
   expect(await marcus.hear()).toMatchObject({ payload: { text: 'Stubborn' } });
   await bar(1).waitFor();
 
-  step('the time comes');
+  step('a message is sent at its scheduled time');
   site.control.moveClock(onSite()[0]!.send_at - Math.floor(Date.now() / 1000) + 1);
   await expect.poll(async () => (await marcus.read(chat)).at(-1)).toMatchObject({ payload: { text: 'Good evening' } });
   await bubble(page, 'Good evening').waitFor();

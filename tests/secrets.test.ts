@@ -18,7 +18,7 @@ declare const tessarine: DesktopBridge;
 const WORDS = 'brass kettle 1871';
 const TEXT = 'The safe:  31, 7, 22\nСейф: потім назад 🔑';
 
-/** Everybody named has an account; the colleagues who sign in leave with the site. */
+/** Starts a server with accounts for these people. Colleagues who sign in are disconnected when it closes. */
 async function office(...names: string[]) {
   const site = await siteWith(...names);
   const present: Colleague[] = [];
@@ -59,7 +59,7 @@ async function chooseFile(page: Page, name: string, buffer: Buffer): Promise<voi
   await page.getByRole('button', { name }).waitFor();
 }
 
-test('a secret for three: one opens it, one guesses until it is gone, and the site learns nothing', async () => {
+test('a secret for three members: one opens it, one is locked out after wrong guesses, and the server learns nothing', async () => {
   await using site = await office('Olena', 'Marcus', 'Priya', 'Taras', 'Vera');
   await using olena = await startApp({ site });
   await using marcus = await startApp({ site, time: Date.now() });
@@ -70,7 +70,7 @@ test('a secret for three: one opens it, one guesses until it is gone, and the si
   await priya.say(chat, 'Who has the code?');
   for (const { page } of [olena, marcus]) await openChat(page, 'Keys');
 
-  step('Olena sends it');
+  step('Olena sends the secret');
   await newSecret(olena.page);
   await sees(olena.page, 'To each of the 3 members, separately');
   await olena.page.getByLabel('Secret text').fill(TEXT);
@@ -91,13 +91,13 @@ test('a secret for three: one opens it, one guesses until it is gone, and the si
   await inFeed(olena.page, 'Opened by 0 of 3');
   expect(await buttons(olena.page, 'Enter the password')).toBe(0);
 
-  step('Marcus opens it at the third try');
+  step('Marcus opens it at the third attempt');
   await press(marcus.page, 'Enter the password');
   for (const left of [4, 3]) {
     await tryPassword(marcus.page, `a guess, and then ${left}`);
     await sees(marcus.page, `Wrong password. Attempts left: ${left}`);
   }
-  // As it is told on the phone: without its hyphens.
+  // People may read the password out on the phone, so it also works without its hyphens.
   await tryPassword(marcus.page, words.replaceAll('-', ' '));
   expect(await marcus.page.getByText('The safe:').innerText()).toBe(TEXT);
   await press(marcus.page, 'Copy');
@@ -107,7 +107,7 @@ test('a secret for three: one opens it, one guesses until it is gone, and the si
   expect(await marcus.page.content()).not.toContain('The safe');
   await inFeed(olena.page, /^Opened \d.* · until /);
 
-  step('Taras guesses until it is gone');
+  step('Taras is locked out after five wrong guesses');
   const guessed = await cardOf(taras, chat);
   for (let guess = 0; guess < 5; guess++)
     await taras.line.post(`/api/messages/${guessed.id}/open`, { claim_token: `guess ${guess}` }).catch(() => {});
@@ -118,8 +118,8 @@ test('a secret for three: one opens it, one guesses until it is gone, and the si
     undefined,
   ]);
 
-  step('what the site has learned');
-  // Salts and keys differ from copy to copy, and the key that a guess would need beside them travels sealed.
+  step('what the server knows');
+  // Salts and keys differ for each copy. Guessing also takes the client key, which is sent encrypted.
   const copies = sent(site, '/api/messages').map(({ body }) => body as Record<string, unknown>);
   const own = ['ciphertext', 'nonce', 'salt', 'claim_token', 'key_for_recipient', 'key_for_sender', 'recipient_id'];
   const same = { opslimit: 3, memlimit: 268_435_456, pwnorm: 1, ttl_seconds: 3600, v: 4, chat_message_id: expect.any(String) };
@@ -132,7 +132,7 @@ test('a secret for three: one opens it, one guesses until it is gone, and the si
       expect((heard + kept + olena.output + marcus.output).includes(Buffer.from(secret).toString(form))).toBe(false);
   expect([kept.includes(String(copies[0]!['key_for_sender'])), kept.includes(String(copies[0]!['claim_token']))]).toEqual([true, false]);
 
-  step('Olena ends it');
+  step('Olena ends the secret');
   await press(olena.page, 'Cancel');
   const question = await olena.boxes.next();
   expect(question).toMatchObject({ message: 'End this secret? Nobody can open it after that.' });
@@ -144,7 +144,7 @@ test('a secret for three: one opens it, one guesses until it is gone, and the si
   expect([...olena.pageErrors, ...marcus.pageErrors]).toEqual([]);
 });
 
-test('a secret file comes out byte for byte, both ways, and leaves no copy behind', async () => {
+test('a secret file is sent and received unchanged, and leaves no decrypted copy on disk', async () => {
   await using site = await office('Olena', 'Marcus');
   await using app = await startApp({ site });
   const { page } = app;
@@ -152,7 +152,7 @@ test('a secret file comes out byte for byte, both ways, and leaves no copy behin
   const marcus = await site.colleague('marcus');
   const chat = await marcus.newDirect('olena');
   const theirs = randomBytes(3 * 65_536);
-  // With a mark that would turn its ending around.
+  // The name contains a character that reverses the text after it.
   await marcus.secret(chat, WORDS, { name: 'Ключі\u202E.bin', type: 'application/octet-stream', bytes: theirs });
   await openChat(page, 'Marcus');
   const open = async () => {
@@ -167,18 +167,18 @@ test('a secret file comes out byte for byte, both ways, and leaves no copy behin
     await press(page, 'Back');
   };
 
-  step('too late for the site');
+  step('the server no longer allows the download');
   await open();
   site.control.moveClock(601);
   await pressedInVain();
 
-  step("a cancelled save doesn't make the file a damaged one");
+  step('after a cancelled save, the file is not reported as damaged');
   await open();
   await press(page, 'Decrypt and open');
   (await app.saveDialogs.next()).answer('');
   await pressedInVain();
 
-  step('the file comes out');
+  step('the file is decrypted and saved');
   await open();
   await press(page, 'Decrypt and open');
   const target = path.join(path.dirname(app.profile), 'saved.bin');
@@ -190,7 +190,7 @@ test('a secret file comes out byte for byte, both ways, and leaves no copy behin
   await expect.poll(() => filesIn(opened)).toEqual([]);
   await press(page, 'Back');
 
-  step('a file goes the other way, through a lock');
+  step('a file is sent while the app is locked');
   await newSecret(page);
   await sees(page, 'To Marcus');
   await press(page, 'File');
@@ -200,7 +200,7 @@ test('a secret file comes out byte for byte, both ways, and leaves no copy behin
   const ours = randomBytes(200_001);
   await chooseFile(page, 'plan.pdf', ours);
   await page.getByLabel('Note (optional)').fill('Second floor');
-  // A lock takes the form away before the file is read.
+  // The lock closes the form before the file is read.
   site.control.rule({ path: '/secret-line$', hold: 'line' });
   await press(page, 'Encrypt and send');
   await site.control.held('line');
@@ -218,7 +218,7 @@ test('a secret file comes out byte for byte, both ways, and leaves no copy behin
   expect(app.pageErrors).toEqual([]);
 });
 
-test('the form stays while it sends, sends once, and its password leaves the clipboard with the app', async () => {
+test('the form for a secret stays open until it is sent, sends it once, and its password leaves the clipboard on quit', async () => {
   await using site = await office('Olena', 'Marcus');
   await using app = await startApp({ site });
   const { page } = app;
@@ -244,7 +244,7 @@ test('the form stays while it sends, sends once, and its password leaves the cli
   for (const key of ['Escape', 'Alt+ArrowDown', 'Alt+ArrowUp']) await page.keyboard.press(key);
   site.control.release('copy');
   await sees(page, WORDS);
-  // The line of the refused try is gone again.
+  // The chat message of the refused attempt has been removed.
   const lines = site.state.conversations.get(chat)!.messages.filter(({ kind }) => kind === 'secret');
   expect([sent(site, '/secret-line').length, lines.length]).toEqual([2, 1]);
 
@@ -256,15 +256,15 @@ test('the form stays while it sends, sends once, and its password leaves the cli
   await expect.poll(() => app.desk.clipboard).toBe('');
 });
 
-test('a card offers no more than its reader can do', async () => {
+test('the card of a secret only offers what its reader can do', async () => {
   await using team = await startTeam();
   const { site, page, marcus } = team;
   const chat = await marcus.newGroup('Keys', ['olena']);
   for (let sends = 0; sends < 2; sends++) await marcus.secret(chat, WORDS, TEXT);
-  // The first was for somebody else.
+  // The first secret was for somebody else.
   [...site.state.secrets.values()][0]!.recipient = site.control.addUser({ login: 'priya', name: 'Priya', password: PASSWORD });
   const detail = await team.olena.line.detail(chat);
-  // A key that she doesn't have: she can't write here.
+  // Pretend that the chat has a newer key. Olena doesn't have it, so she can't write here.
   site.control.rule({ path: `/conversations/${chat}$`, status: 200, body: { ...detail, epoch: detail.epoch + 1 }, times: 0 });
   await openChat(page, 'Keys');
   await inFeed(page, 'Not addressed to you');
@@ -272,7 +272,7 @@ test('a card offers no more than its reader can do', async () => {
   expect([await buttons(page, 'Enter the password'), await buttons(page, 'Cancel')]).toEqual([0, 1]);
 });
 
-test('a lock in the middle loses neither the password nor the news of a failure', async () => {
+test('a lock while a secret is sent loses neither its password nor an error message', async () => {
   await using site = await office('Olena', 'Marcus', 'Priya');
   await using app = await startApp({ site });
   const { page } = app;
@@ -305,7 +305,7 @@ test('a lock in the middle loses neither the password nor the news of a failure'
   await sees(page, 'You have too many active secrets. End some first.');
   expect([await page.getByLabel('Secret text').inputValue(), await password(page).inputValue()]).toEqual([TEXT, words]);
 
-  // Back before the end, the user finds the form as busy as it was; the last copy goes behind the lock.
+  // After an early unlock, the form still shows the progress. The last copy is sent while the app is locked again.
   await sendAndLock({});
   await unlock(page);
   await sees(page, 'Encrypting for 1 of 2…');
@@ -317,7 +317,7 @@ test('a lock in the middle loses neither the password nor the news of a failure'
   await sees(page, words);
   expect(await marcus.openSecret((await cardOf(marcus, chat)).id, words)).toEqual({ kind: 'text', text: TEXT });
 
-  // Once seen, it is gone.
+  // Once the user has dismissed the password, it is no longer kept.
   await press(page, 'Done');
   await inFeed(page, /^Opened \d.* · until /);
   await lock();

@@ -7,7 +7,7 @@ declare const tessarine: DesktopBridge;
 
 const LOCKED = 'Unlock your messages';
 
-test('a restart leads to the lock screen, and so do the system’s lock and its sleep', async () => {
+test('the app is locked after a restart, and when the system locks or sleeps', async () => {
   await using site = await siteWithOlena();
   await using app = await startApp({ site });
   await signIn(app.page, site);
@@ -20,14 +20,14 @@ test('a restart leads to the lock screen, and so do the system’s lock and its 
   await unlock(app.page);
   await inside(app.page);
 
-  // The lid closes while the key is being opened: the wake must find the app locked.
+  // The computer goes to sleep while the key is being unlocked. The app must be locked when it wakes up.
   app.lockScreen();
   await sees(app.page, LOCKED);
   site.control.rule({ path: '/api/keys/me', hold: 'key' });
   await unlock(app.page);
   await site.control.held('key');
   app.suspend();
-  // Nor may the typed password wait there for the next person.
+  // The typed password must not stay in the field for the next person.
   await expect.poll(() => app.page.getByLabel('Password').inputValue()).toBe('');
   site.control.release('key');
   await sees(app.page, 'Unlock');
@@ -35,7 +35,7 @@ test('a restart leads to the lock screen, and so do the system’s lock and its 
   expect(await app.page.getByTestId('desktop-shell').count()).toBe(0);
 });
 
-test('thirty idle minutes lock the app', async () => {
+test('the app locks after 30 minutes without activity', async () => {
   await using site = await siteWithOlena();
   await using app = await startApp({ site, time: Date.now() });
   const { page } = app;
@@ -49,7 +49,7 @@ test('thirty idle minutes lock the app', async () => {
   await sees(page, LOCKED);
 });
 
-test('a cut connection comes back by itself, and without one the page asks every five seconds', async () => {
+test('a lost connection reconnects automatically, and while offline the page polls every five seconds', async () => {
   await using site = await siteWithOlena();
   await using app = await startApp({ site });
   await signIn(app.page, site);
@@ -58,15 +58,15 @@ test('a cut connection comes back by itself, and without one the page asks every
   const newChat = () => site.control.addKeylessChats(['olena']);
   const listed = (chats: number) => expect.poll(() => app.page.getByTestId('chat-list').getByText('Chat 1').count()).toBe(chats);
 
-  // A signed subscription is not yet a joined channel: only the site knows when there is something to cut.
+  // The page may have subscribed to the channel but not joined it yet. Only the server knows when it has.
   await listening(true);
   site.control.rule({ path: '/broadcasting/auth', hold: 'channel' });
   site.control.realtime({ drop: true });
   await site.control.held('channel');
   await listening(false);
-  // Nobody hears of this one: the page has to ask once its channel is back.
+  // No event announces this chat: the page has to load the list after it has joined the channel again.
   newChat();
-  // Everybody comes back at once, and the first request fails.
+  // Right after an outage all clients reconnect at once, so the first request may fail.
   site.control.rule({ path: '^/api/conversations$', status: 503 });
   site.control.release('channel');
   await listed(1);
@@ -84,7 +84,7 @@ test('a cut connection comes back by itself, and without one the page asks every
   for (const chats of [3, 4]) {
     const before = lists().length;
     await app.page.clock.runFor(4_999);
-    // A request sent too early would come before this one and miss the new chat.
+    // A poll that was sent too early would arrive before this request, and miss the new chat.
     await app.page.evaluate((url) => tessarine.api.request({ method: 'GET', url, headers: {} }), `${site.publicOrigin}/api/me`);
     newChat();
     await app.page.clock.runFor(1);
@@ -94,7 +94,7 @@ test('a cut connection comes back by itself, and without one the page asks every
   expect(new Set(lists().map(({ headers }) => headers['x-poll']))).toEqual(new Set(['1']));
 });
 
-test('however often the app is locked and signed in, the site counts one connection', async () => {
+test('after many locks and sign-ins the app still has a single connection', async () => {
   await using site = await siteWithOlena();
   await using app = await startApp({ site, platform: 'darwin', touchId: true });
   const { page } = app;
@@ -118,12 +118,12 @@ test('however often the app is locked and signed in, the site counts one connect
     site.control.realtime({ silent: true });
     app.lockScreen();
     await comesBack('Unlock with Touch ID');
-    // Given up before the site has said a word on it.
+    // This lock closes a connection before the server has answered on it.
     site.control.realtime({ silent: false });
     app.lockScreen();
     await comesBack('Unlock with Touch ID');
     await listens();
-    // Given up while the page waits a second to try again, as the site has asked.
+    // This lock comes while the page waits a second before it reconnects, as the server has asked.
     site.control.realtime({ refuse: true, drop: 4100 });
     await sockets(0);
     app.lockScreen();
@@ -135,7 +135,7 @@ test('however often the app is locked and signed in, the site counts one connect
   }
 });
 
-test('a notice clicked while locked opens its target once, after the unlock', async () => {
+test('a notification clicked while the app is locked opens its target once, after unlocking', async () => {
   await using site = await siteWithOlena();
   await using app = await startApp({ site });
   const { page } = app;
@@ -149,7 +149,7 @@ test('a notice clicked while locked opens its target once, after the unlock', as
     return heard;
   });
   let notice = await app.notices.next();
-  // The first start has a welcome of its own.
+  // The first start also shows a welcome notification.
   if (notice.title !== 'New sign-in') notice = await app.notices.next();
   notice.answer('click');
   await expect.poll(() => clicks.jsonValue()).toEqual(['alert']);
@@ -164,7 +164,7 @@ test('a notice clicked while locked opens its target once, after the unlock', as
   expect(await target.count()).toBe(0);
 });
 
-test('a sign-out without network reaches the site at the next start, which waits for the network by itself', async () => {
+test('a sign-out while offline reaches the server at the next start, which retries until the network is back', async () => {
   await using site = await siteWithOlena();
   await using app = await startApp({ site });
   await signIn(app.page, site);
@@ -181,14 +181,14 @@ test('a sign-out without network reaches the site at the next start, which waits
   expect([...site.state.sessions.values()].some(({ step }) => step === 'signed_in')).toBe(false);
 });
 
-test('the window stays alive while a key is derived', async () => {
+test('the window stays responsive while a key is derived', async () => {
   await using site = await siteWithOlena();
   await using app = await startApp({ site });
   const { page } = app;
   await signIn(page, site);
   app.lockScreen();
   await sees(page, LOCKED);
-  // The worker gets its task only when the test says so: whatever the window does until then, it does during the derivation.
+  // Hold back the worker's task until the test sends it. Everything before that happens during the derivation.
   const held = await page.evaluateHandle(() => {
     const tasks: { memlimit: number; send(): void }[] = [];
     const { postMessage } = Worker.prototype;

@@ -1,6 +1,6 @@
 /**
- * A run that meets other weather: `npm test -- --shake [SEED]`, or for single files `TESSARINE_SHAKE=SEED npx vitest run …`.
- * What goes between app, site and test comes late by chance, and the day is at another hour in another zone.
+ * Random delays and another time zone, to find flaky tests: `npm test -- --shake [SEED]`, or for single files `TESSARINE_SHAKE=SEED npx
+ * vitest run …`. The delays are between the app, the server and the test.
  */
 import { connect, createServer } from 'node:net';
 import type { AddressInfo, Socket } from 'node:net';
@@ -9,10 +9,10 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { createRandom } from '../standins/site/demo/random.ts';
 
 const MOST_MS = 150;
-/** What follows so closely is one message. */
+/** Data that follows within this time belongs to the same message. */
 const TOGETHER_MS = 10;
 
-// Round the clock, with half hours and summer times of both halves of the earth.
+// Offsets from all around the world, with half hours and the daylight saving time of both hemispheres.
 const ZONES = [
   'Pacific/Pago_Pago',
   'America/Los_Angeles',
@@ -27,15 +27,15 @@ const ZONES = [
 ];
 
 const seed = Number(process.env.TESSARINE_SHAKE ?? 0);
-// Each test file loads this anew, and so meets the same chance however the files are spread.
+// Each test file loads this module anew. It gets the same random numbers, no matter which worker runs it.
 const random = createRandom(seed);
 const shaking = seed > 0;
 export const zone = random.pick(ZONES);
 
-// Half of all things are in time: only then do others overtake.
+// Half of the messages have no delay, so that they can overtake others.
 const late = (): number => (random.next() < 0.5 ? 0 : random.between(1, MOST_MS));
 
-/** Passes things on late, but in their order. */
+/** Returns a function that runs actions after random delays, but in their order. */
 export function lateLine(): (act: () => unknown) => void {
   let last = Promise.resolve();
   return (act) => {
@@ -51,7 +51,7 @@ function slow(): Transform {
   return new Transform({
     transform(data, _encoding, done) {
       const now = Date.now();
-      // Late, but not narrow: the parts of a large file are under way together.
+      // Delay the data without limiting the rate: the parts of a large file travel together.
       if (now - before >= TOGETHER_MS) due = Math.max(due, now + late());
       before = now;
       const at = due;
@@ -69,7 +69,7 @@ function slow(): Transform {
 }
 
 const ways = new Map<number, Promise<number>>();
-/** A port that leads to the given one over a slow line, each connection with delays of its own. */
+/** Returns a port that forwards to the given one. Each connection has its own random delays. */
 export function slowWay(port: number): Promise<number> {
   if (!shaking) return Promise.resolve(port);
   const open = (near: Socket): void => {
@@ -80,7 +80,7 @@ export function slowWay(port: number): Promise<number> {
       [near, far],
       [far, near],
     ] as const)
-      // A cut line takes what is still on its way.
+      // A broken connection loses the data that is still on its way.
       one.on('error', () => other.destroy()).on('close', (failed) => failed && other.destroy());
   };
   const made =

@@ -1,4 +1,4 @@
-/** Olena at the window, and Instagram with four accounts that she may connect. */
+/** Steps for tests with Instagram: Olena uses the app, and the simulator has four accounts that she can connect. */
 import { chromium, type Browser } from 'playwright-core';
 import { smallInstagram } from '../standins/instagram/fixture';
 import { startInstagram } from '../standins/instagram/server';
@@ -7,7 +7,7 @@ import { type App, type AppOptions, startApp } from './app';
 import { signIn, siteWithOlena } from './person';
 import { button, shows } from './team';
 
-/** All of it ends with the test. */
+/** Everything is closed at the end of the test. */
 export async function startShop(options: AppOptions = {}) {
   const site = await siteWithOlena();
   const instagram = await startInstagram({ state: smallInstagram(), site });
@@ -24,7 +24,7 @@ export async function startShop(options: AppOptions = {}) {
     site,
     instagram,
     app,
-    /** The browser of the system, where Instagram asks for consent. */
+    /** The system's browser, in which Instagram asks for permission. */
     browser,
     async [Symbol.asyncDispose]() {
       await app[Symbol.asyncDispose]();
@@ -42,7 +42,7 @@ export async function openAccounts(app: App): Promise<void> {
   await app.page.getByRole('tab', { name: 'Instagram', exact: true }).click();
 }
 
-/** From "Continue in the browser" to the end of what the browser shows. */
+/** Clicks "Continue in the browser" and chooses an answer on Instagram's page. */
 export async function allowInBrowser(app: App, browser: Browser, choice: string): Promise<void> {
   await button(settingsCard(app), 'Continue in the browser').click();
   (await app.boxes.next()).answer('Open');

@@ -4,23 +4,23 @@ import { startApp } from './app';
 import { inside, PASSWORD, press, recoveryCodes, sees, signIn, siteWithOlena, typeCode, typePassword, unlock } from './person';
 import { step } from './step';
 
-test('a new colleague signs in, keeps her codes, and comes back with one touch', async () => {
+test('first sign-in with two-step setup and recovery codes, then Touch ID', async () => {
   await using site = await siteWithOlena();
   await using app = await startApp({ site, platform: 'darwin', touchId: true });
   const { page } = app;
 
   const endSession = async () => {
-    // Cut while it is being set up, a socket makes the browser log an error of its own.
+    // Wait for the connection: the browser logs an error if a socket is closed while it is being opened.
     await expect.poll(() => site.control.listens('olena')).toBe(true);
     site.control.changeUser('olena', { end_sessions: true });
   };
 
-  step('the first sign-in; a token that went stale on the way is no business of hers');
+  step('the first sign-in; an expired CSRF token is replaced automatically');
   site.control.rule({ path: '/api/auth/login', status: 419, body: { error: 'csrf' } });
   await typePassword(page);
   await sees(page, 'Set up two-step sign-in');
   const secret = (await page.getByText(/^([A-Z2-7]{4} ?){8}$/).textContent())!.replace(/\s/g, '');
-  // A first key that the site doesn't take is tried for again: the lock screen couldn't make one.
+  // If the server refuses the first key, the app sends it again: it can't be created later at the lock screen.
   site.control.rule({ method: 'POST', path: '/api/keys$', status: 503 });
   const now = totpCode(secret, totpStep(Date.now() / 1000));
   await typeCode(page, `${now.slice(0, 3)} ${now.slice(3)}`);
@@ -31,7 +31,7 @@ test('a new colleague signs in, keeps her codes, and comes back with one touch',
   const record = [...site.state.users.values()][0]!.key!;
   expect([record.key_opslimit, record.key_memlimit]).toEqual([3, 256 * 1024 * 1024]);
 
-  step('one touch after a lock');
+  step('Touch ID unlocks the app');
   app.lockScreen();
   await press(page, 'Unlock with Touch ID');
   (await app.fingerprints.next()).answer(false);
@@ -41,7 +41,7 @@ test('a new colleague signs in, keeps her codes, and comes back with one touch',
   prompt.answer(true);
   await inside(page);
 
-  step('one touch after a long break');
+  step('Touch ID signs in after a long break');
   await endSession();
   await sees(page, 'You were signed out after a long break.');
   await press(page, 'Sign in as Olena with Touch ID');
@@ -58,7 +58,7 @@ test('a new colleague signs in, keeps her codes, and comes back with one touch',
   expect(app.pageErrors).toEqual([]);
 });
 
-test('later sign-ins say what is wrong, and a recovery code helps once', async () => {
+test('sign-in errors are explained, and a recovery code works only once', async () => {
   await using site = await siteWithOlena();
   await using app = await startApp({ site });
   const { page } = app;
@@ -92,13 +92,13 @@ test('later sign-ins say what is wrong, and a recovery code helps once', async (
   await sees(page, 'Too many attempts. Try again in 3 min.');
 });
 
-test('a demanded password change keeps her messages readable with the new password', async () => {
+test('after a required password change, the new password opens the old messages', async () => {
   await using site = await siteWithOlena();
   await using app = await startApp({ site });
   await signIn(app.page, site);
   const key = () => ({ ...[...site.state.users.values()][0]!.key! });
   const before = key();
-  // After a start no request is under way that would learn of the demand before the unlock does.
+  // Restart the app, so that no pending request learns of the required change before the unlock does.
   await app.restart();
   const { page } = app;
   await sees(page, 'Unlock your messages');
@@ -110,7 +110,7 @@ test('a demanded password change keeps her messages readable with the new passwo
   await page.getByLabel('Current password').fill(PASSWORD);
   await page.getByLabel('New password', { exact: true }).fill(next);
   await page.getByLabel('Repeat the new password').fill(next);
-  // The answer gets lost, but the change has arrived.
+  // The response is lost, but the password has been changed.
   site.control.rule({ path: '/api/auth/password', after: true, cut: true });
   await press(page, 'Save the password');
   await sees(page, 'No connection to the server. Check your network and try again.');
@@ -121,7 +121,7 @@ test('a demanded password change keeps her messages readable with the new passwo
   app.lockScreen();
   await unlock(page);
   await sees(page, 'This password does not open your key.');
-  // Which says nothing of the next one.
+  // The error disappears as soon as another password is typed.
   await page.getByLabel('Password', { exact: true }).fill(next);
   await page.getByText('This password does not open your key.').waitFor({ state: 'detached' });
   await unlock(page, next);

@@ -1,7 +1,7 @@
 import { ApiFailure } from '../mobile/src/core/api-failure';
 import type { SiteClient } from '../standins/site/client';
 
-/** A signed-in client as the page's services take it: answers, or an `ApiFailure`. */
+/** Wraps a signed-in client in the interface that the page's services expect. A failed request throws an `ApiFailure`. */
 export function apiOf(client: SiteClient) {
   const answer = async <T>(sent: ReturnType<SiteClient['get']>): Promise<T> => {
     const { status, body } = await sent.catch(() => {

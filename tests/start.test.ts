@@ -8,18 +8,18 @@ import { SITE, startApp } from './app';
 
 declare const tessarine: DesktopBridge;
 
-test('starts and quits again and again on one profile, and leaves no process', async () => {
+test('the app starts and quits repeatedly with one profile, and leaves no process behind', async () => {
   await using app = await startApp();
   for (let i = 0; i < 3; i++) {
     await app.page.getByRole('button', { name: 'Try again' }).waitFor();
-    // What the content policy refuses would be among them.
+    // Violations of the content security policy would be in this list.
     expect(app.pageErrors).toEqual([]);
     await app.quit();
     await app.start();
   }
 });
 
-test('a second start brings the first forward and opens its link', async () => {
+test('a second start shows the window of the first one and passes on its link', async () => {
   await using app = await startApp();
   app.window.close();
   await expect.poll(() => app.desk.windows[0]).toMatchObject({ visible: false });
@@ -29,11 +29,11 @@ test('a second start brings the first forward and opens its link', async () => {
   await expect.poll(() => app.desk.windows[0]).toMatchObject({ visible: true, focused: true });
 });
 
-test('keeps its cookies from run to run, and starts again after a power cut', async () => {
+test('cookies are kept after a restart and after a power failure', async () => {
   const seen: (string | undefined)[] = [];
   const site = createServer((request, answer) => {
     if (request.url === '/own') seen.push(request.headers.cookie);
-    // Only once: the page's own requests would fetch a lost cookie anew.
+    // Set the cookie only once: a lost cookie would be replaced by the page's own requests otherwise.
     if (request.url === '/own' && seen.length === 1)
       answer.setHeader('set-cookie', 'session=s1; Path=/; Secure; HttpOnly; SameSite=Lax; Max-Age=600');
     answer.end('{}');
@@ -52,7 +52,7 @@ test('keeps its cookies from run to run, and starts again after a power cut', as
   site.close();
 });
 
-test('a page whose process dies is back a moment later, and one that hangs when the user loads it anew', async () => {
+test('a crashed page reloads automatically, a frozen one when the user reloads it', async () => {
   await using app = await startApp();
   await app.crashPage();
   expect(await app.page.evaluate(() => tessarine.version)).toMatch(/^2\./);
@@ -61,9 +61,9 @@ test('a page whose process dies is back a moment later, and one that hangs when 
   expect(await app.page.evaluate(() => tessarine.version)).toMatch(/^2\./);
 });
 
-test('no decrypted file outlasts a shutdown of Windows, which asks no app to quit', async () => {
+test('decrypted files are deleted when Windows shuts down without a normal quit', async () => {
   await using app = await startApp({ platform: 'win32' });
-  // The page empties the folder itself while it starts.
+  // The page itself empties the folder while it starts, so wait until it has started.
   await app.page.getByRole('button', { name: 'Try again' }).waitFor();
   const file = await app.page.evaluate(() => tessarine.files.write('opened', 'plan.pdf', new Uint8Array(8)));
   expect(existsSync(file)).toBe(true);

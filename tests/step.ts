@@ -1,11 +1,14 @@
 import { onTestFinished, TestRunner } from 'vitest';
 
-/** Nothing that one step tells takes so long, even on a busy machine. */
+/** No step takes this long, even on a busy machine. */
 const LONG_MS = 90_000;
 
 let late: NodeJS.Timeout;
 
-/** Names what a long test tells from here on. If it fails, its steps stand below the error; if it hangs, the last one is told while it does. */
+/**
+ * Names the next part of a long test. If the test fails, its steps are listed below the error. If a step hangs, its name is printed
+ * meanwhile.
+ */
 export function step(story: string): void {
   void TestRunner.getCurrentTest()!.context.annotate(story, 'step');
   clearTimeout(late);

@@ -1,4 +1,4 @@
-/** Olena at the window, and Marcus in code. */
+/** Steps for tests of the team chats. Olena uses the app; Marcus is a scripted colleague. */
 import type { Locator, Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Locale } from '../mobile/src/i18n';
@@ -8,12 +8,12 @@ import { addUser, emptyState } from '../standins/site/state';
 import { type AppOptions, startApp } from './app';
 import { colleagueAt, PASSWORD, signIn } from './person';
 
-/** `olena` is herself on another device. All of it ends with the test. */
+/** `olena` is the same user on a second device. Everything is closed at the end of the test. */
 export async function startTeam(options: AppOptions = {}, locale: Locale = 'en') {
   const state = emptyState();
   for (const name of ['Olena', 'Marcus']) {
     const user = addUser(state, { login: name.toLowerCase(), name, password: PASSWORD, locale });
-    // Keys of their own making would cost seconds to open.
+    // The app itself would create a key that takes seconds to unlock.
     user.key = await newKeyRecord(user.id, PASSWORD);
   }
   const site = await startSite({ state });
@@ -34,7 +34,7 @@ export async function startTeam(options: AppOptions = {}, locale: Locale = 'en')
     const [olena, marcus] = [await colleague('olena'), await colleague('marcus')];
     const app = await startApp({ site, platform: 'win32', size: { width: 1440, height: 900 }, ...options });
     stops.push(() => app[Symbol.asyncDispose]());
-    // No event is replayed: what a test announces before the window listens is lost.
+    // Events are not replayed: the page must have subscribed before a test causes one.
     let listens = false;
     app.page.on('websocket', (socket) =>
       socket.on('framereceived', ({ payload }) => (listens ||= String(payload).includes('subscription_succeeded'))),
@@ -51,7 +51,7 @@ export async function startTeam(options: AppOptions = {}, locale: Locale = 'en')
 export const screenOf = (page: Page, route: string): Locator => page.locator(`[data-route=${route}]:visible`);
 export const button = (within: Page | Locator, name: string): Locator => within.getByRole('button', { name, exact: true });
 export const shows = (within: Page | Locator, text: string): Promise<void> => within.getByText(text, { exact: true }).first().waitFor();
-/** The chat in the pane, of whichever messenger: what stands beside it has messages and fields of its own. */
+/** The open chat of any messenger. The panel beside it may have messages and fields of its own. */
 const openedChat = (page: Page): Locator => page.locator(':is([data-route=Chat], [data-route=TgChat], [data-route=IgThread]):visible');
 export const feed = (page: Page): Locator => openedChat(page).getByTestId('feed');
 export const bubble = (page: Page, text: string): Locator => feed(page).getByText(text, { exact: true }).last();
@@ -60,7 +60,7 @@ export const menuItem = (page: Page, name: string): Locator => page.getByRole('m
 export const openChat = (page: Page, title: string): Promise<void> =>
   page.getByTestId('chat-list').getByText(title, { exact: true }).click();
 
-/** Waits until the site has the message: on its way it has no menu yet, and isn't edited. */
+/** Waits until the server has the message. Until then it has no menu and can't be edited. */
 export async function arrived(target: Locator): Promise<void> {
   await target.waitFor();
   await target.locator('xpath=ancestor::*[@aria-busy="true"]').waitFor({ state: 'detached' });

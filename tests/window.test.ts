@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { startApp } from './app';
 import { PASSWORD, press, sees, siteWithOlena, typePassword } from './person';
 
-test('signing in needs no mouse, and a screen reader hears each step and each failure', async () => {
+test('signing in works by keyboard alone, and a screen reader announces each step and each error', async () => {
   const site = await siteWithOlena();
   await using app = await startApp({ site });
   const { keyboard } = app.page;
@@ -16,7 +16,7 @@ test('signing in needs no mouse, and a screen reader hears each step and each fa
   };
 
   await sees(app.page, 'Email or login');
-  // Nothing is sent for a login of spaces.
+  // A login of spaces is not sent to the server.
   await type('  ', PASSWORD);
   await keyboard.press('Shift+Tab');
   const announcer = await main.locator('[aria-live=polite]').elementHandle();
@@ -49,7 +49,7 @@ test('signing in needs no mouse, and a screen reader hears each step and each fa
   expect(logins.map(({ status }) => status)).toEqual([422, 200]);
 });
 
-test('without network the window says so, and tries again when asked', async () => {
+test('without a network the window says so, and tries again on request', async () => {
   const site = await siteWithOlena();
   site.control.rule({ path: '/api/csrf', cut: true, times: 0 });
   await using app = await startApp({ site });
@@ -59,7 +59,7 @@ test('without network the window says so, and tries again when asked', async () 
   await sees(app.page, 'Email or login');
 });
 
-test('the window’s buttons follow the theme', async () => {
+test('the window buttons follow the theme', async () => {
   await using app = await startApp({ platform: 'win32', colorScheme: 'light' });
   const buttons = () => app.desk.windows[0]?.titleBarOverlay;
   await expect.poll(buttons).toMatchObject({ color: '#E4E9EE', symbolColor: '#4A535C' });
@@ -67,7 +67,7 @@ test('the window’s buttons follow the theme', async () => {
   await expect.poll(buttons).toMatchObject({ color: '#222A2F', symbolColor: '#CBD2D8' });
 });
 
-test('a screen that breaks shows a card in its place, and can be tried again', async () => {
+test('a screen that fails to render shows an error card, and can be tried again', async () => {
   const site = await siteWithOlena();
   await using app = await startApp({ site });
   const { page } = app;
@@ -75,7 +75,7 @@ test('a screen that breaks shows a card in its place, and can be tried again', a
   await page.evaluate(() => {
     const { match } = String.prototype;
     Object.assign(globalThis, { mend: () => (String.prototype.match = match) });
-    // Only the screen with the authenticator's key takes one apart.
+    // Only the screen with the key for the authenticator app splits such a text.
     String.prototype.match = function (this: string, by: RegExp) {
       if (/^[A-Z2-7]{32}$/.test(this)) throw new TypeError('broken on purpose');
       return match.call(this, by);

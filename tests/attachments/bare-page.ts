@@ -4,13 +4,13 @@ import type { App } from '../app';
 
 export interface BarePage {
   send<T>(method: string, params?: object): Promise<T>;
-  /** Runs a function in the page. It may use nothing outside itself. */
+  /** Runs a function in the page. It can't use any variable from outside. */
   evaluate<T, A>(task: (given: A) => T, given: A): Promise<Awaited<T>>;
 }
 
 /**
- * Takes the page over from playwright, whose `page` is of no use afterwards. Playwright has every frame of the stand-in's
- * bridge reported to it as text, which for a large file takes seconds and is all that a bench would measure.
+ * Connects to the page directly and disconnects playwright, whose `page` can't be used afterwards. Playwright receives every message of the
+ * stand-in's bridge as text. For a large file that takes seconds, and a benchmark would measure little else.
  */
 export async function barePage(app: App): Promise<BarePage> {
   const { targetInfo } = await (await app.page.context().newCDPSession(app.page)).send('Target.getTargetInfo');

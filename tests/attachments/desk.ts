@@ -1,4 +1,4 @@
-/** Olena in a chat with Marcus, and what she does there with files. */
+/** Steps for files in a chat between Olena, who uses the app, and Marcus. */
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -37,7 +37,7 @@ export async function startChat(options: AppOptions = {}) {
   }
 }
 
-/** A path of the user's own, outside the app's folders. It goes with the app. */
+/** Returns a path outside the app's own folders, for a file of the user. It is deleted with the test's profile. */
 export const userPath = (app: App, name: string): string => path.join(app.profile, '..', name);
 
 export function onDisk(app: App, name: string, bytes: Uint8Array | string): string {
@@ -45,10 +45,10 @@ export function onDisk(app: App, name: string, bytes: Uint8Array | string): stri
   return userPath(app, name);
 }
 
-/** The names of the readable files that the app has on the disk. */
+/** The names of the decrypted files that the app keeps on disk. */
 export const decrypted = (app: App): string[] => filesIn(path.join(app.profile, 'opened', 'opened')).sort();
 
-/** Drags files from the desktop, or a text, as the system tells the browser of it. */
+/** Starts dragging files or a text from outside the app, with the same events as the system sends to the browser. */
 export async function drag(page: Page, what: string[] | string) {
   const session = await page.context().newCDPSession(page);
   const carried = typeof what === 'string' ? { items: [{ mimeType: 'text/plain', data: what }] } : { items: [], files: what };
@@ -72,7 +72,7 @@ export const drop = async (page: Page, files: string[]): Promise<unknown> => (aw
 /** Chooses files through an entry of the attach menu, which is open. */
 export async function choose(page: Page, entry: string, files: string[]): Promise<void> {
   await Promise.all([page.waitForEvent('filechooser'), page.getByRole('menuitem', { name: entry, exact: true }).click()]);
-  // By their paths, as a user's are: the chooser's own way would copy every byte through the debugging line.
+  // Set the files by their paths, as for a real user. Playwright's file chooser would copy every byte over the debugging connection.
   const session = await page.context().newCDPSession(page);
   const { result } = await session.send('Runtime.evaluate', { expression: `document.querySelector('input[type="file"]')` });
   await session.send('DOM.setFileInputFiles', { objectId: result.objectId!, files });

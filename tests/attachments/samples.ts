@@ -1,4 +1,4 @@
-/** Files as a user would have them. */
+/** Sample files of the kinds that users have. */
 import { readFileSync } from 'node:fs';
 import { photograph, type SceneName } from '../../standins/site/demo/scenes';
 
@@ -6,13 +6,13 @@ export const MAX_BYTES = 25 * 1024 * 1024;
 
 export const photo = (scene: SceneName, seed = 1): Buffer => Buffer.from(photograph(scene, seed).jpeg());
 
-/** As a phone stores an upright photo: lying on its side, with a note to turn it a quarter clockwise. */
+/** Returns the photo as a phone stores an upright one: lying on its side, with an EXIF flag that turns it 90° clockwise. */
 export function turned(jpeg: Buffer): Buffer {
   const exif = Buffer.from('ffe10022 457869660000 4d4d002a00000008 0001 011200030000000100060000 00000000'.replaceAll(' ', ''), 'hex');
   return Buffer.concat([jpeg.subarray(0, 2), exif, jpeg.subarray(2)]);
 }
 
-/** The same picture, claiming another size. */
+/** Returns the same picture with another size in its header. */
 export function claiming(jpeg: Buffer, width: number, height: number): Buffer {
   const forged = Buffer.from(jpeg);
   const frame = forged.indexOf(Buffer.from('ffc00011', 'hex'));
@@ -21,9 +21,12 @@ export function claiming(jpeg: Buffer, width: number, height: number): Buffer {
   return forged;
 }
 
-/** Ten seconds of 160 by 90, blown up to a size. The frames lie at the very end, where only a player that can jump finds them soon. */
+/**
+ * Returns a ten-second video of 160 × 90 pixels, padded to this size. The frames are at the very end, so only a player that can seek finds
+ * them quickly.
+ */
 export function video(size: number): Buffer {
-  // Tests and benches run from the root.
+  // Tests and benchmarks run in the project's root folder.
   const clip = readFileSync('tests/attachments/clip.mp4');
   const gap = Buffer.alloc(size - clip.length);
   gap.writeUInt32BE(gap.length);

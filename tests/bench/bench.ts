@@ -1,8 +1,8 @@
-/** One line of `npm run bench`: a figure beside its limit, both measured in the same run. */
+/** The result of a benchmark. The figure and its limit are measured in the same run. */
 export interface Measured {
   figure: number;
   limit: number;
-  /** "ms" and "MB" want the figure below the limit, "MB/s" wants it above. */
+  /** For "ms" and "MB" the figure must stay below the limit, for "MB/s" above it. */
   unit: 'ms' | 'MB' | 'MB/s';
 }
 
@@ -21,7 +21,7 @@ export async function timed(task: () => unknown): Promise<number> {
   return performance.now() - start;
 }
 
-/** The median of several runs: one slow run of a busy machine says nothing. */
+/** Returns the median of several runs: a single run on a busy machine may be slow. */
 export async function medianOf(times: number, task: () => unknown): Promise<number> {
   const figures: number[] = [];
   for (let run = 0; run < times; run++) figures.push(await timed(task));

@@ -12,7 +12,7 @@ import { type Bench, type Measured, median } from './bench';
 
 const RUNS = 5;
 
-/** When the call's clock first runs in this window. */
+/** Resolves to the time at which the call's timer starts in this window. */
 const connected = (page: Page): Promise<number> =>
   page.evaluate(async () => {
     const runs = () => /^\d+:\d\d$/.test(document.querySelector('[data-testid=call] [aria-live]')?.textContent ?? '');
@@ -67,7 +67,7 @@ async function talking(polling: boolean): Promise<number[]> {
   }
 }
 
-/** From the press until the list's rows are drawn, less what its request takes alone. */
+/** The time from the click until the rows are drawn, without the time of the request. */
 const openingCalls = (page: Page, address: string): Promise<number> =>
   page.evaluate(async (url) => {
     const press = (label: string) => document.querySelector<HTMLElement>(`[aria-label="${label}"]`)!.click();

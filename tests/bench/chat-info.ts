@@ -7,7 +7,7 @@ import { type Bench, type Measured, median } from './bench';
 
 const RUNS = 9;
 
-/** From the press until the frame with the members and the pictures is drawn, less what the same requests take alone. */
+/** The time from the click until the members and pictures are drawn, without the time of the same requests alone. */
 const opening = (page: Page, address: string): Promise<number> =>
   page.evaluate(async (base) => {
     const frame = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));

@@ -17,7 +17,7 @@ interface World {
   chats: [id: string, other: string];
 }
 
-/** Olena at the window, with two chats of Marcus' making. Node 20 doesn't know `using` yet, and benches run as they are. */
+/** Runs a benchmark with Olena's app and two chats created by Marcus. No `using` here: Node 20 doesn't support it, and benchmarks aren't transpiled. */
 async function withChats(run: (world: World) => Promise<Measured>): Promise<Measured> {
   const state = emptyState();
   for (const login of ['olena', 'marcus']) addUser(state, { login, name: login, password: PASSWORD });
@@ -41,7 +41,7 @@ async function withChats(run: (world: World) => Promise<Measured>): Promise<Meas
   }
 }
 
-/** From the press on its row until the chat's newest message is on screen. */
+/** The time from the click on its row until the chat's newest message is on screen. */
 const opening = (page: Page, name: string): Promise<number> =>
   page.evaluate(async (title) => {
     const rows = [...document.querySelectorAll<HTMLElement>('[data-testid="chat-list"] [role="button"]')];
@@ -55,7 +55,7 @@ const opening = (page: Page, name: string): Promise<number> =>
     return performance.now() - start;
   }, name);
 
-/** What the same chat's requests take, with nothing done about their answers. */
+/** The time of the requests that opening the chat makes, without processing the responses. */
 const asking = (page: Page, host: string, id: string): Promise<number> =>
   page.evaluate(
     async ([site, chat]) => {
@@ -84,7 +84,7 @@ async function openChat({ page, chats }: World): Promise<Measured> {
 async function typeAmongMany({ site, page, chats: [id] }: World): Promise<Measured> {
   site.control.change({ page_size: 1000 });
   site.control.lengthen(id, 5000);
-  // A search for what isn't there loads everything.
+  // A search without a result loads the whole chat.
   await page.keyboard.press('Control+f');
   await page.keyboard.type('not to be found');
   await page.getByText('Nothing found').waitFor();
@@ -135,7 +135,7 @@ async function writeOverSlowLine({ site, page, chats: [id] }: World): Promise<Me
   return { figure: performance.now() - start, limit: 6000, unit: 'ms' };
 }
 
-/** The longest that the page stands still while a text arrives and is drawn. */
+/** The longest time for which the page is blocked while a text arrives and is drawn. */
 async function standstill({ page, marcus, chats: [id] }: World, text: string): Promise<number> {
   const watch = await page.evaluateHandle(() => {
     const seen = { longest: 0, last: performance.now(), timer: 0 };
@@ -157,7 +157,7 @@ async function standstill({ page, marcus, chats: [id] }: World, text: string): P
   return longest;
 }
 
-/** The worst of them counts. A tenth of a second is what people take for at once. */
+/** Measures the worst text. The limit is 0.1 s, which people perceive as instant. */
 async function hostileTexts(world: World): Promise<Measured> {
   const filled = ['**a ', '_a_ ', '||a|| ', '`a`', 'http://a.b ', 'a\n', '_a_\n'].map((unit) => unit.repeat(64_000 / unit.length));
   const figures: number[] = [];

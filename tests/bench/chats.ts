@@ -31,17 +31,17 @@ const listing: Bench = {
     const ours: number[] = [];
     const bare: number[] = [];
     for (let run = 0; run < 15; run++) {
-      // A service of its own each time: one that has read the list before has nothing to open.
+      // Use a new service for each run: one that has loaded the list before has nothing left to decrypt.
       const chats = new ChatService(api, () => ({ userId: 1, publicKey, secretKey: privateKey.slice() }));
       ours.push(await timed(() => chats.refreshList()));
       bare.push(await timed(() => boxes.map((box) => sodium.crypto_box_seal_open(box, publicKey, privateKey))));
     }
-    // The fastest run of each: whatever else the machine does can only add to them.
+    // Compare the fastest runs: other work on the machine can only slow them down.
     return { figure: Math.min(...ours), limit: 1.5 * Math.min(...bare), unit: 'ms' };
   },
 };
 
-/** Rules that look ahead from every sign take thousands of times as long. */
+/** A rule that looks ahead from every character would take thousands of times as long. */
 const rules: Bench = {
   name: 'text rules on the worst 64,000 characters beside 50 ordinary texts',
   async run() {

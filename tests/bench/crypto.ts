@@ -4,7 +4,7 @@ import { type Bench, median, timed } from './bench';
 
 const CONVERSATION = '01jgb6qk4n8v2m5x7c9e0f3h1d';
 
-/** Both tasks in turn, so that a busy machine slows both: the median time of each. */
+/** Returns the median time of each task. The tasks alternate, so that a busy machine slows all of them. */
 async function sideBySide(times: number, ...tasks: (() => unknown)[]): Promise<number[]> {
   const figures = tasks.map((): number[] => []);
   for (let run = 0; run < times; run++) for (const [at, task] of tasks.entries()) figures[at]!.push(await timed(task));

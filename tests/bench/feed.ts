@@ -6,7 +6,7 @@ const ROUNDS = 15;
 const MESSAGES = 10_000;
 const FRAME_MS = 1000 / 60;
 
-/** From the call until a frame shows the row in the middle. */
+/** The time from the call until a frame shows the row in the middle. */
 const jump = (page: Page, key: string): Promise<number> =>
   page.evaluate(async (target) => {
     const start = performance.now();
@@ -33,7 +33,7 @@ async function jumps(): Promise<Measured> {
         times[list].push(await jump(pages[list], key));
       }
     }
-    // People see whole frames.
+    // The screen only shows whole frames, so round up.
     const shown = (figures: number[]) => Math.ceil(median(figures) / FRAME_MS) * FRAME_MS;
     return { figure: shown(times.ours), limit: shown(times.bare), unit: 'ms' };
   } finally {

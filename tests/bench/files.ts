@@ -19,7 +19,7 @@ declare const bench: {
 };
 
 const RUNS = 5;
-/** Beside the bare cipher and the bare transfer, one after the other: the rest is reading, the message and drawing. */
+/** The factor allowed over plain encryption plus plain transfer, for reading the file, sending the message and drawing. */
 const ROOM = 1.5;
 
 export type Desk = Omit<Awaited<ReturnType<typeof startChat>>, 'page'> & { page: BarePage };
@@ -34,7 +34,7 @@ const inChat = (name: string, run: (desk: Desk) => Promise<Measured>): Bench => 
   },
 });
 
-/** Ends in the frame in which such an element is there. */
+/** Resolves in the first frame that has such an element. */
 const appears = (page: BarePage, selector: string): Promise<void> =>
   page.evaluate(async (wanted) => {
     for (const until = performance.now() + 15_000; !document.querySelector(wanted); await new Promise(requestAnimationFrame))
@@ -46,7 +46,7 @@ const press = (page: BarePage, name: string) => page.evaluate((wanted) => docume
 
 let files = 0;
 
-/** Sends a new file of the largest size; yields its name and the time from the drop to its bubble. */
+/** Sends a new file of the largest size. Returns its name and the time from the drop to its bubble. */
 export async function send({ app, page }: Pick<Desk, 'app' | 'page'>): Promise<{ name: string; ms: number }> {
   const name = `file-${++files}.bin`;
   const data = { items: [], files: [onDisk(app, name, randomBytes(MAX_BYTES))], dragOperationsMask: 1 };
@@ -57,7 +57,7 @@ export async function send({ app, page }: Pick<Desk, 'app' | 'page'>): Promise<{
   return { name, ms: await timed(() => tell('drop').then(() => appears(page, card(name)))) };
 }
 
-/** From the press on a file until the dialog asks where to save it. */
+/** The time from the click on a file until the dialog asks where to save it. */
 async function open({ app, page }: Desk, name: string): Promise<number> {
   const start = performance.now();
   await press(page, name);
@@ -68,7 +68,7 @@ async function open({ app, page }: Desk, name: string): Promise<number> {
   return ms;
 }
 
-/** Puts the bare cipher into the page, which is slower than Node. */
+/** Loads the plain encryption code into the page, where it is slower than in Node. */
 async function withCipher({ send }: BarePage): Promise<void> {
   const made = await rolldown({ input: 'mobile/src/crypto/file-stream.ts', logLevel: 'silent' });
   const { output } = await made.generate({ format: 'iife', name: 'bench', codeSplitting: false });
@@ -76,7 +76,7 @@ async function withCipher({ send }: BarePage): Promise<void> {
   await send('Runtime.evaluate', { expression: output[0].code });
 }
 
-/** The same file read, encrypted and sent, with nothing else done about it. The site takes all of an upload before it refuses it. */
+/** Reads, encrypts and uploads the same file without the app's own steps. The server receives the whole upload before it refuses it. */
 async function plainlyUp({ app, page, chat }: Desk, name: string): Promise<number> {
   const expression = `bench.chosen = Object.assign(document.createElement('input'), { type: 'file' })`;
   const { result } = await page.send<{ result: { objectId: string } }>('Runtime.evaluate', { expression });
@@ -98,7 +98,7 @@ async function plainlyUp({ app, page, chat }: Desk, name: string): Promise<numbe
   );
 }
 
-/** The same number of bytes over the same way, with nothing done to them. */
+/** Downloads the same number of bytes and writes them to disk, without decryption. */
 const plainlyDown = (page: BarePage, path: string): Promise<number> =>
   page.evaluate(async (url) => {
     const start = performance.now();
@@ -108,7 +108,7 @@ const plainlyDown = (page: BarePage, path: string): Promise<number> =>
     return performance.now() - start;
   }, `https://${SITE}${path}`);
 
-/** In turn, so that a busy machine slows both. */
+/** Returns the median time of each task. The tasks alternate, so that a busy machine slows both. */
 async function inTurn(one: () => Promise<number>, other: () => Promise<number>): Promise<[one: number, other: number]> {
   const [ones, others]: [number[], number[]] = [[], []];
   for (let run = 0; run < RUNS; run++) {
@@ -141,7 +141,7 @@ const down = inChat('files: 25 MiB down beside the cipher and the plain bytes', 
   return { figure, limit: ROOM * (plain + (await medianOf(RUNS, () => encryptFile(bytes)))), unit: 'ms' };
 });
 
-/** The longest time in which the page answered no timer during the task. */
+/** The longest time for which the page's timers were blocked during the task. */
 async function longestFreeze(page: BarePage, task: () => Promise<unknown>): Promise<number> {
   const watch = () => {
     let [last, longest] = [performance.now(), 0];
@@ -162,18 +162,18 @@ const encrypting = inChat('files: the longest freeze while 25 MiB are encrypted'
   await page.evaluate((size) => void (bench.file = new Uint8Array(size).fill(7)), MAX_BYTES);
   const encrypt = () => page.evaluate(async () => bench.releaseStream((await bench.encryptFile(bench.file)).stream), null);
   const figures: number[] = [];
-  // A whole album: the collector's pauses come only with the later files.
+  // Encrypt a whole album: the garbage collector's pauses begin only with the later files.
   for (let file = 0; file < 10; file++) figures.push(await longestFreeze(page, encrypt));
   return { figure: Math.max(...figures), limit: 50, unit: 'ms' };
 });
 
-/** One copy over the bridge holds the page up, whoever makes it. */
+/** The allowance over one copy across the bridge, which always blocks the page. */
 const BESIDE_COPY_MS = 20;
 
 const freeze = inChat('files: the longest freeze while 25 MiB go up and down beside one bare copy', async (desk) => {
   const { page } = desk;
   await page.evaluate((size) => void Object.assign(window, { bench: { file: new Uint8Array(size).fill(7) } }), MAX_BYTES);
-  // One at a time, but as many as the trip makes: a busy machine then disturbs both as often.
+  // Copy as often as the upload and download together do: a busy machine then disturbs both equally.
   const copy = () =>
     page.evaluate(async () => {
       for (let at = 0; at < 3; at++) await tessarine.files.write('opened', 'plain.bin', bench.file);
@@ -187,7 +187,7 @@ const freeze = inChat('files: the longest freeze while 25 MiB go up and down bes
 
 const memory = inChat("files: the page's memory after ten files beside before", async (desk) => {
   const held = async () => {
-    // Buffers go one collection after their owners.
+    // A buffer is freed one garbage collection after its owner.
     for (let round = 0; round < 3; round++) await desk.page.send('HeapProfiler.collectGarbage');
     const { usedSize, backingStorageSize, embedderHeapUsedSize } =
       await desk.page.send<Record<'usedSize' | 'backingStorageSize' | 'embedderHeapUsedSize', number>>('Runtime.getHeapUsage');
@@ -195,7 +195,7 @@ const memory = inChat("files: the page's memory after ten files beside before", 
   };
   const before = await held();
   for (let file = 0; file < 10; file++) await open(desk, (await send(desk)).name);
-  // Room for ten bubbles and the code that ran for the first time; one file held on to would be 26 MB.
+  // The allowance covers ten bubbles and code that runs for the first time. A single leaked file would add 26 MB.
   return { figure: await held(), limit: before + 5, unit: 'MB' };
 });
 

@@ -5,10 +5,10 @@ import { type Bench, type Measured, median } from './bench';
 import { send } from './files';
 
 const RUNS = 5;
-/** Beside attaching the same number of bytes in the team chat. */
+/** The factor allowed over attaching a file of the same size in the team chat. */
 const ROOM = 1.5;
 
-/** From the press on the team chat until the file stands there. */
+/** The time from the click on the team chat until the file is in it. */
 const forward = async (): Promise<number> => {
   const until = async <T>(look: () => T | null | undefined | false): Promise<T> => {
     for (const end = performance.now() + 30_000; performance.now() < end; await new Promise(requestAnimationFrame)) {

@@ -8,7 +8,7 @@ import { type Bench, type Measured, median } from './bench';
 import { sendLines } from './writing';
 
 declare const tessarine: DesktopBridge;
-/** Holds the video that the user has on the disk. */
+/** The input element that holds the user's video. */
 declare const film: HTMLInputElement;
 
 const RUNS = 9;
@@ -18,7 +18,7 @@ const PAGE = 20;
 
 type Shop = Awaited<ReturnType<typeof startShop>>;
 
-/** Connected, with the account's own list on screen. Node 20 doesn't know `using` yet, and benches run as they are. */
+/** Runs a benchmark with a connected account and its chat list open. No `using` here: Node 20 doesn't support it, and benchmarks aren't transpiled. */
 const inShop = (name: string, prepare: (shop: Shop) => void, run: (shop: Shop) => Promise<Measured>): Bench => ({
   name,
   async run() {
@@ -43,10 +43,10 @@ function write({ instagram: { state }, site }: Shop, customer: number, text: str
   threadWith(state, shopOf(state), id).messages.push(newMessage(state, { from: id, created_at: site.now() - ago, text }));
 }
 
-/** The page's pause after two requests for conversations. */
+/** The page's pause after two requests for conversations, which keeps Instagram's rate limit. */
 const PAUSE_MS = 1500;
 
-/** Lifts Instagram's limit and the page's pauses: with them, reading all conversations would take minutes. */
+/** Lifts the rate limit and skips the page's pauses: otherwise loading all conversations would take minutes. */
 async function liftLimit({ app, instagram }: Shop): Promise<void> {
   instagram.control.change({ requestsPerSecond: Infinity });
   await app.page.evaluate((pause) => {
@@ -55,7 +55,7 @@ async function liftLimit({ app, instagram }: Shop): Promise<void> {
   }, PAUSE_MS);
 }
 
-/** Reads the account's list to its end, page by page. */
+/** Scrolls through the account's whole list, which loads it page by page. */
 const readAll = (app: App): Promise<void> =>
   app.page.evaluate(
     async (last) => {
@@ -82,7 +82,7 @@ const refreshing = inShop(
     const times: number[] = [];
     for (let run = 0; run < RUNS; run++) {
       const text = `Round ${run}`;
-      // From the answer to the frame that shows it. The watch stands before anything changes: a refresh may be under way.
+      // Measure from the response to the frame that shows it. Install this before anything changes: a refresh may already be running.
       const seen = await app.page.evaluateHandle((wanted) => {
         const { request } = tessarine.instagram;
         let answered = 0;
@@ -100,7 +100,7 @@ const refreshing = inShop(
         look();
         return times;
       }, text);
-      // Conversations of one second stand in the order of their ids, and the list shows the first few.
+      // Conversations of the same second are sorted by id, but the new ones must be among the first rows.
       site.control.moveClock(1);
       for (let customer = 1; customer < PAGE; customer++) write(shop, run * PAGE + customer, text);
       instagram.control.say(`customer${run * PAGE}`, 'annas.shop', { text });
@@ -121,7 +121,7 @@ const answering = inShop(
 );
 
 const VIDEO_BYTES = 300 * 1024 * 1024;
-/** Beside one bare crossing of the bridge and one bare request with the same bytes. */
+/** The factor allowed over copying the same bytes across the bridge once and sending them in one plain request. */
 const ROOM = 1.2;
 
 const uploading = inShop(
@@ -141,7 +141,7 @@ const uploading = inShop(
         const button = (name: string) => document.querySelector<HTMLElement>(`[aria-label="${name}"]`)!;
         const frame = () => new Promise(requestAnimationFrame);
         const file = film.files![0]!;
-        // What a person does in the system's own window.
+        // Choose the file as a user does in the system's dialog.
         HTMLInputElement.prototype.click = function choose() {
           const chosen = new DataTransfer();
           chosen.items.add(file);
@@ -156,7 +156,7 @@ const uploading = inShop(
             const answer = await request(given);
             if (given.url.includes('/ig-api-upload/')) {
               done(performance.now() - began);
-              // Nothing is published: the next run begins on the same screen.
+              // Stop before the post is published: the next run starts on the same screen.
               throw new Error('Enough');
             }
             return answer;

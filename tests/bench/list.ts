@@ -13,7 +13,7 @@ const OLENA = 2;
 const RUNS = 9;
 const idOf = (at: number) => `01jgb6qk4n8v2m5x7c9e${String(at).padStart(6, '0')}`;
 
-/** Groups with a line each, sealed as their members' own clients would. */
+/** Adds groups with one message each, encrypted as their members' clients would do it. */
 async function addChats(state: State, count: number): Promise<void> {
   const now = Math.floor(Date.now() / 1000);
   const members = [MARCUS, OLENA].map((id) => ({ id, public_key: state.users.get(id)!.key!.public_key }));
@@ -35,7 +35,7 @@ async function addChats(state: State, count: number): Promise<void> {
   }
 }
 
-/** The app with so many chats, signed in. Node 20 doesn't know `using` yet, and benches run as they are. */
+/** Runs a benchmark with this many chats, signed in. No `using` here: Node 20 doesn't support it, and benchmarks aren't transpiled. */
 async function withChats(count: number, run: (app: App) => Promise<Measured>): Promise<Measured> {
   const state = await demoState();
   await addChats(state, count - state.conversations.size);
@@ -51,9 +51,9 @@ async function withChats(count: number, run: (app: App) => Promise<Measured>): P
 }
 
 interface Opening {
-  /** From the open window to its first rows on screen, the site's answer included. */
+  /** The time from the open window to its first rows on screen, including the server's response. */
   painted: number;
-  /** The longest that the screen stood still, from the frame that brings the open window to a second after its rows. */
+  /** The longest frame, from the one that shows the window until a second after its first rows. */
   frame: number;
 }
 
@@ -96,7 +96,7 @@ const opening = (name: string, limit: number, pick: (seen: Opening) => number): 
   run: () => withChats(500, async (app) => ({ figure: median((await openings(app)).map(pick)), limit, unit: 'ms' })),
 });
 
-/** What each key costs, from the changed text to the new rows in their places. */
+/** The cost of each key, from the changed text until the new rows are laid out. */
 const typing = (app: App, text: string): Promise<number[]> =>
   app.page.evaluate(async (whole) => {
     const field = document.querySelector<HTMLInputElement>('[aria-label="Search chats"]')!;

@@ -8,10 +8,10 @@ import { sees, signIn, siteWithOlena } from '../person';
 import { type Bench, type Measured, median, timed } from './bench';
 
 const RUNS = 7;
-/** The build scripts find their files by where they lie: they can't become part of the bench. */
+/** The build scripts locate their files relative to themselves, so they can't be bundled into the benchmark. */
 const script = (name: string) => import(pathToFileURL(name).href);
 
-/** Signed in once, so that each further start ends at the lock screen. */
+/** Signs in once, so that each later start ends at the lock screen. */
 async function ready(site: RunningSite, options: AppOptions): Promise<App> {
   const app = await startApp({ ...options, site });
   await signIn(app.page, site);
@@ -36,7 +36,7 @@ async function startBesideSource(): Promise<Measured> {
     const { pack } = await script('desktop/scripts/pack.js');
     const { standIn } = await script('standins/packing/stand-in.js');
     await pack({ root: '.', output, platform: 'linux', archs: ['x64'], targets: ['dir'], config: standIn('linux') });
-    // The first start lays the archive out: only the stand-in needs that.
+    // The first start unpacks the archive, which only the stand-in needs. Don't measure it.
     apps.push(await ready(site, { installed: path.join(output, 'linux-unpacked/tessarine-desktop'), packaged: true }));
     apps.push(await ready(site, {}));
     const times: [number[], number[]] = [[], []];

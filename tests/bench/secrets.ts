@@ -8,7 +8,7 @@ import type { Bench } from './bench';
 
 const PEOPLE = 20;
 
-/** From the press of the button to the password on the screen, and the longest that the window stood still meanwhile. */
+/** The time from the click until the password is on screen, and the longest frame meanwhile. */
 const sending = (page: Page) =>
   page.evaluate(
     () =>
@@ -26,7 +26,7 @@ const sending = (page: Page) =>
       }),
   );
 
-/** The derivations alone, in one worker of the page's own engine, with the library loaded before the clock starts. */
+/** The time of the key derivations alone, in one worker with the page's own code. The library is loaded before the measurement. */
 async function deriving(page: Page, times: number): Promise<number> {
   const worker = (await readdir('desktop/renderer/assets')).find((name) => name.startsWith('argon2-worker'));
   return page.evaluate(
@@ -67,7 +67,7 @@ async function measure() {
     await page.getByRole('menuitem', { name: 'Secret' }).click();
     await page.getByLabel('Secret text').fill('The safe: 31, 7, 22');
     await press(page, 'Generate');
-    // Half before and half after, so that a machine that gets busier slows both.
+    // Measure half of the derivations before and half afterwards: a machine that gets busier then slows both figures.
     const before = await deriving(page, PEOPLE / 2);
     const sent = await sending(page);
     if (site.state.secrets.size !== PEOPLE) throw new Error(`The site has ${site.state.secrets.size} copies.`);

@@ -5,7 +5,7 @@ import { type Bench, type Measured, median, timed } from './bench';
 
 const RUNS = 5;
 
-/** From the press of the button to the open window, as the page itself sees it. */
+/** The time from the click until the window is open, measured in the page. */
 const unlocking = (app: App): Promise<number> =>
   app.page.evaluate(
     () =>
@@ -20,7 +20,7 @@ const unlocking = (app: App): Promise<number> =>
       }),
   );
 
-/** The derivation alone, in the page's own engine, with the library loaded before the clock starts. */
+/** The time of the key derivation alone, with the page's own code. The library is loaded before the measurement. */
 const deriving = (app: App, worker: string): Promise<number> =>
   app.page.evaluate(async (address) => {
     const bare = new Worker(address, { type: 'module' });
@@ -36,7 +36,7 @@ const deriving = (app: App, worker: string): Promise<number> =>
     return performance.now() - start;
   }, worker);
 
-/** The product's shell beside a page with one word in it. */
+/** Builds the product's shell with an almost empty page. Returns its main script. */
 async function shellWithEmptyPage(): Promise<string> {
   const folder = '.cache/bench/empty';
   await mkdir(`${folder}/renderer`, { recursive: true });
@@ -45,7 +45,7 @@ async function shellWithEmptyPage(): Promise<string> {
   return `${folder}/dist/main.cjs`;
 }
 
-/** Starts on a profile that has started before. */
+/** Starts the app again. Returns the time until the text is on screen. */
 async function starting(app: App, text: string): Promise<number> {
   await app.quit();
   return timed(async () => {
@@ -54,7 +54,7 @@ async function starting(app: App, text: string): Promise<number> {
   });
 }
 
-/** The app after a first sign-in. Node 20 doesn't know `using` yet, and benches run as they are. */
+/** Runs a benchmark after a first sign-in. No `using` here: Node 20 doesn't support it, and benchmarks aren't transpiled. */
 async function withOlena(run: (app: App) => Promise<Measured>): Promise<Measured> {
   const site = await siteWithOlena();
   const app = await startApp({ site });
@@ -81,7 +81,7 @@ async function unlockBesideArgon2(app: App): Promise<Measured> {
   return { figure: median(unlocks), limit: median(bare) + 100, unit: 'ms' };
 }
 
-/** A wrong password: the whole derivation, and no window to draw after it. */
+/** Enters a wrong password: the key is derived as usual, but no window is drawn afterwards. Returns the longest frame. */
 async function longestFrame({ page }: App): Promise<number> {
   await page.getByLabel('Password').fill('a wrong password');
   const watching = await page.evaluateHandle(() => {

@@ -6,7 +6,7 @@ import { type Bench, medianOf } from './bench';
 
 const REQUESTS = 200;
 
-/** The site must never be what a test or a developer waits for. */
+/** The demo server must never be the slow part of a test or of development. */
 export const benches: Bench[] = [
   {
     name: 'site: start with the sealed demo',
@@ -25,7 +25,7 @@ export const benches: Bench[] = [
       await marcus.signIn('marcus', passwordOf('marcus'), () => site.control.code('marcus'));
       const { id, messages } = [...site.state.conversations.values()].find((chat) => chat.messages.length >= 10_000)!;
       const page = `/api/conversations/${id}/messages`;
-      // The oldest page and the pictures make the site look through all rows.
+      // For the oldest page and for the pictures, the server searches all rows.
       const paths = ['/api/conversations', page, `${page}?before=${messages[50]!.id}`, `${page}?kind=image`];
       const figure = await medianOf(5, async () => {
         for (let at = 0; at < REQUESTS; at += paths.length)

@@ -1,4 +1,4 @@
-// The worker that runs the Telegram library, and its way to the page.
+// Benchmarks of the worker that runs the Telegram library, and of its connection to the page.
 import { cp, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -14,7 +14,7 @@ import { type Bench, type Measured, median, medianOf } from './bench';
 
 declare const tessarine: DesktopBridge;
 
-/** The app with keys, and with another worker than its own. */
+/** Starts the app with Telegram keys, and with this worker instead of its own. */
 async function startWith(worker: string): Promise<App> {
   const folder = path.resolve('.cache/bench/telegram');
   for (const part of ['shell', 'renderer']) await cp(path.join('desktop', part), path.join(folder, part), { recursive: true });
@@ -26,16 +26,16 @@ async function startWith(worker: string): Promise<App> {
   return quiet(await startApp({ main: path.join(folder, 'shell/main.cjs'), env: { TESSARINE_TDLIB_WORKER: program } }));
 }
 
-/** Until the page has read all updates, and its longest task meanwhile. */
+/** The time until the page has read all updates, and its longest task meanwhile. */
 const reading = (app: App): Promise<{ took: number; longest: number }> =>
   app.page.evaluate(async () => {
     const port = await new Promise<MessagePort>((done) => {
-      // Other messages of the shell bring no port.
+      // The shell also sends messages without a port.
       addEventListener('message', ({ ports }) => ports[0] && done(ports[0]));
       tessarine.telegram.requestPort();
     });
     let longest = 0;
-    // Of tasks below 50 ms it says nothing.
+    // The observer reports only tasks of at least 50 ms.
     const observer = new PerformanceObserver((list) => {
       for (const { duration } of list.getEntries()) longest = Math.max(longest, duration);
     });
@@ -90,7 +90,7 @@ const tasks: Bench = {
     withWorkers(['served'], async (app) => {
       const longest: number[] = [];
       for (let run = 0; run < 15; run++) longest.push((await reading(app!)).longest);
-      // A busy machine stops the page in the middle of a task: only the calmest run shows its own work.
+      // A busy machine may pause the page in the middle of a task. Only the fastest run shows the page's own work.
       return { figure: Math.min(...longest), limit: 50, unit: 'ms' };
     }),
 };

@@ -15,7 +15,7 @@ const CHATS = [
   ['Hill walkers', "Engineer's secret"],
 ] as const;
 
-/** From the press on its row until the chat's newest message is on screen. */
+/** The time from the click on its row until the chat's newest message is on screen. */
 const opening = (page: Page, [title, newest]: (typeof CHATS)[number]): Promise<number> =>
   page.evaluate(
     async ([name, text]) => {
@@ -28,7 +28,7 @@ const opening = (page: Page, [title, newest]: (typeof CHATS)[number]): Promise<n
     [title, newest] as const,
   );
 
-/** Olena at the window, connected to the Telegram of Marcus. */
+/** Runs a benchmark with Olena signed in and the Telegram account of Marcus connected. */
 async function withTelegramOpen(run: (app: App) => Promise<Measured>): Promise<Measured> {
   const state = emptyState();
   addUser(state, { login: 'olena', name: 'Olena', password: PASSWORD });

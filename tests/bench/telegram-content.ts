@@ -16,7 +16,7 @@ const PARAGRAPHS = 500;
 const MIB = 1024 * 1024;
 const MIXED = 5000;
 
-/** A drawing of very many shapes, as large as a sticker may be. */
+/** Returns a drawing with as many shapes as fit into the largest sticker. */
 function largestSticker(): number[] {
   const shape = (at: number) => ({
     ty: 'gr',
@@ -75,7 +75,7 @@ function largestSticker(): number[] {
 }
 
 const plain = (text: string) => make('richTextPlain', { text });
-/** Paragraphs, headings and list items with a bold word and a link each. */
+/** Returns a post of paragraphs, headings and list items, each with a bold word and a link. */
 const longPost = () => {
   const blocks = Array.from({ length: PARAGRAPHS }, (_, at) => {
     const text = make('richTexts', {
@@ -108,7 +108,7 @@ async function bundle(input: string): Promise<string> {
 const PAGE = 'https://page.example/';
 const PLAYER = '@lottiefiles/dotlottie-web/dotlottie-player.wasm';
 
-/** A page with an address, from which its workers can come. */
+/** Opens a page that has a URL, from which its workers can be loaded. */
 async function openContentPage(browser: Browser): Promise<Page> {
   const page = await browser.newPage({ viewport: { width: 480, height: 800 } });
   await page.route(`${PAGE}**`, async (route) => {
@@ -130,7 +130,7 @@ async function beside<Given>(what: 'sticker' | 'post', given: Given, times: numb
     for (let round = 0; round < ROUNDS; round++)
       for (const by of ['bare', 'ours'] as const)
         figures[by].push(await page.evaluate(([name, who, value]) => window[name](who, value as never), [what, by, given] as const));
-    // The first of each also loads what it needs.
+    // Leave out the first run of each, which also loads code.
     return { figure: median(figures.ours.slice(1)), limit: times * median(figures.bare.slice(1)), unit: 'ms' };
   } finally {
     await browser.close();
@@ -140,7 +140,7 @@ async function beside<Given>(what: 'sticker' | 'post', given: Given, times: numb
 const FRAME_MS = 1000 / 60;
 const KINDS = ['photo', 'sticker', 'gif', 'voice', 'video', 'round', 'album', 'say'];
 
-/** The median frame while a chat is scrolled, in whole frames, as people see it. */
+/** The median time of a frame while a chat is scrolled, rounded to the whole frames that a screen shows. */
 async function scrolled(page: Page, title: string, shown: string): Promise<number> {
   await page.getByTestId('chat-list').getByText(title, { exact: true }).first().click();
   await page.getByTestId('feed').locator(shown).first().waitFor();
@@ -169,7 +169,7 @@ async function scrolling(): Promise<Measured> {
     await app.page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).first().waitFor();
     for (let at = 0; at < MIXED; at++) await drive(app, `/${KINDS[at % KINDS.length]} Mira`);
     await drive(app, `/flood Hill ${MIXED}`);
-    // Opened while they still arrive, the chat would stay in their midst.
+    // Wait for the last message: a chat opened earlier would stay at an older one.
     await app.page.getByTestId('chat-list').getByText(`Message ${MIXED}`).waitFor({ timeout: 0 });
     const limit = await scrolled(app.page, 'Hill walkers', `text=Message ${MIXED}`);
     return { figure: await scrolled(app.page, 'Mira Reed', 'video'), limit, unit: 'ms' };

@@ -6,7 +6,7 @@ import { type Bench, type Measured, median } from './bench';
 const PAUSE = 300;
 const FRAME = 1000 / 60;
 
-/** The app with a Telegram chat open. */
+/** Runs a benchmark with this Telegram chat open. */
 async function inChat(title: string, run: (app: App) => Promise<Measured>): Promise<Measured> {
   const site = await siteWithOlena();
   const app = await startApp({ site, ...withTelegram('bench-telegram-finding'), size: { width: 1300, height: 800 } });
@@ -22,7 +22,7 @@ async function inChat(title: string, run: (app: App) => Promise<Measured>): Prom
   }
 }
 
-/** From the last key to the first result, and how long of that the library took to answer. */
+/** The time from the last key to the first result, and the part of it for which the library worked. */
 const search = (app: App, words: string): Promise<{ total: number; answer: number }> =>
   app.page.evaluate(async (text) => {
     const field = document.querySelector<HTMLInputElement>('[data-testid="right-panel"] input')!;
@@ -59,7 +59,7 @@ const search = (app: App, words: string): Promise<{ total: number; answer: numbe
     write(text);
     await found;
     const total = performance.now() - start;
-    // The results stand before the last listener has heard of the answer.
+    // The results are rendered before the last listener gets the response, so wait for that.
     await new Promise((resolve) => setTimeout(resolve));
     MessagePort.prototype.postMessage = postMessage;
     return { total, answer: answered - asked };
@@ -73,7 +73,7 @@ const finding: Bench = {
       await app.page.getByTestId('tg-found').waitFor();
       const runs: { total: number; answer: number }[] = [];
       for (const words of ['the', 'rope', 'stream', 'thermos', 'umbrella', 'rain', 'lovely']) runs.push(await search(app, words));
-      // What has come is seen with the next picture.
+      // The results become visible with the next frame.
       return { figure: median(runs.map(({ total, answer }) => total - answer)), limit: PAUSE + FRAME, unit: 'ms' };
     }),
 };

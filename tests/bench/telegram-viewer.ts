@@ -10,7 +10,7 @@ import { type Bench, type Measured, median } from './bench';
 
 const RUNS = 5;
 
-/** From the press on the newest photo until the viewer has drawn it; yields the address it has there, too. */
+/** The time from the click on the newest photo until the viewer has drawn it, and the photo's URL in the viewer. */
 const viewed = (page: Page): Promise<{ ms: number; src: string }> =>
   page.evaluate(async () => {
     const frame = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
@@ -27,7 +27,7 @@ const viewed = (page: Page): Promise<{ ms: number; src: string }> =>
     return { ms: performance.now() - start, src: shown.src };
   });
 
-/** The same picture from another file, drawn as large and by nobody's code. */
+/** The time for the same picture from another file, drawn at the same size by a plain image element. */
 const bare = (page: Page, address: string): Promise<number> =>
   page.evaluate(async (src) => {
     const frame = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
@@ -52,7 +52,7 @@ async function view(): Promise<Measured> {
     await connect(app);
     await page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).first().click();
     const [width, height] = [4800, 3600];
-    // 20 MB.
+    // Random pixels make a file of 20 MB.
     const picture = sharp(randomBytes(width * height * 3), { raw: { width, height, channels: 3 } }).jpeg({ quality: 97 });
     const file = path.join(app.profile, 'large.jpg');
     await picture.toFile(file);
@@ -67,7 +67,7 @@ async function view(): Promise<Measured> {
       const name = `bare-${run}.jpg`;
       copyFileSync(shown, path.join(path.dirname(shown), name));
       await press(page, 'Back');
-      // The chat is drawn again first.
+      // Wait until the chat is drawn again.
       await page.waitForTimeout(500);
       figures.push({ viewer: ms, bare: await bare(page, new URL(name, src).href) });
     }

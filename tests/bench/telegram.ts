@@ -14,7 +14,7 @@ const RUNS = 15;
 const CHATS = 5000;
 const BATCH = 100;
 
-/** The app before its first Telegram account. */
+/** Runs a benchmark in the settings for Telegram accounts, before the first account is added. */
 async function withAccounts(
   env: Record<string, string> | undefined,
   prepare: (page: Page) => Promise<unknown>,
@@ -48,7 +48,7 @@ const chats = () =>
     const last_message = message(at + 1, `Some words of an ordinary length, for chat ${at}.`);
     return make('updateNewChat', { chat: make('chat', { id: at + 1, title: `Person ${at}`, positions: positions(at + 1), last_message }) });
   });
-/** Another hundred chats of all heights get a message each. */
+/** Returns a new message for each of another hundred chats, from all parts of the list. */
 const news = (run: number) =>
   Array.from({ length: BATCH }, (_, at) => {
     const order = CHATS * (run + 2) + at;
@@ -62,12 +62,12 @@ const news = (run: number) =>
 
 declare global {
   interface Window {
-    /** Sends the page's one client these updates, as the worker does. */
+    /** Sends these updates to the page's only client, as the worker does. */
     tell(updates: readonly string[]): void;
   }
 }
 
-/** Puts a library of the test's own behind the page's port: it signs in at once and knows these chats. */
+/** Replaces the Telegram library behind the page's port with a fake. That one signs in at once and has these chats. */
 const playLibrary = (page: Page): Promise<void> =>
   page.evaluate(
     ([known, user]) => {
@@ -102,7 +102,7 @@ const playLibrary = (page: Page): Promise<void> =>
     [chats().map((update) => JSON.stringify({ ...update, '@client_id': 1 })), make('user', { id: 1, first_name: 'Marcus' })] as const,
   );
 
-/** From the batch on the port to the rows in their places. */
+/** The time from the updates on the port until the list's rows are laid out. */
 const shown = (page: Page, updates: readonly string[], first: string): Promise<number> =>
   page.evaluate(
     async ([texts, expected]) => {
@@ -146,7 +146,7 @@ const batch: Bench = {
     }),
 };
 
-/** From the account's parameters, as they leave the page, to its question for the phone number. */
+/** The time from sending the account's parameters until the page asks for the phone number. */
 const opening = (page: Page): Promise<number> =>
   page.evaluate(async () => {
     let start = 0;

@@ -10,7 +10,7 @@ export const benches: Bench[] = [
       const { output } = await made.generate({ format: 'iife', name: 'texts', minify: true });
       await made.close();
       const pages = Array.from({ length: 20 }, () => createContext({}));
-      // A comment of its own keeps each run from finding the last one's compiled code.
+      // A different comment in each run keeps V8 from reusing the compiled code.
       const figure = await medianOf(pages.length, () => new Script(`${output[0].code}//${pages.length}`).runInContext(pages.pop()!));
       return { figure, limit: 5, unit: 'ms' };
     },

@@ -20,7 +20,7 @@ interface Run {
   own: { time: number; stall: number };
 }
 
-/** A release of the largest size, signed. Yields the public key. */
+/** Writes a signed release of the largest size. Returns the public key. */
 function release(folder: string): string {
   const hash = createHash('sha512');
   const file = openSync(path.join(folder, NAME), 'w');
@@ -40,7 +40,7 @@ function release(folder: string): string {
 }
 
 async function measure(): Promise<Run[]> {
-  // Always the same place: a run that was ended leaves a gigabyte there, which the next one takes away.
+  // Always use the same folder: an aborted run leaves a gigabyte there, and the next run deletes it.
   const home = path.resolve('.cache/bench/release');
   rmSync(home, { recursive: true, force: true });
   const releases = path.join(home, 'releases');
@@ -80,7 +80,7 @@ const beside = (way: 'client' | 'own') => async (): Promise<Measured> => ({
   limit: 1.3 * median(await figures((run) => run.bare)),
   unit: 'ms',
 });
-/** The best run: a busy machine only adds stalls of its own. */
+/** Take the best run: a busy machine only adds stalls. */
 const stall = (way: 'client' | 'own') => async (): Promise<Measured> => ({
   figure: Math.min(...(await figures((run) => run[way].stall))),
   limit: 50,

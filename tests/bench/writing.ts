@@ -1,11 +1,11 @@
-/** What a page takes for a key, and for a message of the user's own. */
+/** Measures how long a page takes to handle a key, and to show a message that its user sends. */
 import type { Page } from 'playwright-core';
 import { type Measured, median } from './bench';
 
 const RUNS = 15;
 const FRAME_MS = 1000 / 60;
 
-/** The work that each key makes in the field that has the keyboard. */
+/** Types into the focused field. Returns the median work per key. */
 export async function typeLine(page: Page): Promise<Measured> {
   await page.evaluate(() => {
     const work: number[] = [];
@@ -14,7 +14,7 @@ export async function typeLine(page: Page): Promise<Measured> {
       port1.onmessage = task;
       port2.postMessage(null);
     };
-    /** From the key to the end of its events, and from the frame's beginning to its end: the wait between them is no work. */
+    /** Adds the time from the key to the end of its events and the time of the frame. The page idles between the two. */
     const measure = () => {
       const pressed = performance.now();
       let handled = Infinity;
@@ -32,14 +32,14 @@ export async function typeLine(page: Page): Promise<Measured> {
   return { figure: median(work), limit: FRAME_MS, unit: 'ms' };
 }
 
-/** From Enter until a frame is drawn with the message in the feed. */
+/** The time from Enter until a frame shows the message in the feed. */
 export async function sendLines(page: Page): Promise<Measured> {
   const field = page.getByLabel('Message', { exact: true });
   const times: number[] = [];
   for (let run = 0; run < RUNS; run++) {
     const text = `Here it is, ${run}`;
     await field.fill(text);
-    // The watch stands before the key is pressed.
+    // Install the measurement before the key is pressed.
     const watch = await page.evaluateHandle((wanted) => {
       const seen = { ms: 0 };
       const onKey = () => {
@@ -53,7 +53,7 @@ export async function sendLines(page: Page): Promise<Measured> {
       addEventListener('keydown', onKey, { capture: true, once: true });
       return seen;
     }, text);
-    // Nobody lets go of a key before the next frame.
+    // A real key stays down beyond the next frame.
     await page.keyboard.down('Enter');
     await page.waitForFunction((seen) => seen.ms > 0, watch);
     await page.keyboard.up('Enter');

@@ -3,7 +3,7 @@ import { buildWith, exportsOf } from '../build-with';
 
 const ROWS = 'mobile/src/ui/rows.tsx';
 
-/** Counts in the page's `rowsDrawn` how often a row is drawn. */
+/** Returns the source of the rows, extended by a counter: the page's `rowsDrawn` is the number of rendered rows. */
 const countedRows = () =>
   readFileSync(ROWS, 'utf8').replace(
     'export function ListRow(',
@@ -11,7 +11,7 @@ const countedRows = () =>
      function drawRow(`,
   );
 
-/** The app with two Telegram accounts and one of Instagram, all in memory. Yields the main script. */
+/** Builds the app with two Telegram accounts and one Instagram account, all of them fakes in memory. Returns the main script. */
 export const buildWithAccounts = (): Promise<string> =>
   buildWith('chat-list', {
     [ROWS]: countedRows(),

@@ -1,4 +1,4 @@
-/** An Instagram account as the page sees it, held in memory. */
+/** A fake Instagram account, held in memory. */
 import { createObservable } from '../../mobile/src/core/store';
 import { type IgAccount, IgAccountStore, type IgDirectThread, unusableBackend } from '../../mobile/src/ig-core';
 import type { IgServices } from '../../mobile/src/instagram/services';

@@ -1,4 +1,4 @@
-/** Telegram accounts as the page sees them, held in memory. Tests reach them in the page as `telegram`. */
+/** Fake Telegram accounts, held in memory. Tests reach them in the page as `telegram`. */
 import { createObservable } from '../../mobile/src/core/store';
 import type { TelegramServices } from '../../mobile/src/telegram/services';
 import type { ChatStore, StoryRing, StoryStore, td, TgAccounts, TgAccountView, TgChatRow, TgFolder } from '../../mobile/src/tg-core';
@@ -38,7 +38,7 @@ class MemoryChats implements ListStore {
   readonly revision = createObservable(0);
   readonly unread = createObservable({ total: 0, unmuted: 0 });
   readonly folders = createObservable<readonly TgFolder[]>([folder]);
-  /** The next change fails, as it does without a connection. */
+  /** While this is set, every change fails, as it does without a connection. */
   refuses = false;
   isLoading = false;
   readonly #listed: Listed[];
@@ -146,7 +146,7 @@ const accounts = {
 export const telegram = {
   ann: ann.chats,
   active: '',
-  /** The account leaves this computer. */
+  /** Removes the account from this computer. */
   remove(key: string): void {
     open.splice(
       open.findIndex((one) => one.key === key),

@@ -2,7 +2,7 @@ import { chromium, type Browser, type Page } from 'playwright-core';
 import { rolldown } from 'rolldown';
 import { findChromium } from '../../standins/runtime/chromium';
 
-/** The script of the page beside this file. */
+/** Bundles the script of the page (page.tsx). */
 export async function buildFeedPage(): Promise<string> {
   const made = await rolldown({
     input: 'tests/feed/page.tsx',
@@ -14,7 +14,7 @@ export async function buildFeedPage(): Promise<string> {
   return output[0].code;
 }
 
-/** Opens that page in a browser, with our feed or with the bare list library. */
+/** Opens the page in a browser, with the product's feed or with the plain list library. */
 export async function openFeedPage(browser: Browser, code: string, list: 'ours' | 'bare' = 'ours'): Promise<Page> {
   const page = await browser.newPage({ viewport: { width: 760, height: 800 } });
   await page.setContent(

@@ -1,4 +1,4 @@
-/** A page with nothing but a list of 10,000 messages, drawn by our feed or by the bare list library. */
+/** A page with nothing but a list of 10,000 messages, rendered by the product's feed or by the plain list library. */
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { createRef, useImperativeHandle, useRef } from 'react';
 import { flushSync } from 'react-dom';
@@ -25,7 +25,7 @@ interface State {
 }
 
 interface Lab {
-  /** Puts rows m{from} to m{to - 1} on the page, with a day chip before each of the given ones. */
+  /** Shows the rows m{from} to m{to - 1}, with a date heading before each row that `days` names. */
   show(from: number, to: number, days?: readonly number[]): void;
   reveal(key: string): void;
   older: number;
@@ -61,7 +61,7 @@ const bareHandle = createRef<(at: number) => void>();
 function Bare() {
   const { rows } = useStore(state, (value) => value);
   const box = useRef<HTMLDivElement>(null);
-  // oxlint-disable-next-line react/incompatible-library -- Nothing here is compiled to keep values.
+  // oxlint-disable-next-line react/incompatible-library -- The React compiler isn't used here.
   const list = useVirtualizer({ count: rows.length, getScrollElement: () => box.current, estimateSize: () => 80, overscan: 8 });
   useImperativeHandle(bareHandle, () => (at: number) => list.scrollToIndex(at, { align: 'center' }));
   return (

@@ -1,10 +1,10 @@
-/** What stands in the list of messages, and where. */
+/** Reads and scrolls the list of messages. */
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 
 export const feed = (page: Page) => page.getByTestId('feed');
 
-/** The rows on screen by key, each with the place of its upper edge. */
+/** Maps the key of each row on screen to the position of its upper edge. */
 export const rows = (page: Page) =>
   feed(page).evaluate((list) => {
     const { top, bottom } = list.getBoundingClientRect();
@@ -14,14 +14,14 @@ export const rows = (page: Page) =>
   });
 export const length = (page: Page) => feed(page).evaluate((list) => list.scrollHeight);
 export const scrollTo = (page: Page, top: number) => feed(page).evaluate((list, to) => void (list.scrollTop = to), top);
-/** One step of the way. It ends once the rows there are drawn: of several at once, those between never are. */
+/** Scrolls by one step and waits until its rows are rendered. After several steps at once, the rows between them would never be. */
 export const scrollBy = (page: Page, by: number) =>
   feed(page).evaluate(async (list, step) => {
     list.scrollBy(0, step);
     for (let pictures = 0; pictures < 2; pictures++) await new Promise(requestAnimationFrame);
   }, by);
 
-/** Waits until the list has come to rest after a jump: until they are measured, its rows stand too far from each other. */
+/** Waits until the list is at rest after a jump. Until its rows are measured, there are gaps between them. */
 export const rests = (page: Page) =>
   feed(page).evaluate(async (list) => {
     const places = () => {
@@ -38,9 +38,9 @@ export const rests = (page: Page) =>
     }
   });
 
-/** Nothing on screen may move while the list grows. */
+/** Checks that no row on screen moves while the list grows. */
 export async function growsInPlace(page: Page, change: () => unknown) {
-  // Of the first one only the lower edge stays: its sender's name goes to the message that comes above it.
+  // Leave out the first row: its sender's name moves to the message that is added above it.
   const [, ...before] = Object.entries(await rows(page));
   const old = await length(page);
   await change();

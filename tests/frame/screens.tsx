@@ -1,4 +1,4 @@
-/** The least of each kind of screen, for tests of the frame around them. */
+/** Minimal screens of each kind, for tests of the window's frame. */
 import { useEffect, useRef, useState } from 'react';
 import { useEscapeLayer } from '../../mobile/src/ui/escape-layers';
 import { Pressable, View } from '../../mobile/src/ui/kit';
@@ -22,7 +22,7 @@ export function Sidebar({ mode, publishes }: SidebarProps) {
   const selected = useStore(shell, (state) => state.openChat && baseKey(state.openChat));
   const search = useRef<HTMLInputElement>(null);
   useEffect(() => registerSearchField(() => search.current?.focus()), []);
-  // The rail lists them the other way round, so that the keys show which list they step through.
+  // The narrow sidebar reverses the chats, which shows tests which of the two lists the shortcuts use.
   const chats = mode === 'full' ? CHATS : CHATS.toReversed();
   useEffect(() => {
     if (publishes) setVisibleChats(chats.map((id) => toOpenChat({ name: 'Chat', params: { id } })!));

@@ -14,7 +14,7 @@ const call = {
   ice_servers: [],
 };
 const inChat = [...chats, openChat('Daniel Okafor')];
-/** Somebody rings for as long as the picture takes. */
+/** Lets a call ring until the screenshot is taken. */
 const ring: Step = async (_app, site) => {
   site.rule({ path: '/accept$', status: 200, body: { call: { ...call, state: 'active' } }, times: 0 });
   site.rule({ path: '/api/calls/', status: 200, body: { call }, times: 0 });
@@ -36,7 +36,7 @@ export const callScreens: Record<string, Screen> = {
     ],
   },
   'call-group-five': {
-    // Its rooms stay full.
+    // `fillRooms` also affects all later calls of the page.
     alone: true,
     steps: [
       ...chat,

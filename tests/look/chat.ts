@@ -33,7 +33,7 @@ export const chatScreens: Record<string, Screen> = {
     write('Good morning'),
     ({ page }) => page.getByLabel(t('send'), { exact: true }).click({ button: 'right' }),
     ({ page }) => page.getByRole('menuitem', { name: t('send_schedule') }).click(),
-    // Until the sheet has slid in.
+    // Wait until the dialog has slid in.
     ({ page }) => page.getByRole('dialog').hover(),
   ),
   'chat-search': from(

@@ -21,7 +21,7 @@ const build = (): Promise<string> => (built ??= buildWithAccounts());
 const withAccounts = (...steps: Step[]): Screen => ({ build, ...from(chats, [], ...steps) });
 export const accountsHome: Home = { ...listHome, build };
 
-/** A narrow window shows the whole sidebar only under the pointer. */
+/** A narrow window shows the whole sidebar only while the pointer is over it. */
 const unfold: Step = async ({ page }) => {
   await page.mouse.move(400, 700);
   await page.mouse.move(2, 42);

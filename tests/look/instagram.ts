@@ -8,7 +8,7 @@ const openAccounts: Step = async (app) => {
   app.menu(t('settings_title'), t('settings_title'));
   await app.page.getByRole('tab', { name: t('settings_nav_instagram'), exact: true }).click();
 };
-/** What a person does in the browser, without one. */
+/** Allows the connection as a user does in the browser, but by plain requests. */
 const consent: Step = async (app, site) => {
   await press('ig_connect_start')(app, site);
   (await app.boxes.next()).answer(locale() === 'uk' ? 'Відкрити' : 'Open');
@@ -32,7 +32,7 @@ const openThread =
     await page.getByTestId('feed').getByRole('img').or(page.getByTestId('feed').getByText(/\S/)).first().waitFor();
   };
 const screen = (...steps: Step[]): Screen => ({ instagram: true, steps });
-/** The list leads on to the next. */
+/** A screen beside the chat list. The next screen can start from that list. */
 const beside = (...steps: Step[]): Screen => ({ instagram: true, ...from(inShop, [], ...steps) });
 
 export const instagramScreens: Record<string, Screen> = {

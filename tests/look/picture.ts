@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
 
-/** Everything that moves by itself stands still, where it would end. */
+/** Ends all animations and hides the text cursor, so that a screenshot doesn't depend on the moment. */
 const still = (): void => {
   for (const animation of document.getAnimations()) {
     if (animation.playState !== 'running') continue;
@@ -13,13 +13,13 @@ const still = (): void => {
   document.adoptedStyleSheets = [sheet];
 };
 
-/** Ends when the pictures on the page are there and nothing more comes, or after a while: some pages never rest. */
+/** Resolves when the images are loaded and the page no longer changes. Some pages never stop changing, so there is a time limit. */
 const rest = async (): Promise<void> => {
   const until = performance.now() + 1500;
   let changed = performance.now();
   const watch = new MutationObserver(() => (changed = performance.now()));
   watch.observe(document, { subtree: true, childList: true, attributeFilter: ['src'] });
-  // Stickers are drawn elsewhere, and come without a change of the page.
+  // A worker draws stickers into a canvas, which is no change of the DOM.
   const isBlank = (canvas: HTMLCanvasElement) => {
     const copy = new OffscreenCanvas(8, 8).getContext('2d')!;
     copy.drawImage(canvas, 0, 0, 8, 8);
@@ -33,7 +33,7 @@ const rest = async (): Promise<void> => {
   watch.disconnect();
 };
 
-/** Takes pictures of the page. Playwright's own way packs them tighter, which takes longer than all else. */
+/** Takes screenshots of the page. Playwright's own method compresses them more, which would take longer than everything else. */
 export async function camera(page: Page) {
   const browser = await page.context().newCDPSession(page);
   await page.evaluate(rest);

@@ -12,10 +12,10 @@ import { instagramHome } from './instagram';
 import { doorHome, type Home, listHome, type Screen, touchIdHome } from './steps';
 import { noTelegramHome, telegramHome } from './telegram';
 
-/** The nearest first. */
+/** The starting points from the most specific to the most general. */
 const HOMES = [telegramHome, noTelegramHome, instagramHome, accountsHome, listHome, touchIdHome, doorHome];
 
-/** The home that the way to a screen leads through; undefined for a screen that needs an app of its own. */
+/** Returns the starting point that the steps to a screen lead through. Undefined for a screen that needs its own app. */
 export function homeOf(screen: Screen): Home | undefined {
   if (screen.alone) return undefined;
   return HOMES.find(
@@ -29,7 +29,7 @@ export function homeOf(screen: Screen): Home | undefined {
 
 async function begin(locale: Locale, { site: prepare, app: options, build, instagram: withInstagram }: Screen) {
   const state = await demoState();
-  // The site tells the page its user's language.
+  // The server tells the page the language of its user.
   for (const user of state.users.values()) user.locale = locale;
   const site = await startSite({ state, publicOrigin: `https://${SITE}` });
   prepare?.(site.control);
@@ -59,7 +59,7 @@ async function begin(locale: Locale, { site: prepare, app: options, build, insta
 }
 export type Stage = Awaited<ReturnType<typeof begin>>;
 
-/** A screen in an app of its own. */
+/** Shows a screen in its own app. */
 export async function onStage(locale: Locale, screen: Screen, show: (stage: Stage) => Promise<void>): Promise<void> {
   const stage = await begin(locale, screen);
   try {
@@ -70,7 +70,7 @@ export async function onStage(locale: Locale, screen: Screen, show: (stage: Stag
   }
 }
 
-/** One signed-in app for many screens. Each finds everything as if it were the first. */
+/** Starts one app for all screens with this starting point. Each of them finds the app as if it were the first. */
 export async function atHome(locale: Locale, { app: options, way, back, keep, restore, ...home }: Home) {
   const stage = await begin(locale, { ...home, ...(options && { app: options() }) });
   const { app, site, instagram } = stage;
@@ -79,7 +79,7 @@ export async function atHome(locale: Locale, { app: options, way, back, keep, re
   const kept = serialize([site.state, instagram?.state]);
   const stored = await app.page.evaluate(() => ({ ...localStorage }));
   const [width, height] = await app.page.evaluate(() => [innerWidth, innerHeight] as const);
-  /** Where the app is: at the end of these steps, once the others are taken. */
+  /** The points from which the next screen can start: the steps `by` lead the app to the end of the steps `to`. */
   let places: NonNullable<Screen['undo']> = [{ to: way, by: [] }];
 
   async function goBack(screen: Screen) {
@@ -94,7 +94,7 @@ export async function atHome(locale: Locale, { app: options, way, back, keep, re
       Object.assign(localStorage, items);
     }, stored);
     await app.page.reload();
-    // A site that doesn't answer lets nobody in.
+    // These steps fail if the screen has prepared a server that doesn't answer. Only screens before the sign-in do so.
     if (way.length || !screen.site) for (const step of back) await step(app, site.control);
   }
   return {

@@ -5,22 +5,22 @@ import type { App, AppOptions } from '../app';
 
 export type Step = (app: App, site: Control) => Promise<unknown>;
 export interface Screen {
-  /** How the site answers, before the app starts. */
+  /** Prepares the server's responses before the app starts. */
   site?: (site: Control) => unknown;
   app?: AppOptions;
-  /** With Instagram beside the site. */
+  /** Also starts the Instagram simulator. */
   instagram?: boolean;
-  /** Makes another build of the app, and yields its main script. */
+  /** Builds a variant of the app. Returns its main script. */
   build?: () => Promise<string>;
-  /** The way to the screen. */
+  /** The steps that lead to the screen. */
   steps?: readonly Step[];
-  /** For what another width takes away. */
+  /** Steps to repeat after each change of the window's size, which closes some parts of a screen. */
   resized?: readonly Step[];
-  /** Its pictures are encoded and decoded by the processor. */
+  /** Shows live video, which needs much CPU: no other screen is taken at the same time. */
   video?: boolean;
-  /** Nobody can go on from there: an app of its own. */
+  /** Needs its own app: no other screen can continue where this one ends. */
   alone?: boolean;
-  /** Lead back to earlier places on the way, where the next screen may begin. The longest way comes first. */
+  /** Ways back to earlier points, where the next screen may start. The point with the most steps comes first. */
   undo?: readonly Undo[];
 }
 interface Undo {
@@ -28,24 +28,24 @@ interface Undo {
   by: readonly Step[];
 }
 
-/** A screen that goes on from a place, and what leads back there. */
+/** A screen that is reached from the end of the steps `to`. The steps `by` lead back there. */
 export const from = (to: readonly Step[], by: readonly Step[], ...steps: readonly Step[]): Screen => ({
   steps: [...to, ...steps],
   undo: [{ to, by }],
 });
 
-/** Where many screens begin: the app goes there once, and back by loading its page again. */
+/** A starting point that many screens share. The app goes there once, and returns by reloading its page. */
 export interface Home extends Pick<Screen, 'instagram' | 'build'> {
   app?: () => AppOptions;
   way: readonly Step[];
-  /** The way from the loaded page. */
+  /** The steps from the reloaded page to the starting point. */
   back: readonly Step[];
-  /** Notes down what the page and the site don't hold. */
+  /** Saves state that is neither in the page nor on the server. `restore` brings it back. */
   keep?: (app: App) => Promise<unknown>;
   restore?: (app: App) => Promise<unknown>;
 }
 
-/** Signs in for the first time. */
+/** This user has never signed in before. */
 export const NEW = 'noah';
 export const MARCUS = 'marcus';
 
@@ -57,7 +57,7 @@ export const type =
   (key: TextKey, text: string): Step =>
   (app) =>
     app.page.getByLabel(t(key), { exact: true }).fill(text);
-/** Takes what was written out of the composer. */
+/** Clears the message field. */
 export const blank: Step = ({ page }) => page.getByLabel(t('message_placeholder'), { exact: true }).fill('');
 export const enter: Step = (app) => app.page.keyboard.press('Enter');
 export const shown =
@@ -75,15 +75,15 @@ export const code = (name: string) => [
   ((app, site) => type('code_label', site.code(name)!)(app, site)) satisfies Step,
   enter,
 ];
-/** In the window, as the colleague who is in every chat. */
+/** Signed in as the colleague who is a member of every chat. */
 export const signedIn = [...login(MARCUS), ...code(MARCUS), inside];
-/** With the first list of chats. */
+/** The chat list is loaded. */
 export const chats: readonly Step[] = [...signedIn, ({ page }) => page.getByTestId('chat-list').getByRole('button').nth(3).waitFor()];
 export const source =
   (name: string): Step =>
   ({ page }) =>
     page.getByRole('tab', { name }).first().click();
-/** In the group that has everything in it. */
+/** The group with every kind of message is open. */
 export const chat: readonly Step[] = [
   ...chats,
   ({ page }) => page.getByTestId('chat-list').getByText('Studio').first().click(),
@@ -98,7 +98,7 @@ export const write =
 export const openChat =
   (name: string): Step =>
   ({ page }) =>
-    // Not a last line of that person's in a group.
+    // Skip previews of this person's messages in groups, where a colon follows the name.
     page
       .getByTestId('chat-list')
       .getByText(new RegExp(`^${name}[^:]*$`))
@@ -117,7 +117,7 @@ export const scrollPanel: Step = ({ page }) => page.getByTestId('shared').evalua
 export const newest = (app: App) => app.page.getByTestId('feed').getByText('Second from the left.', { exact: true }).last();
 export const settings = (section: TextKey, ...then: Step[]): Screen => ({
   ...touchId,
-  // Another page of the settings opens over any.
+  // Each settings page can be opened from any other one.
   ...(then.length === 0 && { undo: [{ to: withTouchId, by: [] }] }),
   steps: [
     ...withTouchId,
@@ -137,7 +137,7 @@ export const unlocked: readonly Step[] = [
   inside,
 ];
 
-/** Before anybody signs in. */
+/** Nobody has signed in yet. */
 export const doorHome: Home = { way: [], back: [shown('sign_in_title')] };
 export const listHome: Home = { way: chats, back: [...unlocked, ...chats.slice(-1)] };
 export const touchIdHome: Home = { app: () => touchId.app, way: withTouchId, back: unlocked };

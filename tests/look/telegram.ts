@@ -20,7 +20,7 @@ import {
   unlocked,
 } from './steps';
 
-/** One build for each thread that draws. */
+/** One build for each worker thread. */
 let built: ReturnType<typeof withTelegram> | undefined;
 const telegram = () => (built ??= withTelegram(`look-telegram-${threadId}`));
 const look = (steps: readonly Step[], more: Pick<Screen, 'undo' | 'alone'> = {}): Screen => ({
@@ -33,7 +33,7 @@ const look = (steps: readonly Step[], more: Pick<Screen, 'undo' | 'alone'> = {})
 const over = (to: readonly Step[], by: readonly Step[], ...steps: readonly Step[]): Screen =>
   look([...to, ...steps], { undo: [{ to, by }] });
 
-/** From a chat the list leads on to the next. */
+/** A screen beside the chat list. The next screen can start from that list. */
 const beside = (steps: readonly Step[], by: readonly Step[] = []): Screen => look(steps, { undo: [{ to: listOf, by }] });
 
 const back = press('back');
@@ -43,7 +43,7 @@ const openAccounts: Step = async (app) => {
   await app.menu(t('settings_title'), t('settings_title'));
   await app.page.getByRole('tab', { name: t('settings_nav_telegram'), exact: true }).click();
 };
-/** What Telegram is gets told once. */
+/** Confirms the introduction to Telegram, which is shown only once. */
 const goOn: Step = async (app, site) => {
   const empty = app.page.getByText(t('tg_accounts_empty'), { exact: true });
   await app.page.getByText(t('tg_intro_title'), { exact: true }).or(empty).first().waitFor();
@@ -56,7 +56,7 @@ const typed = (text: string): Step[] => [({ page }) => page.getByLabel(t('tg_sig
 const listed: Step = ({ page }) => page.getByText('+447', { exact: false }).first().waitFor();
 const asked: readonly Step[] = [...phone, ...number('+44 7700 900123'), shown('tg_sign_in_code_telegram')];
 const signedIn: readonly Step[] = [...asked, ...typed('11111'), listed];
-/** What is read and written in the account is undone for the next screen. */
+/** The account's messages and settings are reset before the next screen. */
 export const telegramHome: Home = {
   app: telegram,
   way: signedIn,
@@ -65,7 +65,7 @@ export const telegramHome: Home = {
   restore: (app) => drive(app, '/restore'),
 };
 
-/** Before there is an account. */
+/** No Telegram account is connected yet. */
 export const noTelegramHome: Home = { app: telegram, way: chats, back: listHome.back };
 
 const listOf: readonly Step[] = [...signedIn, ({ page }) => page.keyboard.press('Escape'), source('Telegram')];
@@ -92,7 +92,7 @@ const topics: readonly Step[] = [
   ({ page }) => page.getByTestId('topics').getByRole('button').nth(3).waitFor(),
 ];
 
-/** The title is asked for late, in the language that is drawn. */
+/** `title` is a function because the language of the screenshot is set later. */
 const ring = (title: () => string): Step[] => [
   ({ page }) => page.getByRole('button', { name: title(), exact: true }).click(),
   ({ page }) => page.locator('[data-route=TgStories]').locator('img, video').first().waitFor(),
@@ -113,7 +113,7 @@ const storage: readonly Step[] = [
 
 const ownSettings: readonly Step[] = [...signedIn, press('tg_settings_title'), shown('tg_settings_language_hint')];
 
-/** With the bot that has every kind of button. Its chat is an old one, far down in the list. */
+/** The chat with the bot that has every kind of button is open. It is far down in the list until it gets a new message. */
 const bot: readonly Step[] = [
   ...listOf,
   (app) => drive(app, '/say Tea Round The kettle is on.'),
@@ -135,7 +135,7 @@ export const telegramScreens: Record<string, Screen> = {
         .click(),
   ]),
   'telegram-phone': look(phone),
-  // Each goes on from the one before: a sign-in that has begun stays.
+  // Each of these screens continues the one before, because a sign-in that has begun stays open.
   'telegram-code': look(asked),
   'telegram-password': look([...asked, ...typed('22222'), shown('tg_sign_in_forgot')]),
   'telegram-qr': look([...phone, press('tg_sign_in_qr'), ({ page }) => page.getByTestId('qr-code').waitFor()], { alone: true }),

@@ -20,7 +20,7 @@ async function requests<Name extends td.Request['@type']>(app: App, name: Name) 
   return log.map(({ request }) => request).filter((one): one is Extract<td.Request, { '@type': Name }> => one['@type'] === name);
 }
 
-/** In the chat with the tea bot, whose last line is an old one. */
+/** Opens the chat with the tea bot. Its last message is old, so a new one moves the chat up in the list. */
 async function withTeaBot(app: App): Promise<void> {
   await connect(app);
   await drive(app, '/say Tea Round The kettle is on.');
@@ -28,13 +28,13 @@ async function withTeaBot(app: App): Promise<void> {
   await bubble(app.page, 'The kettle is on.').waitFor();
 }
 
-test("a bot's keyboard and commands write to it; a keyboard for one use goes for good", async () => {
+test('the keyboard and commands of a bot send messages; a one-time keyboard disappears after use', async () => {
   await using site = await siteWithOlena();
   await using app = await startApp({ site, ...telegram });
   const { page } = app;
   await signIn(page, site);
   await withTeaBot(app);
-  // What the user is writing isn't touched by a key.
+  // A key of the bot's keyboard doesn't change what the user is writing.
   await field(page).fill('Not yet');
   await key(page, 'Two cups').click();
   await bubble(page, 'Two cups').waitFor();
@@ -45,14 +45,14 @@ test("a bot's keyboard and commands write to it; a keyboard for one use goes for
   const keys = () => panel(page).getByRole('button').allInnerTexts();
   await expect.poll(keys).toEqual(['/start\nBegin', '/size\nChoose a cup, once']);
   await page.getByRole('status').getByText('/start, /size', { exact: true }).waitFor({ state: 'attached' });
-  // Escape puts the list away, and nothing else.
+  // Escape closes the list of commands and nothing else.
   await page.keyboard.press('Escape');
   await expect.poll(keys).toContain('Two cups');
   await page.keyboard.type('i');
   await key(page, '/size Choose a cup, once').press('Enter');
   await expect.poll(() => field(page).inputValue()).toBe('');
   expect(await field(page).evaluate((element) => element === document.activeElement)).toBe(true);
-  // Nothing is sent: the keyboard is there for another try.
+  // If sending fails, the keyboard stays for another attempt.
   await drive(app, '/fail sendMessage');
   await key(page, 'A bucket').click();
   await page.getByRole('alert').waitFor();
@@ -73,14 +73,14 @@ test("a bot's keyboard and commands write to it; a keyboard for one use goes for
   expect(app.pageErrors).toEqual([]);
 });
 
-test('an inline bot is asked once for quick keys, and its results go where one writes', async () => {
+test('an inline bot gets a single request for fast typing, and its results are sent to the open chat', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
   await openChat(page, 'Mira Reed');
   await bubble(page, 'the good butter').first().waitFor();
   await field(page).fill('@tearound_bot');
   await drive(app, '/log');
-  // At one go: on a busy computer the keys themselves may come as slowly as after a pause.
+  // Insert all letters at once: on a busy machine, single keys may arrive as slowly as after a pause.
   await field(page).evaluate((_, words) => {
     for (const letter of words) document.execCommand('insertText', false, letter);
   }, ' oolong with lemon,');
@@ -96,7 +96,7 @@ test('an inline bot is asked once for quick keys, and its results go where one w
     })
     .toBe(1);
   expect(await key(page, 'More results').count()).toBe(0);
-  // One of the first page, which another answer brought than the last.
+  // Choose a result of the first page, which came with an earlier response than the last page.
   await key(page, 'One oolong with lemon,, please').click();
   await bubble(page, 'And thank you.').waitFor();
   expect(await field(page).inputValue()).toBe('');
@@ -113,7 +113,7 @@ test('an inline bot is asked once for quick keys, and its results go where one w
   expect(app.pageErrors).toEqual([]);
 });
 
-test('each button under a message does what it is for', async () => {
+test('all kinds of buttons under a bot message work', async () => {
   const shop = await startTeaShop();
   await using site = await siteWithOlena();
   await using app = await startApp({ site, ...telegram, hosts: { [TEA_HOST]: shop.port } });
@@ -141,7 +141,7 @@ test('each button under a message does what it is for', async () => {
   expect(app.desk.clipboard).toBe('One bag, four minutes, no talking');
   expect(await tray.getByRole('button', { name: 'Sold out' }).getAttribute('aria-disabled')).toBe('true');
 
-  step("a mini app under a message, in the bot's keyboard, in its menu");
+  step('a mini app opens from a message, from the keyboard of the bot and from its menu');
   for (const button of ['Order', 'Open the tea shop', 'Tea shop']) {
     await press(page, button);
     const miniApp = page.getByTestId('right-panel').frameLocator('iframe');
@@ -150,13 +150,13 @@ test('each button under a message does what it is for', async () => {
     await page.getByTestId('right-panel').waitFor({ state: 'detached' });
     await bubble(page, 'The shop says:').last().waitFor();
   }
-  // It also goes once its bot has sent a message for the user.
+  // The mini app also closes when its bot has sent a message in the user's name.
   await press(page, 'Tea shop');
   await page.getByTestId('right-panel').frameLocator('iframe').getByRole('button', { name: 'Breakfast blend +' }).waitFor();
   await drive(app, '/ordered');
   await page.getByTestId('right-panel').waitFor({ state: 'detached' });
 
-  step("the keys that need Telegram's own app");
+  step('buttons that need the official Telegram app');
   await field(page).fill('/keys');
   await page.keyboard.press('Enter');
   for (const name of ['Share my number', 'Share where I am', 'Ask everybody', 'Choose a friend', 'Choose a chat', 'Make a bot']) {
@@ -166,7 +166,7 @@ test('each button under a message does what it is for', async () => {
     box.answer(box.buttons[0]!);
   }
 
-  step('an inline question');
+  step('a button that starts an inline query');
   await press(page, 'Offer a biscuit');
   await expect.poll(() => field(page).inputValue()).toBe('@tearound_bot biscuit');
   await page.keyboard.type(' tin');
@@ -177,16 +177,16 @@ test('each button under a message does what it is for', async () => {
   shop.close();
 });
 
-test('a picture in a long post opens at its place, and the buttons of the post work', async () => {
+test('a picture in a long post opens in the viewer, and the buttons of the post work', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
   await openChat(page, 'Leeds in pictures');
-  // Before it has found its place, the list shows rows that it lets go of again.
+  // Until the list has reached its scroll position, it may remove rows again.
   await bubble(page, 'Nobody asked for this much pink').waitFor();
   await rests(page);
   const post = bubble(page, 'Before you go');
   const copy = post.getByRole('button', { name: 'Copy the place' });
-  // A row that is only near the screen may go again.
+  // The list may remove a row that is near the screen but not on it.
   const isOnScreen = () => copy.evaluateAll(([button]) => (button?.getBoundingClientRect().top ?? 0) > 100);
   await expect
     .poll(async () => {
@@ -198,11 +198,11 @@ test('a picture in a long post opens at its place, and the buttons of the post w
   await copy.click();
   (await app.boxes.next()).answer('OK');
   expect(app.desk.clipboard).toBe('53.7931, -1.5494');
-  // The fourth of the post, inside a collage.
+  // The fourth picture of the post, which is part of a collage.
   const picture = post.locator('img[src*="mill"]');
   await picture.scrollIntoViewIfNeeded();
   await picture.click();
-  // Alone in the viewer.
+  // The viewer shows only this picture.
   expect(await page.locator('img[alt="Photo"]').getAttribute('src')).toContain('mill');
   await press(page, 'Back');
   expect(app.pageErrors).toEqual([]);

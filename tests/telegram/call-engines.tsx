@@ -8,7 +8,7 @@ import {
 } from '../../mobile/src/calls/telegram-engines';
 import '../any-route/entry';
 
-// Engines that carry a call each, as another computer might have them. What is pressed changes what they tell.
+// Fake engines with a running call each, as this build has none. The buttons of the call panels change their state.
 const call: TgCallState = {
   account: 'a',
   userId: 7,

@@ -7,7 +7,7 @@ import { step } from '../step';
 import { button, openChat, shows, startTeam } from '../team';
 import { drive, withTelegram } from './simulated';
 
-test('team calls and Telegram calls stand in one list, and a Telegram call is announced above everything', async () => {
+test('team calls and Telegram calls are in one list, and a Telegram call shows a banner above everything', async () => {
   await using team = await startTeam(withTelegram('telegram-calls'));
   const { site, app, page, marcus } = team;
   const chat = await marcus.newDirect('olena');
@@ -25,7 +25,7 @@ test('team calls and Telegram calls stand in one list, and a Telegram call is an
   }
   await sees(page, 'Marcus Reed');
 
-  step('the settings are open: the banner lies above them, and they go on below it');
+  step('the banner is above the settings, which can still be used');
   await drive(app, '/call');
   const banner = page.getByTestId('telegram-call');
   await shows(banner, 'Telegram call from Mira Reed');
@@ -39,7 +39,7 @@ test('team calls and Telegram calls stand in one list, and a Telegram call is an
   await drive(app, '/call answered');
   await page.keyboard.press('Escape');
 
-  step('two team calls that come to nothing');
+  step('a declined and a missed team call');
   await marcus.phone.call(chat);
   await press(page, 'Decline');
   await page.getByTestId('call').waitFor({ state: 'detached' });
@@ -66,7 +66,7 @@ test('team calls and Telegram calls stand in one list, and a Telegram call is an
       .evaluate((title) => getComputedStyle(title).color);
   expect(await colour(0)).not.toBe(await colour(1));
 
-  step('said to be off, and yet it tells where such calls are made');
+  step('the disabled buttons for Telegram calls explain that these work on the phone');
   const back = button(page.getByTestId('calls'), 'Call back');
   await back.nth(2).click({ force: true });
   (await app.boxes.next()).answer('OK');
@@ -80,7 +80,7 @@ test('team calls and Telegram calls stand in one list, and a Telegram call is an
   expect(app.pageErrors).toEqual([]);
 });
 
-test('the panels of Telegram calls show what an engine carries, and close without one', async () => {
+test('the panels for Telegram calls show the state of a call engine, and close without one', async () => {
   const main = await buildWith('Telegram call engines', { 'mobile/src/app/entry.tsx': exportsOf('tests/telegram/call-engines.tsx') });
   await using site = await siteWithOlena();
   await using app = await startApp({ site, main });

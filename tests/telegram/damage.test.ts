@@ -8,7 +8,7 @@ import { startWithMarcus, withTelegram } from './simulated';
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-damage')));
 
-test('a damaged store of keys costs no chats: they are back with the file, or go when the user says so', async () => {
+test('a damaged key file loses no Telegram chats: they return with a backup, or the user deletes them', async () => {
   await using started = await startWithMarcus(telegram);
   const { app } = started;
   const inProfile = (...names: string[]) => path.join(app.profile, ...names);
@@ -32,7 +32,7 @@ test('a damaged store of keys costs no chats: they are back with the file, or go
     writeFileSync(secrets, '{"v":3,"ite');
   });
   await press(app.page, 'These chats can’t be opened');
-  // Another account's key sets the damaged file aside.
+  // Storing the key of another account renames the damaged file.
   await app.page.getByText('Cancel', { exact: true }).click();
   await app.menu('Settings', 'Settings');
   await app.page.getByRole('tab', { name: 'Telegram accounts' }).click();

@@ -11,17 +11,17 @@ beforeAll(() => void (telegram = withTelegram('telegram-finding')));
 const panel = (page: Page) => page.getByTestId('right-panel');
 const found = (page: Page, text: string) => page.getByTestId('tg-found').getByRole('button').filter({ hasText: text });
 
-test('a forum is followed, and messages are found in a topic, a secret chat and everywhere', async () => {
+test('the topics of a forum are updated; search finds messages in a topic, a secret chat and everywhere', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
 
-  // However few topics a page holds, the list is filled.
+  // The list is filled even if each response of the library has only a few topics.
   await drive(app, '/pages 4');
   await openChat(page, 'Allotments');
   const topic = (name: string) => page.getByTestId('topics').getByRole('button', { name });
   await topic('General').waitFor();
   await page.getByTestId('topics').getByRole('button').nth(12).waitFor();
-  // The list comes back by itself once the library is there again, also where that went in the middle of a page.
+  // After a crash of the library the list loads again by itself, even if a request was pending.
   await openChat(page, 'Mira Reed');
   await drive(app, '/hold getForumTopics');
   await openChat(page, 'Allotments');
@@ -37,7 +37,7 @@ test('a forum is followed, and messages are found in a topic, a secret chat and 
   await topic('General').filter({ hasText: 'blue barrow' }).filter({ hasText: '1' }).waitFor();
   await drive(app, '/topic Allotments | General');
   await topic('General').getByLabel('Closed').waitFor();
-  // The library tells of each topic that it answers with: asking again each time would never end.
+  // The library sends an update for each topic that it returns. Requests in response to these updates would never end.
   await expect.poll(() => drive(app, '/log')).not.toContain('getForumTopic');
 
   await topic('General').click();
@@ -54,7 +54,7 @@ test('a forum is followed, and messages are found in a topic, a secret chat and 
     .filter({ has: page.getByLabel('Telegram secret chat') })
     .click();
   await bubble(page, 'spirit levels').first().waitFor();
-  // The keys that lead to the search.
+  // The keyboard shortcut for the search.
   await page.keyboard.press('Control+f');
   await panel(page).getByRole('searchbox').fill('boot of my');
   await found(page, 'boot of MY car').click();
@@ -78,13 +78,13 @@ test('a forum is followed, and messages are found in a topic, a secret chat and 
   expect(app.pageErrors).toEqual([]);
 });
 
-test('a download is stopped and goes on; the cache is cleared without losing a message', async () => {
+test('a download can be paused, resumed and removed; clearing the cache loses no message', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
   await openChat(page, 'Mira Reed');
   await drive(app, '/photo Mira Look, the hills');
   await bubble(page, 'Look, the hills').locator('img[src^="tsr-file:"]').waitFor();
-  // So large that it is still on its way whatever the computer does.
+  // This file is so large that it is still loading, no matter how fast the computer is.
   await drive(app, '/file Mira 2000');
   await bubble(page, 'Scans.zip').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Download', exact: true }).click();

@@ -22,9 +22,9 @@ const REMEMBERS = `<p></p><script>
   localStorage.basket = 'mint';
 </script>`;
 
-test('of a user who signed out, neither a customer’s photo nor a mini app’s memory stays', async () => {
+test('signing out deletes cached photos of customers and the stored data of mini apps', async () => {
   const server = createServer(({ headers }, answer) => {
-    // Cookies of the organisation's own domain stay: this one stands elsewhere.
+    // Redirect to another domain: cookies of the organisation's own domain are not deleted.
     if (headers.host === TEA_HOST) answer.writeHead(302, { location: `https://${MINI_APP}/` }).end();
     else answer.writeHead(200, { 'content-type': 'text/html' }).end(REMEMBERS);
   }).listen(0, '127.0.0.1');

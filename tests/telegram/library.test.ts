@@ -10,7 +10,7 @@ const real = test.skipIf(why);
 
 const PHONE = 'authorizationStateWaitPhoneNumber';
 
-real('the library opens a folder with its key alone, and hands it over to the next page', async () => {
+real('the library opens an account folder only with its key, and releases it for the next page', async () => {
   await using worker = new RealWorker();
   const page = worker.page();
   const id = await page.create();
@@ -21,7 +21,7 @@ real('the library opens a folder with its key alone, and hands it over to the ne
   const next = worker.page();
   const again = await next.create();
   expect(again).toBe(id + 1);
-  // No time is lost on a lock, which the old client would hold.
+  // The library answers at once: the old client no longer holds a lock on the folder.
   expect(await next.ask(again, worker.parameters('a', 2))).toMatchObject({ code: 401, message: 'Wrong database encryption key' });
   expect(await next.ask(again, worker.parameters('a'))).toMatchObject({ '@type': 'ok' });
   await next.reach(again, PHONE);
@@ -32,7 +32,7 @@ real('the library opens a folder with its key alone, and hands it over to the ne
   expect(worker.output).toBe(['started', 'client closed', 'client closed'].map((line) => `TDLib worker: ${line}\n`).join(''));
 });
 
-real('no request makes the library write or read outside its folders', async () => {
+real('no request can make the library read or write outside its folders', async () => {
   await using worker = new RealWorker();
   const outside = path.join(worker.home, 'outside');
   mkdirSync(path.join(outside, 'inner'), { recursive: true });
@@ -52,7 +52,7 @@ real('no request makes the library write or read outside its folders', async () 
     [opened, log, 'Not allowed'],
     [opened, `{"_":"setLogStream",${logText}}`, 'Not allowed'],
     [opened, `{"__proto__":{${logText}}}`, 'Not allowed'],
-    // The number of "setLogStream".
+    // The numeric id of "setLogStream".
     [opened, `{${logText.replace('"setLogStream"', '-1364199535')}}`, 'Not allowed'],
     [fresh, at(stray), 'Directory not allowed'],
     [fresh, at(`${worker.dataRoot}/link/../stray`), 'Directory not allowed'],
@@ -71,7 +71,7 @@ real('no request makes the library write or read outside its folders', async () 
   expect(await worker.quit()).toBe(0);
 });
 
-real('a quit while the page still makes clients leaves no crash behind', async () => {
+real('quitting while the page still creates clients causes no crash', async () => {
   await using worker = new RealWorker();
   const page = worker.page();
   await page.create();

@@ -9,14 +9,14 @@ import { bubble, connect, drive, withTelegram } from './simulated';
 const OLDER = 95_000;
 const FAR = 40_000;
 
-/** The old messages that are drawn, by their numbers, in the order in which they stand. */
+/** The numbers of the rendered old messages, in their order on the page. */
 const numbers = (page: Page) =>
   feed(page)
     .getByText(/^Message \d+ of/)
     .allTextContents()
     .then((texts) => texts.map((text) => Number(/\d+/.exec(text)![0])));
 
-test('a chat of 100,000 messages opens at its newest, and scrolls both ways from far back', async () => {
+test('a chat of 100,000 messages opens at the newest one, and scrolls in both directions from an old one', async () => {
   await using site = await siteWithOlena();
   await using app = await startApp({ site, ...withTelegram('telegram-long'), size: { width: 1100, height: 800 } });
   const { page } = app;
@@ -51,7 +51,7 @@ test('a chat of 100,000 messages opens at its newest, and scrolls both ways from
   const look = async () => {
     const drawn = await numbers(page);
     for (const number of drawn) seen.add(number);
-    // No hole and no double among them.
+    // There are no gaps and no duplicates.
     expect(drawn).toEqual(drawn.map((_, at) => drawn[0]! + at));
   };
   for (const size of [1, 5, 0]) {
@@ -82,7 +82,7 @@ test('a chat of 100,000 messages opens at its newest, and scrolls both ways from
   await page.getByRole('button', { name: 'To the newest' }).click();
   await newest.waitFor();
 
-  // What is written far back is seen, and stands among the newest.
+  // Sending a message while an old part of the chat is open leads back to the newest messages.
   await goBack();
   await write(page, 'Still true');
   await bubble(page, 'Still true').waitFor();

@@ -18,14 +18,14 @@ beforeAll(() => void (telegram = withTelegram('telegram-mini-apps')));
 const panel = (page: Page) => page.getByTestId('right-panel');
 const frame = (page: Page) => panel(page).frameLocator('iframe');
 
-/** Somebody sends a link, and the user presses it. */
+/** Sends a link to the chat and clicks it. */
 async function follow(app: App, link: string): Promise<void> {
   await drive(app, `/say Mira ${link}`);
   await app.page.getByRole('link', { name: link, exact: true }).last().click();
 }
 const openMiniApp = (app: App, start: string) => follow(app, `https://t.me/tearound_bot/shop?startapp=${start}`);
 
-test('a mini app takes the theme, asks, opens a page, sends its data to the bot and closes', async () => {
+test('a mini app gets the theme, opens dialogs and links, sends its data to the bot and closes', async () => {
   const shop = await startTeaShop();
   await using started = await startWithMarcus({ ...telegram, hosts: { [TEA_HOST]: shop.port } });
   const { app, page } = started;
@@ -37,21 +37,21 @@ test('a mini app takes the theme, asks, opens a page, sends its data to the bot 
   await page.emulateMedia({ colorScheme: 'dark' });
   await expect.poll(background).toBe('rgb(24, 28, 31)');
 
-  step('it asks');
+  step('it opens a dialog');
   await press(miniApp.locator('body'), 'What is in the house blend?');
   const question = await app.boxes.next();
   expect(question).toMatchObject({ message: 'The house blend', detail: 'Two leaves, one secret.', buttons: ['Tell me more', 'Close'] });
   question.answer('Tell me more');
   await miniApp.getByText('The secret is patience.').waitFor();
 
-  step('by keyboard, the way out and back in again');
+  step('the keyboard leads out of the mini app and back');
   const focused = () => page.evaluate(() => document.activeElement?.textContent || document.activeElement?.tagName);
   for (let times = 0; times < 2; times++) await page.keyboard.press('Escape');
   await expect.poll(focused).toBe('Close');
   await page.keyboard.press('Shift+Tab');
   await expect.poll(focused).toBe('IFRAME');
 
-  step('it opens a page');
+  step('it opens a link');
   await press(miniApp.locator('body'), 'Where you are');
   const leaving = await app.boxes.next();
   expect(leaving).toMatchObject({ message: 'Open tea.example?', detail: 'https://tea.example/map' });
@@ -70,7 +70,7 @@ test('a mini app takes the theme, asks, opens a page, sends its data to the bot 
   shop.close();
 });
 
-/** Serves a mini app that means no good, in the way that its start parameter names. */
+/** Serves a malicious mini app. Its start parameter chooses the attack. */
 async function hostile() {
   let asked = '';
   const server = createServer(({ url = '' }, response) => {
@@ -81,7 +81,7 @@ async function hostile() {
   return { port: (server.address() as AddressInfo).port, asked: () => asked, close: () => server.close() };
 }
 
-test('a hostile mini app gets nowhere, and is always closed by its user', async () => {
+test('a malicious mini app has no access to the app, and the user can always close it', async () => {
   const server = await hostile();
   const { port } = server;
   await using started = await startWithMarcus({ ...telegram, hosts: { [TEA_HOST]: port, 'elsewhere.example': port } });
@@ -114,7 +114,7 @@ test('a hostile mini app gets nowhere, and is always closed by its user', async 
   await close();
 
   await openMiniApp(app, 'ask');
-  // One at a time, and not for ever.
+  // Its dialogs open one at a time, and they stop after a while.
   for (const title of ['Now', 'Again', 'Again']) {
     const question = await app.boxes.next();
     expect([question.message, question.buttons]).toEqual([title, ['OK', 'Close']]);
@@ -125,7 +125,7 @@ test('a hostile mini app gets nowhere, and is always closed by its user', async 
   }
   await close();
 
-  // These two close by themselves.
+  // The app closes these two by itself.
   for (const start of ['order', 'flood']) {
     await openMiniApp(app, start);
     await expect.poll(server.asked).toContain(start);
@@ -141,7 +141,7 @@ test('a hostile mini app gets nowhere, and is always closed by its user', async 
   server.close();
 });
 
-test('who has only a keyboard leaves a mini app that keeps every key', async () => {
+test('keyboard users can leave a mini app that keeps every key', async () => {
   const server = await hostile();
   await using started = await startWithMarcus({ ...telegram, hosts: { [TEA_HOST]: server.port } });
   const { app, page } = started;
@@ -154,13 +154,13 @@ test('who has only a keyboard leaves a mini app that keeps every key', async () 
     }
   })().catch(() => {});
   const said = frame(page).locator('pre');
-  // As a screen reader goes there from the panel's heading, with keys that the app never hears.
+  // A screen reader enters the frame from the panel's heading, with keys that the app doesn't receive.
   await frame(page).getByLabel('Trap').waitFor();
   await panel(page).getByRole('heading', { name: 'Mini app' }).focus();
   await frame(page).getByLabel('Trap').focus();
   await page.waitForFunction(() => document.activeElement?.tagName === 'IFRAME');
   for (const key of ['Tab', 'a', 'Escape']) await page.keyboard.press(key);
-  // The first Escape is for what the mini app itself has open.
+  // The first Escape is for whatever the mini app itself has open.
   await expect.poll(() => said.textContent()).toBe('Tab\na\nEscape\n');
   await page.keyboard.press('Escape');
   await panel(page).locator('iframe').waitFor({ state: 'hidden' });
@@ -173,13 +173,13 @@ test('who has only a keyboard leaves a mini app that keeps every key', async () 
   void answering;
 });
 
-test('a Telegram link opens its chat, message, topic or mini app here; any other says that it cannot', async () => {
+test('a Telegram link opens its chat, message, topic or mini app; an unsupported one shows a message', async () => {
   const shop = await startTeaShop();
   await using started = await startWithMarcus({ ...telegram, hosts: { [TEA_HOST]: shop.port } });
   const { app, page } = started;
   const message = (text: string) => page.getByTestId('feed').last().locator('[data-key]').filter({ hasText: text }).first();
   const numberOf = async (text: string) => Number(await message(text).getAttribute('data-key')) / 2 ** 20;
-  /** Where the link leads; then the user is back at it. */
+  /** Follows a link, checks what it has opened, and goes back. */
   const leadsTo = async (link: string, title: string, look: () => Promise<unknown>) => {
     await follow(app, link);
     await page.getByRole('heading', { name: title, exact: true }).waitFor();
@@ -204,7 +204,7 @@ test('a Telegram link opens its chat, message, topic or mini app here; any other
   expect(await app.boxes.next()).toMatchObject({ message: 'Telegram did not answer. Try again.' });
   await panel(page).waitFor({ state: 'detached' });
 
-  // Whoever writes on while the line is down stays where they are.
+  // If the user writes on while a link is still loading, it doesn't open another chat.
   await drive(app, '/hold searchPublicChat');
   await follow(app, 'https://t.me/hillwalkers_leeds');
   const field = page.getByLabel('Message', { exact: true });
@@ -219,7 +219,7 @@ test('a Telegram link opens its chat, message, topic or mini app here; any other
   shop.close();
 });
 
-test('a sponsored message counts as seen once it is read, and as clicked once the user goes on', async () => {
+test('a sponsored message counts as seen once it was on screen, and as clicked once its link is opened', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
   const card = page.getByRole('group', { name: 'Sponsored' });
@@ -230,7 +230,7 @@ test('a sponsored message counts as seen once it is read, and as clicked once th
 
   await drive(app, '/hold getChatSponsoredMessages');
   await openChat(page, 'Leeds in pictures');
-  // Only a feed that has come to rest lets its messages count as seen.
+  // Messages count as seen only when the feed has stopped scrolling.
   await expect.poll(log).toContain('"viewMessages"');
   await scrollBy(page, -300);
   await expect.poll(() => drive(app, '/release')).toBe('1 went on.');
@@ -252,7 +252,7 @@ test('a sponsored message counts as seen once it is read, and as clicked once th
   expect(app.pageErrors).toEqual([]);
 });
 
-test('when the library was lost, the open chat and its mini app come back by themselves', async () => {
+test('after a crash of the library, the open chat and its mini app are restored automatically', async () => {
   const shop = await startTeaShop();
   await using started = await startWithMarcus({ ...telegram, hosts: { [TEA_HOST]: shop.port } });
   const { app, page } = started;
@@ -261,7 +261,7 @@ test('when the library was lost, the open chat and its mini app come back by the
   await frame(page).getByRole('button', { name: 'Where you are' }).waitFor();
   await drive(app, '/crash').catch(() => {});
   let told: { request: { '@type': string }; code: number }[] = [];
-  // By the new one's own word, since the old messages are in view until it is there.
+  // Check the log of the restarted library: the old messages stay on screen until it has answered.
   const answered = async (name: string) => {
     const log = JSON.parse(await drive(app, '/log').catch(() => '[]')) as { request: { '@type': string }; code: number }[];
     return (told = [...told, ...log]).some(({ request, code }) => request['@type'] === name && code === 0);

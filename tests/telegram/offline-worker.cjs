@@ -1,4 +1,4 @@
-// The product's own worker on the real library, which never dials: no test may reach Telegram.
+// The product's worker with the real library, but without a network: no test may reach Telegram.
 const tdl = require('tdl');
 
 const make = tdl.createBareClient;

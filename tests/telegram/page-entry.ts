@@ -1,4 +1,4 @@
-// In the place of the app's own page: the core's way to the Telegram library alone, within reach of the test.
+// Replaces the app's page. It only gives tests access to the page's connection to the Telegram library.
 import { bridge } from '../../mobile/src/desktop/bridge';
 import { obtainPort } from '../../mobile/src/tg-core/port';
 import { TdHub } from '../../mobile/src/tg-core/td-hub';
@@ -7,9 +7,9 @@ import { transport } from '../../mobile/src/tg-core/transport';
 declare global {
   interface Window {
     hub: TdHub;
-    /** The clients that the worker has made for this page. */
+    /** The ids of the clients that the worker has created for this page. */
     ids: number[];
-    /** A line to the worker for what the core would never send. */
+    /** Returns a direct port to the worker, for messages that the product's code would never send. */
     barePort(): Promise<MessagePort>;
   }
 }

@@ -1,4 +1,4 @@
-// A worker's program without the app around it. With the real library it has no network, unless another one is named.
+// Runs the worker without the app. The product's worker, which loads the real library, gets no network.
 import { spawn, spawnSync } from 'node:child_process';
 import type { ChildProcess } from 'node:child_process';
 import { EventEmitter, once } from 'node:events';
@@ -10,16 +10,16 @@ import { PATIENCE_MS } from '../queue';
 
 export type Json = Record<string, unknown>;
 
-/** What follows runs on a loopback of its own, where nothing can be dialled. */
+/** The arguments of `unshare` for a command that gets only a loopback network. */
 const OFFLINE = ['-rn', 'sh', '-c', 'ip link set lo up && exec "$0" "$@"'];
 
-/** Why the real library can't be tried on this machine, or an empty text. */
+/** Returns why the real library can't be tested on this machine, or an empty text. */
 export function hindrance(): string {
   if (!findLibrary()) return 'the Telegram library is not installed';
   return spawnSync('unshare', [...OFFLINE, 'true']).status === 0 ? '' : 'nothing here takes the network away';
 }
 
-/** The page's end of one port. */
+/** The page's end of a port to the worker. */
 export class Page extends EventEmitter {
   readonly updates: Json[] = [];
   private count = 0;
@@ -52,7 +52,7 @@ export class Page extends EventEmitter {
   async execute(request: Json): Promise<unknown> {
     return (await this.answer((n) => ({ t: 'execute', n, json: JSON.stringify(request) })))['json'];
   }
-  /** Takes a record, or its text where only a text can say it. */
+  /** Sends a request: an object, or JSON text for what no object can express. */
   async ask(id: number, request: Json | string): Promise<Json> {
     const text = typeof request === 'string' ? request : JSON.stringify(request);
     return this.answer((name) => ({ t: 'send', id, json: text.replace('{', `{"@extra":${name},`) }));
@@ -75,7 +75,7 @@ export class RealWorker {
   private readonly process: ChildProcess;
   private readonly ended: Promise<unknown[]>;
 
-  /** Another program has its own way of reaching nobody. */
+  /** `other` replaces the product's worker. It has to avoid the network by itself. */
   constructor(other?: string) {
     const program = path.resolve(other ?? 'desktop/shell/tdlib-worker.cjs');
     if (!existsSync(program)) throw new Error('build the app first: npm run build');
@@ -85,12 +85,12 @@ export class RealWorker {
     this.process = spawn(command, given, {
       env: { PATH: process.env['PATH'], TSR_TDLIB_ROOT: this.dataRoot, TSR_OPENED_ROOT: path.join(this.home, 'opened') },
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
-      // A library in here.
+      // Whatever the library writes to its working directory is deleted with this folder.
       cwd: this.home,
     });
     for (const pipe of [this.process.stdout, this.process.stderr]) pipe?.on('data', (text) => (this.output += String(text)));
     this.process.on('message', ({ number, data }: { number: number; data: Json }) => this.pages[number - 1]?.take(data));
-    // At its exit the last that it said may still be on its way.
+    // Wait for "close", as output may still arrive after "exit".
     this.ended = once(this.process, 'close');
   }
 
@@ -98,7 +98,7 @@ export class RealWorker {
     return this.process.pid ?? 0;
   }
 
-  /** A page that has just loaded. */
+  /** Connects another page, as after a reload. */
   page(): Page {
     const number = this.pages.length + 1;
     const page = new Page((data) => void this.process.send({ number, data }));
@@ -107,14 +107,14 @@ export class RealWorker {
     return page;
   }
 
-  /** Ends it as the shell does. Yields the exit code, or the signal that ended it. */
+  /** Ends the worker as the shell does. Returns the exit code, or the signal that ended it. */
   async quit(): Promise<unknown> {
     this.process.send({ number: 0, data: { type: 'quit' } });
     const [code, signal] = await this.ended;
     return signal ?? code;
   }
 
-  /** What opens an account's folder. */
+  /** Returns the request that opens an account's folder. */
   parameters(folder: string, key = 1): Json {
     return {
       '@type': 'setTdlibParameters',

@@ -11,7 +11,7 @@ import { connect, drive, withTelegram } from './simulated';
 
 declare const tessarine: DesktopBridge;
 
-test('a round video goes square in H.264, once Telegram takes it; without that nothing is recorded', async () => {
+test('a round video is sent as square H.264, also after a refusal; without H.264 nothing is recorded', async () => {
   const built = path.resolve(await withAnyRoute('Telegram rounds'), '../..');
   await using site = await siteWithOlena();
   await using app = await startApp({ site, ...withTelegram('telegram-round', built), microphone: 'tests/fixtures/speech.wav' });
@@ -31,7 +31,7 @@ test('a round video goes square in H.264, once Telegram takes it; without that n
   await watchDevices(page);
   await openRoute(page, 'TgRecordRound', params);
   await expect.poll(() => devicesOn(page)).toEqual(['audio', 'video']);
-  // Nobody is filmed without seeing it.
+  // The camera stops while another screen covers its picture.
   app.menu('Settings', 'Settings');
   await expect.poll(() => devicesOn(page)).toEqual([]);
   await page.keyboard.press('Escape');
@@ -50,7 +50,7 @@ test('a round video goes square in H.264, once Telegram takes it; without that n
 
   const name = path.basename((note!.video_note!.video_note as td.inputFileLocal).path!);
   expect(name).toMatch(/^round-\d{4}(-\d\d){5}( \(1\))?\.mp4$/);
-  // Telegram keeps its own copy of what was sent.
+  // Telegram keeps its own copy of each sent file.
   const copy = () =>
     readdirSync(app.profile, { recursive: true, encoding: 'utf8' }).find((file) => /telegram.*files/.test(file) && file.endsWith(name));
   await expect.poll(copy).toBeTruthy();

@@ -14,10 +14,10 @@ const openSheet = (page: Page) =>
     .getByTestId('chat-header')
     .getByRole('button', { name: /^Self-destruct timer/ })
     .click();
-/** The first chat that the demo doesn't have. */
+/** The id of the next secret chat that is created. */
 const NEW = secretChatId(4);
 
-/** What was asked of the library about secret chats, and whether it agreed. */
+/** Returns the requests about secret chats since the last call, each with the code of its result. */
 async function asked(app: App): Promise<string[]> {
   const log = JSON.parse(await drive(app, '/log')) as { request: { '@type': string }; code: number }[];
   return log
@@ -26,7 +26,7 @@ async function asked(app: App): Promise<string[]> {
 }
 
 async function startWith(app: App, name: string): Promise<void> {
-  // One question, however often it is asked.
+  // A double click asks only once.
   await app.page.getByRole('button', { name: 'Start a secret chat', exact: true }).dblclick();
   const box = await app.boxes.next();
   expect(box.detail).toContain(`with ${name}?`);
@@ -41,7 +41,7 @@ async function close(app: App): Promise<void> {
   await sees(app.page, 'This secret chat was closed.');
 }
 
-test('a secret chat waits, is compared, timed from both sides and closed with its messages', async () => {
+test('a secret chat is started, its key shown, its timer set by both sides, and closed with its messages', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
   await page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).first().click();
@@ -67,7 +67,7 @@ test('a secret chat waits, is compared, timed from both sides and closed with it
   expect(app.pageErrors).toEqual([]);
 });
 
-test('a secret chat that still waits is closed too; what fails is told', async () => {
+test('a secret chat can be closed while it is still waiting; errors are shown', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
   await page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).first().click();
@@ -79,7 +79,7 @@ test('a secret chat that still waits is closed too; what fails is told', async (
   await openSheet(page);
   await drive(app, '/log');
 
-  // Whoever answers the question behind a lock may be anybody.
+  // Ignore an answer that is given while the app is locked: anybody could have given it.
   await press(sheet(page), 'Close the secret chat');
   const question = await app.boxes.next();
   app.lockScreen();

@@ -20,7 +20,7 @@ async function openSettings(app: App): Promise<void> {
   await sees(app.page, 'Language: English');
 }
 
-test('the account has the profile, the rules and the password that the user gives it', async () => {
+test('profile, privacy and password of a Telegram account are changed', async () => {
   await using site = await siteWithOlena();
   await using app = await startApp({ site, ...telegram });
   const { page } = app;
@@ -51,7 +51,7 @@ test('the account has the profile, the rules and the password that the user give
   await field('Bio').press('End');
   await page.keyboard.type(' Old boots.');
   await expect.poll(() => drive(app, '/release')).toBe('1 went on.');
-  // What was written while the rest was saved is still there, to be saved as well.
+  // Text that was typed while saving is kept, and can be saved next.
   const save = page.getByRole('button', { name: 'Save', exact: true });
   await expect.poll(() => save.getAttribute('aria-busy')).not.toBe('true');
   expect(await field('Bio').inputValue()).toBe('New beams. Old boots.');
@@ -60,7 +60,7 @@ test('the account has the profile, the rules and the password that the user give
   await press(page, 'Profile');
   await expect.poll(() => field('Bio').inputValue()).toBe('New beams. Old boots.');
   expect(await field('Username').inputValue()).toBe('');
-  // What is changed on the phone meanwhile stays as it is there.
+  // Changes that are made on the phone meanwhile are kept.
   await field('Bio').fill('No beams.');
   await drive(app, '/renamed Marc Reeve marc_r');
   await press(page, 'Save');
@@ -70,7 +70,7 @@ test('the account has the profile, the rules and the password that the user give
   expect(await field('Username').inputValue()).toBe('marc_r');
   await press(page, 'Back');
 
-  step('who may see what');
+  step('privacy');
   await drive(app, '/fail getAccountTtl');
   await press(page, 'Privacy and security');
   await sees(page, 'Could not load this section.');
@@ -84,7 +84,7 @@ test('the account has the profile, the rules and the password that the user give
   await sees(page, 'Telegram did not answer. Try again.');
   await chosen(page, 'Calls', 'My contacts').waitFor();
 
-  step('the password, and who is blocked');
+  step('the password, and blocked users');
   await field('New password').fill('secret');
   await field('Hint').fill('the usual');
   await page.keyboard.press('Enter');
@@ -96,23 +96,23 @@ test('the account has the profile, the rules and the password that the user give
   await press(page, 'Unblock');
   await page.getByRole('heading', { name: 'Blocked' }).waitFor({ state: 'detached' });
 
-  step('all of it is kept, and the library ends');
+  step('the settings are kept; the page reloads after a crash of the library');
   await press(page, 'Back');
   await press(page, 'Privacy and security');
   await chosen(page, 'Phone number', 'Nobody').waitFor();
   await chosen(page, 'Delete my account if away for', '90 days').waitFor();
   await field('New password').fill('half a passw');
   await drive(app, '/crash').catch(() => {});
-  // The account comes back by itself, and with it a new page.
+  // The account reconnects by itself, and its page is created anew.
   await expect.poll(() => field('New password').inputValue()).toBe('');
   await chosen(page, 'Last seen and online', 'Everybody').waitFor();
-  // Signed out elsewhere, it takes its pages along.
+  // When another device signs the account out, its pages close.
   await drive(app, '/logout');
   await sees(page, 'No Telegram account on this computer yet.');
   expect(app.pageErrors).toEqual([]);
 });
 
-test('a kind of chat falls silent; one of its chats is heard again, and then left', async () => {
+test('notifications are turned off for a kind of chat; one of its chats is unmuted, and then left', async () => {
   await using site = await siteWithOlena();
   await using app = await startApp({ site, ...telegram });
   const { page } = app;
@@ -124,7 +124,7 @@ test('a kind of chat falls silent; one of its chats is heard again, and then lef
   await drive(app, '/fail getScopeNotificationSettings');
   await press(page, 'Notifications');
   await sees(page, 'Telegram did not answer. Try again.');
-  // What wasn't read can't be turned off either.
+  // A setting that could not be loaded can't be changed.
   expect(await toggle('Groups', 'Notifications', true).getAttribute('aria-disabled')).toBe('true');
   await press(page, 'Try again');
   await toggle('Groups', 'Notifications', true).click();

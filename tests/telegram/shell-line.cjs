@@ -1,5 +1,5 @@
-// Loaded before the worker's program: gives it the line that the shell holds, over this process's own channel.
-// Every message carries the number of its port, 0 for the shell's.
+// Loaded before the worker: connects its `parentPort` to the test over this process's IPC channel. Each message has the number of its port,
+// where 0 is the port to the shell.
 const { EventEmitter } = require('node:events');
 
 const ports = [];

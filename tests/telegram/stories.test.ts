@@ -13,7 +13,7 @@ beforeAll(() => void (telegram = withTelegram('telegram-stories')));
 const PHOTO = { name: 'hills.jpg', mimeType: 'image/jpeg', buffer: Buffer.from(photograph('hills', 1).jpeg()) };
 const viewer = (page: Page) => screenOf(page, 'TgStories');
 
-/** Tells what the app has opened and closed so far, in its order. */
+/** Returns a function that lists which stories the app has opened and closed so far, in order. */
 function opened(app: App) {
   const steps: string[] = [];
   return async () => {
@@ -24,7 +24,7 @@ function opened(app: App) {
   };
 }
 
-test('stories are watched one after the other, and count as open only while they can be seen', async () => {
+test('stories are shown one after the other, and count as open only while they are visible', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
   const steps = opened(app);
@@ -36,14 +36,14 @@ test('stories are watched one after the other, and count as open only while they
   app.window.restore();
   await expect.poll(steps).toBe('open 1, close 1, open 1');
 
-  step('a heart');
+  step('a heart reaction');
   const heart = button(viewer(page), '❤️');
   await heart.click();
   await expect.poll(() => heart.getAttribute('aria-pressed')).toBe('true');
   await heart.click();
   await expect.poll(() => heart.getAttribute('aria-pressed')).toBe('false');
 
-  step('to the next one and back');
+  step('the next and the previous story');
   await page.keyboard.press('ArrowRight');
   await shows(viewer(page), 'Loaf number three has ears');
   await page.keyboard.press('ArrowLeft');
@@ -54,11 +54,11 @@ test('stories are watched one after the other, and count as open only while they
   await viewer(page).waitFor({ state: 'detached' });
   await expect.poll(steps).toBe('open 1, close 1, open 1, close 1, open 2, close 2, open 1, close 1, open 2, close 2');
 
-  step('a film runs by itself, and stands still while it is held, after Space, and under the settings');
+  step('a video plays automatically, and pauses while it is held, after Space, and below the settings');
   await button(page, 'Gwen Hartley').click();
   await button(viewer(page), 'Next').click();
   const film = viewer(page).locator('video');
-  // So slow that it doesn't end meanwhile.
+  // Play the video so slowly that it doesn't end during this step.
   await film.evaluate((video: HTMLVideoElement) => {
     video.playbackRate = 0.0625;
     video.currentTime = 0;
@@ -79,13 +79,13 @@ test('stories are watched one after the other, and count as open only while they
   await expect.poll(stands).toBe(true);
   await page.keyboard.press('Escape');
   await expect.poll(stands).toBe(false);
-  // All of them seen, the ring leads to the first again.
+  // When all stories were seen, a click on the person starts with the first one again.
   await button(page, 'Gwen Hartley').click();
   await shows(viewer(page), 'Everybody back, all gloves paired');
   expect(app.pageErrors).toEqual([]);
 });
 
-test('a story is posted, shown to others and deleted; its copy stays through a lock until Telegram has it', async () => {
+test('a story is posted, its audience changed, and it is deleted; its file is kept until Telegram has it', async () => {
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
   const copies = () => onTheirWay(app);
@@ -104,7 +104,7 @@ test('a story is posted, shown to others and deleted; its copy stays through a l
     await button(screen, 'Post').click();
   };
 
-  step('a lock while it is posted');
+  step('the app locks while a story is being posted');
   await drive(app, '/hold postStory');
   await write('Up there');
   await expect.poll(() => drive(app, '/log')).toContain('createPrivateChat');
@@ -116,7 +116,7 @@ test('a story is posted, shown to others and deleted; its copy stays through a l
   await unlock(page);
   await page.getByRole('tab', { name: /Marcus Reed/ }).click();
 
-  step('who sees it, and its end');
+  step('its audience, and its deletion');
   await button(page, 'Your story').click();
   await shows(viewer(page), 'It fits. It was never meant to.');
   await button(viewer(page), 'Next').click();
@@ -135,12 +135,12 @@ test('a story is posted, shown to others and deleted; its copy stays through a l
   (await app.boxes.next()).answer('Delete the story');
   await viewer(page).waitFor({ state: 'detached' });
 
-  step('Telegram refuses one');
+  step('Telegram refuses a story');
   await write('Down again (fail)');
   expect(await app.boxes.next()).toMatchObject({ message: 'Post a story' });
   await expect.poll(copies).toEqual([]);
 
-  step('the library ends in the middle of a post: the words are still there for another try');
+  step('the library crashes during a post: the caption is kept for another attempt');
   await drive(app, '/hold postStory');
   await write('Up once more');
   await drive(app, '/crash').catch(() => {});

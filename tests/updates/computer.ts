@@ -1,4 +1,4 @@
-/** A computer on which the old version is installed. The product meets the real update client; only the system is stood in for. */
+/** A computer on which the old version is installed. The app uses the real update client, but the system is simulated. */
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import os from 'node:os';
@@ -11,7 +11,7 @@ import { type Releases, TOOLS } from './releases';
 export interface ComputerOptions {
   platform: 'darwin' | 'win32';
   site: { port: number };
-  /** The app carries a Developer ID, so macOS exchanges it by itself. */
+  /** The app is signed with this Developer ID, so macOS replaces it itself. */
   team?: string;
 }
 
@@ -33,7 +33,7 @@ export class Computer {
     };
   }
 
-  /** By hand, as for the first time. */
+  /** Installs the app by hand, as for the first time. */
   install(file: string): void {
     const env = { ...process.env, ...this.environment };
     mkdirSync(this.apps, { recursive: true });
@@ -43,7 +43,7 @@ export class Computer {
     writeFileSync(path.join(this.folder, 'opened'), `${this.apps}/Tessarine.app\n`);
   }
 
-  /** The program that the system was told to open next. */
+  /** Returns the program that the system was told to open next. */
   private async opened(): Promise<string> {
     const file = path.join(this.folder, 'opened');
     for (const until = Date.now() + PATIENCE_MS; Date.now() < until; await new Promise((done) => setTimeout(done, 20))) {
@@ -55,7 +55,7 @@ export class Computer {
     throw new Error(`no app was opened:\n${this.app?.output ?? ''}`);
   }
 
-  /** Starts what the system was told to open: at first what was installed, after an update what has taken its place. */
+  /** Starts the program that the system was told to open: the installed version, or after an update the new one. */
   async start(): Promise<App> {
     const installed = await this.opened();
     const { platform, site } = this.options;
@@ -64,7 +64,7 @@ export class Computer {
     return this.app;
   }
 
-  /** Whether the system refuses what is new to it. */
+  /** Sets whether the system refuses new versions. */
   refuses(yes: boolean): void {
     const file = path.join(this.folder, 'refuse');
     if (yes) writeFileSync(file, '');

@@ -1,4 +1,4 @@
-// The least a shell could do to answer, on the same runtime: the product's bridge is measured beside it.
+// The smallest shell that answers a call of its page. The benchmark compares the product's bridge with it.
 const path = require('node:path');
 const { app, BrowserWindow, ipcMain, session } = require('electron');
 

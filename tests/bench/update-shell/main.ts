@@ -12,12 +12,12 @@ import { releaseFolder } from '../../../desktop/src/updates/update-folder';
 import { type NamedFile, windowsInstaller } from '../../../desktop/src/updates/update-lib';
 
 const { key, port, home } = JSON.parse(process.env['BENCH_RELEASE'] ?? '{}') as { key: string; port: number; home: string };
-// The client reads its settings beside the app.
+// The update client reads its settings from a file beside the app.
 writeFileSync(path.join(home, 'app-update.yml'), 'updaterCacheDirName: bench\n');
 Object.assign(process, { resourcesPath: home });
 const folder = releaseFolder('https://chat.tessarine.example/desktop/', key, (url, init) => net.fetch(url, init));
 
-/** How long a task took, and the longest that nothing else could run meanwhile. */
+/** The time of a task, and the longest time for which nothing else could run meanwhile. */
 async function watched(task: () => Promise<unknown>): Promise<{ time: number; stall: number }> {
   const start = performance.now();
   let [last, stall] = [start, 0];

@@ -1,4 +1,4 @@
-// The same texts, made before anybody asks, over a port with nothing around it.
+// The baseline: the same updates, serialized in advance, over a plain port.
 import { batchFromWorker, toTdlibShape } from '../../../desktop/src/tdlib/wire';
 import { updates } from './updates';
 

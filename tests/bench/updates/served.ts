@@ -1,4 +1,4 @@
-// The product's worker, over a library that has everything to say in one turn.
+// The product's worker with a fake library that sends all updates in one go.
 import { EventEmitter } from 'node:events';
 import { serve } from '../../../desktop/src/tdlib/worker';
 import { updates } from './updates';

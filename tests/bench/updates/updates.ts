@@ -1,6 +1,6 @@
 import type { TdBoundRecord } from '../../../desktop/src/tdlib/binding';
 
-/** 10,000 new messages as the binding hands them over, of 700 bytes each once they are texts. */
+/** 10,000 new messages as the native binding returns them. Each has 700 bytes as JSON. */
 export const updates: TdBoundRecord[] = Array.from({ length: 10_000 }, (_, at) => ({
   _: 'updateNewMessage',
   message: {
