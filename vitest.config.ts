@@ -24,6 +24,15 @@ const limits = { testTimeout: 600_000, hookTimeout: 600_000, expect: { poll: { t
 // End-to-end tests start whole apps and browsers, which rarely fail by themselves. CI retries them; on a developer's machine every failure shows.
 const retries = { retry: process.env.CI ? 2 : 0 };
 
+/**
+ * A failing test leaves a screenshot of its app (tests/failure.ts). `await using` closes the app before Vitest knows of the failure, but
+ * Vitest compiles `using` to try, catch and finally. This stores the error in the catch block, which runs first.
+ */
+const storeErrors = {
+  name: 'store-errors',
+  transform: (code: string) => code.replace(/(_usingCtx\d*\.e = )_;/g, '$1globalThis.testError = _;'),
+};
+
 export default defineConfig({
   // Clones on one machine may share the files in node_modules, where Vitest would put its cache by default.
   cacheDir: '.cache/vitest',
@@ -41,6 +50,7 @@ export default defineConfig({
       },
       {
         resolve: { alias },
+        plugins: [storeErrors],
         // Each test file starts whole apps with their own browsers. One file per core is enough, as they mostly wait.
         test: {
           name: 'app',
@@ -55,6 +65,7 @@ export default defineConfig({
       },
       {
         resolve: { alias },
+        plugins: [storeErrors],
         test: {
           name: 'calls',
           globalSetup: ['tests/build-first.ts'],

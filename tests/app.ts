@@ -1,26 +1,31 @@
 /**
- * Starts the whole app and plays its user.
+ * For end-to-end tests: starts the whole app and acts as its user.
  *
- *     await using app = await startApp({ site });           // a fresh profile; quits at the end of the test
- *     await app.page.getByText('Try again').click();         // the page, through playwright-core
+ *     await using app = await startApp({ site });       // starts with a new profile, and quits at the end of the test
+ *     await app.page.getByText('Try again').click();    // the page, through playwright
  *     expect(await app.notices.next()).toMatchObject({ title: 'Ann' });
  *
- * What the system is asked comes in queues: `notices`, `boxes` (message boxes), `openDialogs`, `saveDialogs`, `popups`
- * (right-click and share menus), `fingerprints`, `links` (handed to the browser), `files` (handed to other programs).
- * `next()` waits for the next entry; questions have an `answer`:
+ * Most tests begin with `startTeam()` (team.ts) instead: it also starts a server, signs in and adds a scripted colleague.
+ * A failing test saves a screenshot of the window, its texts and its errors, and prints where (failure.ts).
  *
- *     (await app.boxes.next()).answer('Open');               // by the button's label
+ * **The system is simulated.** What the app asks of it arrives in queues: `notices` (notifications), `boxes` (message boxes),
+ * `openDialogs`, `saveDialogs`, `popups` (context menus), `fingerprints`, `mediaRequests` (microphone and camera), `links` (opened in
+ * the browser) and `files` (opened in other programs). `next()` waits for the next request, and `answer()` responds to it:
+ *
+ *     (await app.boxes.next()).answer('Open');                 // the label of a button
  *     (await app.openDialogs.next()).answer(['/tmp/a.png']);
  *     (await app.notices.next()).answer('click');
  *
- * What can be seen at any time is in `app.desk`: windows, menu, tray, badge, clipboard. It follows the app a moment
- * later: `await expect.poll(() => app.desk.badge).toBe('3')`. Answers and the system's acts reach the app on another way
- * than what is done in the page, which may overtake them: `await app.caughtUp()` between the two.
+ * `app.desk` is the current state of the desktop: windows, menu, tray, badge, clipboard. It is updated with a short delay, so poll it:
+ * `await expect.poll(() => app.desk.badge).toBe('3')`.
  *
- * The system's side: `app.lockScreen()`, `app.suspend()`, `app.openLink(url)`, `app.startAgain(...args)`,
- * `app.menu('Settings', 'Settings')`, `app.tray('Quit')`, `app.window.close()`, `app.resize(width, height)`.
- * Life: `quit()`, `kill()` (as a power cut), `start()` and `restart()` keep the profile, which lies in `app.profile`.
- * `crashPage()` ends the page's process alone, `hangPage()` keeps it busy for ever, `services` holds the ids of the shell's own workers. Another window's page: `await app.other(/pill/)`.
+ * **Acts of the user and the system**: `menu('Settings', 'Settings')`, `tray('Quit')`, `window.close()`, `resize(width, height)`,
+ * `lockScreen()`, `suspend()`, `openLink(url)`, `startAgain(...args)`. These and the answers reach the app on another way than clicks
+ * in the page, which may overtake them: `await app.caughtUp()` waits until they have arrived.
+ *
+ * **Start and end**: `quit()`, `kill()` (a power failure), `start()` and `restart()` keep the profile, whose folder is `profile`.
+ * `crashPage()` and `hangPage()` affect the page alone. `other(/pill/)` returns the page of another window. `services` lists the
+ * shell's worker processes.
  */
 import { fork, spawn } from 'node:child_process';
 import type { ChildProcess } from 'node:child_process';
@@ -34,6 +39,7 @@ import type { DesktopBridge } from '../desktop/src/bridge/bridge';
 import { certificate } from '../standins/runtime/certificate';
 import type { ActKind, Acts, Bounds, Desk, Order, Report, WindowView } from '../standins/runtime/desk';
 import { SETTINGS } from '../standins/runtime/settings';
+import { saveFailure } from './failure';
 import { freeze } from './freeze';
 import { PATIENCE_MS, Queue } from './queue';
 import { lateLine, slowWay } from './shake';
@@ -465,6 +471,7 @@ export class App {
 
   async [Symbol.asyncDispose](): Promise<void> {
     try {
+      await saveFailure(this);
       await this.quit();
     } finally {
       rmSync(this.home, { recursive: true, force: true, maxRetries: 5 });
@@ -474,10 +481,12 @@ export class App {
 }
 
 export async function startApp(options: AppOptions = {}): Promise<App> {
+  globalThis.testError = undefined;
   const app = new App(options);
   try {
     await app.start();
   } catch (error) {
+    globalThis.testError = error;
     await app[Symbol.asyncDispose]().catch(() => {});
     throw error;
   }

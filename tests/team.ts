@@ -43,6 +43,7 @@ export async function startTeam(options: AppOptions = {}, locale: Locale = 'en')
     await expect.poll(() => listens).toBe(true);
     return { site, app, page: app.page, olena, marcus, [Symbol.asyncDispose]: end };
   } catch (failure) {
+    globalThis.testError = failure;
     await end();
     throw failure;
   }

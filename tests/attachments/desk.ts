@@ -32,6 +32,7 @@ export async function startChat(options: AppOptions = {}) {
     await openPlans(app.page);
     return { site, app, page: app.page, marcus, chat, [Symbol.asyncDispose]: close };
   } catch (failure) {
+    globalThis.testError = failure;
     await close();
     throw failure;
   }

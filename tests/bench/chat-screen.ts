@@ -17,7 +17,7 @@ interface World {
   chats: [id: string, other: string];
 }
 
-/** Runs a benchmark with Olena's app and two chats created by Marcus. No `using` here: Node 20 doesn't support it, and benchmarks aren't transpiled. */
+/** Runs a benchmark with Olena's app and two chats created by Marcus. No `using` in benchmarks: for Node 20 it needs a helper that their bundle doesn't have. */
 async function withChats(run: (world: World) => Promise<Measured>): Promise<Measured> {
   const state = emptyState();
   for (const login of ['olena', 'marcus']) addUser(state, { login, name: login, password: PASSWORD });

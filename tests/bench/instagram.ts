@@ -18,7 +18,7 @@ const PAGE = 20;
 
 type Shop = Awaited<ReturnType<typeof startShop>>;
 
-/** Runs a benchmark with a connected account and its chat list open. No `using` here: Node 20 doesn't support it, and benchmarks aren't transpiled. */
+/** Runs a benchmark with a connected account and its chat list open. No `using` in benchmarks: for Node 20 it needs a helper that their bundle doesn't have. */
 const inShop = (name: string, prepare: (shop: Shop) => void, run: (shop: Shop) => Promise<Measured>): Bench => ({
   name,
   async run() {

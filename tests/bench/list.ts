@@ -35,7 +35,7 @@ async function addChats(state: State, count: number): Promise<void> {
   }
 }
 
-/** Runs a benchmark with this many chats, signed in. No `using` here: Node 20 doesn't support it, and benchmarks aren't transpiled. */
+/** Runs a benchmark with this many chats, signed in. No `using` in benchmarks: for Node 20 it needs a helper that their bundle doesn't have. */
 async function withChats(count: number, run: (app: App) => Promise<Measured>): Promise<Measured> {
   const state = await demoState();
   await addChats(state, count - state.conversations.size);

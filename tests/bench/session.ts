@@ -54,7 +54,7 @@ async function starting(app: App, text: string): Promise<number> {
   });
 }
 
-/** Runs a benchmark after a first sign-in. No `using` here: Node 20 doesn't support it, and benchmarks aren't transpiled. */
+/** Runs a benchmark after a first sign-in. No `using` in benchmarks: for Node 20 it needs a helper that their bundle doesn't have. */
 async function withOlena(run: (app: App) => Promise<Measured>): Promise<Measured> {
   const site = await siteWithOlena();
   const app = await startApp({ site });

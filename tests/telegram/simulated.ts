@@ -82,6 +82,7 @@ export async function startWithMarcus(options: Omit<AppOptions, 'site'>) {
     await connect(app);
     return { site, app, page: app.page, [Symbol.asyncDispose]: end };
   } catch (failure) {
+    globalThis.testError = failure;
     await end();
     throw failure;
   }
