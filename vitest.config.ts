@@ -25,8 +25,8 @@ const limits = { testTimeout: 600_000, hookTimeout: 600_000, expect: { poll: { t
 const retries = { retry: process.env.CI ? 2 : 0 };
 
 /**
- * A failing test leaves a screenshot of its app (tests/failure.ts). `await using` closes the app before Vitest knows of the failure, but
- * Vitest compiles `using` to try, catch and finally. This stores the error in the catch block, which runs first.
+ * A failing test leaves a screenshot of its app (tests/failure.ts). `await using` closes the app before Vitest knows of the failure. But
+ * Vitest compiles `using` to try, catch and finally: this plugin stores the error in the catch block, which runs first.
  */
 const storeErrors = {
   name: 'store-errors',

@@ -81,8 +81,7 @@ test('a file of 25 MiB is sent and received unchanged; a larger one is refused w
 
   expect(site.control.log().filter(({ path }) => path.includes('/files/'))).toHaveLength(2);
 
-  // The page reads a chosen file through its blob URL, or draws it as a picture. With this dead URL and this `Image` the test sees any
-  // attempt.
+  // To read a chosen file, the page needs its blob URL or an `Image`. This URL is dead, and each `Image` is recorded: neither may be used.
   const reads = await page.evaluateHandle(() => {
     URL.createObjectURL = () => `blob:${location.origin}/gone`;
     const asked: string[] = [];
@@ -221,7 +220,7 @@ test('the attach menu sends files as replies and into threads; a failed upload c
   await thread.getByRole('button', { name: 'Attach' }).click();
   expect(await entries(page)).toEqual(['Take a photo', 'Photo from the library', 'File', 'Poll']);
   await choose(page, 'Photo from the library', Array<string>(31).fill(picture));
-  // `exact`, because "Replies: 3" and the time below it, such as "09:15", would match "Replies: 30" as well.
+  // `exact`, because "Replies: 3" followed by a time such as "09:15" contains "Replies: 30" as well.
   await thread.getByText('Replies: 30', { exact: true }).waitFor({ timeout: 120_000 });
   await sees(page, 'At most 30 are sent at once. The rest were left out.');
   expect((await marcus.read(chat)).map(({ payload }) => payload?.t)).toEqual(['text', 'image']);

@@ -47,7 +47,7 @@ test('a poll created in a thread is sent to the thread, whose panel then returns
   await page.keyboard.press('Escape');
   await thread.waitFor();
 
-  // The search of the chat makes room for itself, and leaves the keyboard to the composer.
+  // In a window this narrow, the search in the chat closes the panel: it would cover half of the search field.
   await page.keyboard.press('Control+f');
   const search = page.getByLabel('Search in this chat').and(page.locator('input'));
   await search.fill('roof');

@@ -9,7 +9,7 @@ import { openChat, shows, startTeam } from './team';
 test('a call can be ended or ends by itself when the app locks, reloads or quits, or when the session ends', async () => {
   await using team = await startTeam();
   const { site, app, marcus, olena } = team;
-  // Her other device would complain of every phase.
+  // Olena's second device would log an error in every phase.
   olena.close();
   const chat = await marcus.newDirect('olena');
   await marcus.newGroup('Works', ['olena']);
@@ -54,7 +54,7 @@ test('a call can be ended or ends by itself when the app locks, reloads or quits
   };
 
   for (const call of [direct, group]) {
-    step(call === direct ? 'a call of two' : 'a group call');
+    step(call === direct ? 'a direct call' : 'a group call');
     if (call === group) {
       await openChat(his.page, 'Works');
       await press(his.page, 'Start a group call');

@@ -255,7 +255,7 @@ test('an expired mute and a new day update the chat list without any event', asy
   await using app = await openApp({ time: evening }, (state) => {
     const [lunch] = [...state.conversations.values()].filter(({ title }) => title?.startsWith('Обід'));
     lunch!.members.get(MARCUS)!.muted_until = evening / 1000 + 300;
-    // Otherwise the demo's last message would be from the day before if the test runs soon after midnight.
+    // If the test runs soon after midnight, the demo's last message would be from the day before.
     lunch!.messages.at(-1)!.created_at = evening / 1000 - 60;
   });
   const { page } = app;

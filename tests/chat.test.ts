@@ -157,7 +157,7 @@ test('a group chat with replies, mentions, edits, link previews, reactions, poll
   await press(page, 'Schedule');
   await expect.poll(() => site.state.conversations.get(chat)!.scheduled).toHaveLength(1);
   expect(site.state.conversations.get(chat)!.messages.at(-1)).toMatchObject({ silent: true });
-  // The bar for scheduled messages has just appeared and moved the message, which may have been under the pointer.
+  // The new bar for scheduled messages moves the message away from a pointer that rests on it.
   await choose(bubble('Bring a coat'), 'Delete for everyone');
   (await app.boxes.next()).answer('Delete for everyone');
   await expect.poll(last).toMatchObject({ deleted: true });

@@ -147,7 +147,7 @@ test('unsent messages are stored encrypted until the next start, and delivered o
 });
 
 test('a message in a conversation that is not on screen shows a notification, which opens it', async () => {
-  // Only the macOS dock shows the number as such.
+  // Only macOS shows the badge as a number, on the dock.
   await using shop = await talking({ platform: 'darwin' });
   const { app, page, instagram, site } = shop;
   const { control } = instagram;

@@ -79,7 +79,7 @@ function walks({ names, languages }: Wish): readonly Walk[] {
 interface Share {
   wish: Wish;
   folder: string;
-  /** The number of walks that all workers together have started. */
+  /** Shared by all workers: the index of the next group of screens to start. */
   taken: Int32Array<SharedArrayBuffer>;
 }
 

@@ -129,7 +129,7 @@ test('messages appear immediately, are sent exactly once, and are sent before a 
   await back('');
 
   step('without a network, two messages stay separate, and a reply stays a reply');
-  // Let the first message fail only after the second is written. Otherwise its text would return to the field before.
+  // Let the first message fail only after the second is written. Before that, its text would return to the field.
   rule({ ...posts, cut: true, hold: 'first' });
   rule({ user: olena.id, path: '.', cut: true, times: 0 });
   await choose(bubble(page, 'Which one?'), 'Reply');
@@ -231,7 +231,7 @@ test('failed messages do not disturb the user, and nothing is lost', async () =>
       for (const text of ['´', 'S']) await devtools.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
       await page.keyboard.insertText('S');
     },
-    'led to the field from what was clicked': async () => {
+    'typed after a click in the feed': async () => {
       await feed(page).click();
       await page.keyboard.press('Shift+S');
     },

@@ -18,7 +18,7 @@ test('a round video plays muted while it is in view, and with sound after a clic
   const { app, page, marcus, chat, downloads } = await olenaInPlans();
   await page.keyboard.press('Escape');
   await marcus.file(chat, readFileSync(ROUND_FILE), ROUND);
-  // The video must be out of view but still rendered, so add only a few messages, and high ones.
+  // The video must be out of view but still rendered, so add only a few messages, but tall ones.
   for (const word of ['One', 'Two', 'Three']) await marcus.say(chat, `${word}\n`.repeat(16));
   await openChat(page, 'Plans');
   const round = page.getByRole('button', { name: 'Video message', exact: true });

@@ -69,23 +69,23 @@ function attacks({ folder, key }: Releases, file: string): Record<string, Tamper
   return {
     'a foreign signature': { 'update.json.sig': gives(sign(null, list, stranger).toString('base64')) },
     'another file of the same name and length': { [file]: gives(evil) },
-    'a release that came while the question was open': {
+    'a release that was published while the dialog was open': {
       'update.json': gives(newer),
       'update.json.sig': gives(sign(null, newer, privateKey(key)).toString('base64')),
     },
-    'a list without end': {
+    'an endless list': {
       'update.json': (_, answer) => {
         const more = () => void (answer.destroyed || answer.write(Buffer.alloc(65536, ' '), () => setImmediate(more)));
         more();
       },
     },
-    'a file that goes on': { [file]: gives(Buffer.concat([bytes, bytes, bytes])) },
-    'a list from elsewhere': {
+    'a file that is too long': { [file]: gives(Buffer.concat([bytes, bytes, bytes])) },
+    'a redirected list': {
       'update.json': (_, answer) => answer.writeHead(302, { location: '/desktop/other.json' }).end(),
       'other.json': gives(list),
       'other.json.sig': gives(signature),
     },
-    'a cut line': {
+    'a lost connection': {
       [file]: (_, answer) =>
         void answer.writeHead(200, { 'content-length': bytes.length }).write(bytes.subarray(0, 9999), () => answer.destroy()),
     },

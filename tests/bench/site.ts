@@ -11,7 +11,7 @@ export const benches: Bench[] = [
   {
     name: 'site: start with the sealed demo',
     async run() {
-      // Seals it where that is still to do.
+      // The first call encrypts the demo data, unless an earlier run has cached them.
       await demoState();
       const figure = await medianOf(5, async () => (await startSite({ state: await demoState() })).close());
       return { figure, limit: 500, unit: 'ms' };

@@ -36,7 +36,7 @@ export const callScreens: Record<string, Screen> = {
     ],
   },
   'call-group-five': {
-    // `fillRooms` also affects all later calls of the page.
+    // The added people also appear in all later calls of the page.
     alone: true,
     steps: [
       ...chat,

@@ -75,15 +75,15 @@ export const code = (name: string) => [
   ((app, site) => type('code_label', site.code(name)!)(app, site)) satisfies Step,
   enter,
 ];
-/** Signed in as the colleague who is a member of every chat. */
+/** Signs in as the colleague who is a member of every chat. */
 export const signedIn = [...login(MARCUS), ...code(MARCUS), inside];
-/** The chat list is loaded. */
+/** Signs in and waits for the chat list. */
 export const chats: readonly Step[] = [...signedIn, ({ page }) => page.getByTestId('chat-list').getByRole('button').nth(3).waitFor()];
 export const source =
   (name: string): Step =>
   ({ page }) =>
     page.getByRole('tab', { name }).first().click();
-/** The group with every kind of message is open. */
+/** Opens the group with every kind of message. */
 export const chat: readonly Step[] = [
   ...chats,
   ({ page }) => page.getByTestId('chat-list').getByText('Studio').first().click(),
@@ -137,7 +137,7 @@ export const unlocked: readonly Step[] = [
   inside,
 ];
 
-/** Nobody has signed in yet. */
+/** The starting point before the sign-in. */
 export const doorHome: Home = { way: [], back: [shown('sign_in_title')] };
 export const listHome: Home = { way: chats, back: [...unlocked, ...chats.slice(-1)] };
 export const touchIdHome: Home = { app: () => touchId.app, way: withTouchId, back: unlocked };

@@ -56,7 +56,7 @@ const typed = (text: string): Step[] => [({ page }) => page.getByLabel(t('tg_sig
 const listed: Step = ({ page }) => page.getByText('+447', { exact: false }).first().waitFor();
 const asked: readonly Step[] = [...phone, ...number('+44 7700 900123'), shown('tg_sign_in_code_telegram')];
 const signedIn: readonly Step[] = [...asked, ...typed('11111'), listed];
-/** The account's messages and settings are reset before the next screen. */
+/** The starting point with a Telegram account, whose messages and settings are reset before each screen. */
 export const telegramHome: Home = {
   app: telegram,
   way: signedIn,
@@ -65,7 +65,7 @@ export const telegramHome: Home = {
   restore: (app) => drive(app, '/restore'),
 };
 
-/** No Telegram account is connected yet. */
+/** The starting point without a Telegram account. */
 export const noTelegramHome: Home = { app: telegram, way: chats, back: listHome.back };
 
 const listOf: readonly Step[] = [...signedIn, ({ page }) => page.keyboard.press('Escape'), source('Telegram')];
@@ -113,7 +113,7 @@ const storage: readonly Step[] = [
 
 const ownSettings: readonly Step[] = [...signedIn, press('tg_settings_title'), shown('tg_settings_language_hint')];
 
-/** The chat with the bot that has every kind of button is open. It is far down in the list until it gets a new message. */
+/** Opens the chat with the bot that has every kind of button. It is far down in the list until it gets a new message. */
 const bot: readonly Step[] = [
   ...listOf,
   (app) => drive(app, '/say Tea Round The kettle is on.'),

@@ -3,7 +3,7 @@ import { openRoute, withAnyRoute } from '../any-route';
 import { photograph } from '../../standins/site/demo/scenes';
 import { chats, press, settings, type Screen, type Step } from './steps';
 
-/** The chat with a voice message and a round video is open. */
+/** Opens the chat with a voice message and a round video. */
 const recordings: readonly Step[] = [
   ...chats,
   ({ page }) => page.getByTestId('chat-list').getByText('Daniel Okafor', { exact: true }).click(),

@@ -1,4 +1,7 @@
-/** A shell that does nothing but fetch a release: by the update client, as the bundle's exchange does, and in the barest way. */
+/**
+ * A shell that only downloads a release, in three ways: with the update client, with the product's own download for macOS, and with a plain
+ * HTTP request.
+ */
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { createReadStream, createWriteStream, rmSync, writeFileSync } from 'node:fs';
