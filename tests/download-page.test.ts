@@ -59,7 +59,7 @@ test.each([
     steps: 'Windows',
   },
   {
-    who: 'a Mac that tells nothing',
+    who: 'a Mac that hides its processor',
     agent: MAC,
     locale: 'en-GB',
     file: 'T-2.3.1-mac-arm64.dmg',
