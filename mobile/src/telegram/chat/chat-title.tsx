@@ -25,11 +25,11 @@ export interface TgChatTitleProps {
   topic: string | undefined;
 }
 
-/** The bar over an open Telegram chat. */
+/** The header of an open Telegram chat. */
 export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
   useLocale();
   const { panel, text } = useTheme();
-  // The name needs the room more: the picture's badge says what the mark says, and the button only tells where calls are made.
+  // A narrow window has no space for the source, which the avatar's badge also shows, or for the call button, which is only a hint.
   const narrow = useNarrowWindow();
   const chat = useStore(account.chats.revision, () => account.chats.chats.get(chatId));
   const secret = chat?.type['@type'] === 'chatTypeSecret';
@@ -75,10 +75,10 @@ export function TgChatTitle({ account, chatId, topic }: TgChatTitleProps) {
   );
 }
 
-/** Opened from a topic list, a post or a link, the chat has a place to go back to. */
+/** Whether the chat was opened from a topic list, a post or a link. It then has a back button. */
 const useIsOverAnother = (): boolean => useSyncExternalStore(navigationRef.subscribe, () => navigationRef.routes().length > 2);
 
-/** Follows people, members and typing; the time alone changes it too. */
+/** The status line of the header. Time alone changes it too: "last seen today" becomes "last seen yesterday". */
 function useHeaderStatus(account: TgAccount, chatId: number): HeaderStatus | null {
   const read = () => {
     const status = headerStatus(account, chatId);

@@ -33,7 +33,7 @@ export interface ComposerProps {
   onLink: (link: LinkRef) => void;
 }
 
-/** Where a Telegram message is written. */
+/** The composer of a Telegram chat. */
 export function Composer({ account, chatId, draft, onEditLast, onLink }: ComposerProps) {
   useLocale();
   const { text, selection, context, failure } = useStore(draft.state);
@@ -50,25 +50,25 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
   const topic = context?.message.id;
   const isBack = context?.kind === 'reply' && context.isBack;
   const suggested = useStore(draft.suggested);
-  // Whoever opens a chat is about to write, unless in a search field or a mini app.
+  // Opening a chat moves the focus to the field, unless it is in a search field or a mini app.
   useEffect(() => {
     if (!document.activeElement?.matches('input, iframe')) field.current!.focus({ preventScroll: true });
   }, [draft, suggested]);
-  // So is whoever answers or edits. What ends or comes back by itself leaves the keyboard where it is.
+  // Starting a reply or an edit moves the focus to the field. If a reply ends or is restored, the focus stays, unless its element is gone.
   useEffect(() => {
     const isAsked = topic !== undefined && !isBack;
     if (isAsked || !holdsFocus(document.activeElement)) field.current!.focus({ preventScroll: true });
   }, [topic, isBack]);
 
   const editing = context?.kind === 'edit' ? context : null;
-  // Without its caption a picture is still a picture.
+  // The caption of a picture may be deleted in an edit, but the text of a text message may not.
   const blank = text.trim() === '' && (!editing || editing.message.content['@type'] === 'messageText');
   const send = (choice?: SendChoice) => {
     void draft.send(choice);
     field.current?.focus({ preventScroll: true });
   };
   const attach = (kind: 'any' | 'media') => {
-    // A large file is copied for seconds: whoever saw nothing of it would pick it again.
+    // Copying a large file takes seconds. Without a busy indicator the user would pick it again.
     setPicking(true);
     const files = pickUploads(draft.outgoing, kind).finally(() => setPicking(false));
     void draft.sendPicked(files).catch(showFailure);
@@ -86,7 +86,7 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
         }
         attach={!editing && <HeaderButton icon="plus" label={t('tg_attach')} size={20} busy={picking} onPress={() => setAttaching(true)} />}
         field={
-          // A key pressed while one speaks must neither end the recording nor be lost in a covered field.
+          // A recording covers the field. Make it inert, so that a key press neither ends the recording nor changes the hidden text.
           <div inert={recording}>
             <ComposerField
               ref={field}
@@ -128,7 +128,7 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
         items={[
           { title: t('tg_attach_library'), onPress: () => attach('media') },
           { title: t('tg_attach_file'), onPress: () => attach('any') },
-          // Telegram takes none for a single person.
+          // Telegram allows no polls in a chat with one person.
           ...(kind === 'secret' || kind === 'private' ? [] : [{ title: t('tg_attach_poll'), onPress: makePoll }]),
         ]}
         onClose={() => setAttaching(false)}
@@ -144,7 +144,7 @@ const Failure = ({ children }: { children: string }) => (
   </Text>
 );
 
-/** What is being answered or edited. */
+/** The message that is being replied to or edited, shown above the field. */
 function ContextLine({ account, context, draft }: { account: TgAccount; context: Answering | Editing; draft: TgDraft }) {
   const { muted, text, accent } = useTheme();
   const { kind, message } = context;

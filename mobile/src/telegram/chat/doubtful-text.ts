@@ -1,16 +1,16 @@
 import { type ChatHistory, cut, trimmed, writtenOf } from '../../tg-core';
 import { type DraftField, filled, type Kept } from './draft-field';
 
-/** Handed over as the library was lost, and so back in the field: it may have gone out all the same. */
+/** A text that was being sent when TDLib crashed. It has returned to the field, but may have been sent. */
 export interface DoubtfulText {
   sent: Kept;
-  /** Its words as Telegram has them. */
+  /** The text as Telegram stores it, with its Markdown converted. */
   text: string;
-  /** If it has gone out, then as a message after this one. */
+  /** The id of the chat's last message before the text was sent. The sent message has a higher id. */
   after: number;
 }
 
-/** Takes words out of the field again that have gone out after all, and yields whether it did. */
+/** Removes the text from the field if it was sent after all. Resolves to true if it was removed. */
 export async function takeOutSent({ sent, text, after }: DoubtfulText, chat: ChatHistory, { state }: DraftField): Promise<boolean> {
   const newest = await chat.page(0, 0, 10).catch(() => []);
   if (!newest.some(({ id, is_outgoing, content }) => id > after && is_outgoing && writtenOf(content)?.text === text)) return false;

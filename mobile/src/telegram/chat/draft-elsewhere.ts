@@ -2,11 +2,11 @@ import { belongsTo, type HistorySource, NOTHING_WRITTEN, type td, type TdUpdate,
 
 export const textIn = (draft: td.draftMessage | null) => (draft && 'text' in draft.content ? draft.content.text : null);
 
-/** What the user's other devices do with the draft of a chat or a topic. */
+/** Detects what the user's other devices do with the draft of a chat or a topic. */
 export class DraftElsewhere {
   readonly #chatId: number;
   readonly #source: HistorySource;
-  /** When the last draft was written, by Telegram's clock. */
+  /** When the last draft was saved, by Telegram's clock. */
   #date = 0;
   #isGone = false;
   /** The last message that was sent from another device. */
@@ -18,8 +18,8 @@ export class DraftElsewhere {
   }
 
   /**
-   * What becomes of words that nobody has changed here since they were saved: another device has gone on with them, or has sent
-   * them. Null where they stay, as nothing else ever replaces them.
+   * Returns the text that replaces `text` in the field, or null to keep it. `text` must have no unsaved changes. It is replaced only if
+   * another device has added to it, or has sent it.
    */
   after(update: TdUpdate, text: string): Written | null {
     if (this.#isOfDraft(update)) {
@@ -32,7 +32,7 @@ export class DraftElsewhere {
       }
     } else if (update['@type'] === 'updateNewMessage' && this.#isFromElsewhere(update.message)) this.#sent = update.message;
     else return null;
-    // The message and the end of its draft come in either order.
+    // The update about the sent message may arrive before or after the deletion of its draft.
     const sent = this.#isGone && this.#sent && this.#sent.date >= this.#date ? writtenOf(this.#sent.content) : null;
     const begun = text.trim();
     return begun !== '' && sent?.text.startsWith(begun) ? NOTHING_WRITTEN : null;

@@ -4,9 +4,9 @@ import { NOTHING_WRITTEN, type td, type Written } from '../../tg-core';
 export interface Answering {
   kind: 'reply';
   message: td.message;
-  /** The answer repeats the message's words. */
+  /** Whether the reply quotes the message's text. */
   quoted: boolean;
-  /** It comes back by itself, after an edit or with words that were not sent. */
+  /** Set if the app has restored the reply, after an edit or with a text that was not sent. The focus then stays where it is. */
   isBack?: boolean;
 }
 
@@ -14,13 +14,13 @@ export interface Editing {
   kind: 'edit';
   message: td.message;
   original: Written;
-  /** The message has changed elsewhere since the user began to write: `message` is as it is now. */
+  /** Whether the message was changed elsewhere after the edit began. `message` is its newest version. */
   isReworded: boolean;
-  /** The change is on its way to the server. */
+  /** Whether the edited text is being sent. */
   saving: boolean;
 }
 
-/** What was written, and what it answers. */
+/** A text with its formatting, and the message that it replies to or edits. */
 export interface Kept extends Written {
   context: Answering | Editing | null;
 }
@@ -28,7 +28,7 @@ export const NOTHING: Kept = { ...NOTHING_WRITTEN, context: null };
 
 export interface TgDraftState extends Kept {
   selection: { start: number; end: number };
-  /** What went wrong with the last thing sent. */
+  /** Why the last text, file or recording was not sent. */
   failure: string | null;
 }
 
@@ -40,10 +40,10 @@ export const filled = ({ text, entities, context }: Kept): TgDraftState => ({
   failure: null,
 });
 
-/** What stands in the field where one writes. A sent message is edited there too, and what was being written waits meanwhile. */
+/** The text field of a chat. Sent messages are edited in it, too: the unsent text is set aside meanwhile. */
 export class DraftField {
   readonly state: Store<TgDraftState> = createStore(filled(NOTHING));
-  /** What was being written when an edit began. */
+  /** The unsent text that was in the field when an edit began. */
   #aside: Kept = NOTHING;
 
   get editing(): Editing | null {
@@ -51,7 +51,7 @@ export class DraftField {
     return context?.kind === 'edit' ? context : null;
   }
 
-  /** What is being written as a new message, be it in the field or waiting. */
+  /** The unsent text, either in the field or set aside during an edit. */
   get written(): Kept {
     return this.editing ? this.#aside : this.state.get();
   }

@@ -7,14 +7,14 @@ import { copyInto, dropUpload } from '../../tg-core';
 import type { TgDraft } from './draft';
 import { showFailure } from './open-chat';
 
-/** Telegram takes files by their path, so what is dropped is copied first. They answer what the user was answering then. */
+/** Sends dropped files. TDLib needs a path, so each file is copied first. They reply to the message that was selected at the drop. */
 export async function sendDropped(files: readonly File[], draft: TgDraft): Promise<void> {
   const { replyTo } = draft;
   const tooLarge = files.find(({ size }) => size > DROP_COPY_MAX);
   if (tooLarge) return Alert.alert(t('shell_drop_too_large', { name: tooLarge.name }));
   const ready: PickedMedia[] = [];
   const left: string[] = [];
-  // One after another: each passes through memory whole.
+  // Copy the files one after another, as each is read into memory as a whole.
   for (const file of files)
     try {
       ready.push(await localMediaFromDrop(file, copyInto(draft.outgoing)));

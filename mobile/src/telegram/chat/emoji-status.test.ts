@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { td } from '../../tg-core';
 import { statusEmoji } from './emoji-status';
 
-test('a status shows its emoji until it runs out', () => {
+test('an emoji status is shown until it expires', () => {
   const chosen = { '@type': 'emojiStatusTypeCustomEmoji', custom_emoji_id: '5' };
   const gift = { '@type': 'emojiStatusTypeUpgradedGift', model_custom_emoji_id: '6', symbol_custom_emoji_id: '7' };
   const cases: [type: object, expires: number, emoji: string | null][] = [

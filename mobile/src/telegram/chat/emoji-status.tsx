@@ -2,7 +2,7 @@ import type { td, TgAccount } from '../../tg-core';
 import { useTimedValue } from '../../ui/use-timed-value';
 import { CustomEmoji } from '../content/custom-emoji';
 
-/** The emoji that the status shows now; null when it has run out or has none. */
+/** Returns the emoji of a status, or null if the status has expired or has no emoji. */
 export function statusEmoji(status: td.emojiStatus | null | undefined, now = Date.now() / 1000): string | null {
   if (!status || (status.expiration_date !== 0 && status.expiration_date <= now)) return null;
   const { type } = status;

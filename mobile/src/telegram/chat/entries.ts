@@ -11,7 +11,7 @@ export function tgGroupable(entry: TgEntry): Grouping {
   return { sender: senderKey(sender_id), at: date, service: isServiceContent(content['@type']) };
 }
 
-/** Keeps its row while the first of its messages gets another id, which `keyOf` knows. */
+/** The key of an entry's row. A sent message gets a new id: `keyOf` then returns its first id, so that the row stays the same. */
 export const tgEntryKey = (entry: TgEntry, keyOf = (id: number): number => id): string => String(keyOf(firstMessage(entry).id));
 
 function sameRow(one: TgFeedRow, other: TgFeedRow): boolean {
@@ -23,7 +23,7 @@ function sameRow(one: TgFeedRow, other: TgFeedRow): boolean {
   return messages.length === others.length && messages.every((message, at) => message === others[at]);
 }
 
-/** The rows of a chat, oldest first. Those that haven't changed stay the same objects, so that only the others are drawn again. */
+/** Returns the rows of a chat, oldest first. Unchanged rows stay the same objects, so that only the others are rendered again. */
 export function tgRows(
   messages: readonly td.message[],
   before: readonly TgFeedRow[] = [],
@@ -36,7 +36,7 @@ export function tgRows(
   });
 }
 
-/** The newest text of the user's own. While it is on its way there is none: the one before it isn't what is meant. */
+/** Returns the user's newest text message. Null while it is being sent, since the user doesn't mean the one before it. */
 export function lastOwnText(messages: readonly td.message[]): td.message | null {
   const last = messages.findLast(({ is_outgoing, content }) => is_outgoing && content['@type'] === 'messageText');
   return last && !last.sending_state ? last : null;

@@ -4,15 +4,15 @@ import { FileSizeError, TdError, type td, type TgAccount } from '../../tg-core';
 import { showFailure } from './open-chat';
 
 export interface Failure {
-  /** What is said of it. */
+  /** The error text for the user. */
   text: string;
-  /** Those of an album that didn't go. */
+  /** The messages that were not sent. The rest of their album may have been. */
   messages: readonly td.message[];
-  /** False where Telegram will not take them, however often they are sent. */
+  /** False if Telegram would refuse the messages again. */
   canRetry: boolean;
 }
 
-/** Why a message or an album wasn't sent; null for any other. */
+/** Returns why a message or an album was not sent, or null if it has not failed. */
 export function failureOf(messages: readonly td.message[]): Failure | null {
   const states = messages.map(({ sending_state }) => (sending_state?.['@type'] === 'messageSendingStateFailed' ? sending_state : null));
   const failed = messages.filter((_, at) => states[at]);
@@ -22,7 +22,7 @@ export function failureOf(messages: readonly td.message[]): Failure | null {
   return { text, messages: failed, canRetry: !refusal };
 }
 
-/** Says why a message wasn't sent again: the library refuses one that must wait longer. */
+/** Shows why a message could not be sent again. TDLib refuses a retry that comes too early, for example. */
 export function sayNotResent(failure: unknown): void {
   if (failure instanceof TdError && !failure.quiet) Alert.alert(t('tg_chat_refused', { reason: failure.detail }));
   else showFailure(failure);
@@ -34,13 +34,13 @@ class TextTooLongError extends Error {
   }
 }
 
-/** Fails where Telegram would: `option` names the library's limit. */
+/** Throws an error if the text is longer than Telegram allows. `option` is the name of TDLib's limit. */
 export function checkLength({ core }: TgAccount, { text }: td.formattedText, option: string): void {
   const max = core.option(option);
   if (typeof max === 'number' && max > 0 && [...text].length > max) throw new TextTooLongError(max);
 }
 
-/** What the user is told when something doesn't leave the field; null where there is nothing to say. */
+/** Returns the error text for something that could not be sent, or null if the user needn't see one. */
 export function whyNotSent(failure: unknown): string | null {
   if (failure instanceof TextTooLongError) return t('tg_chat_too_long', { max: failure.max });
   if (failure instanceof FileSizeError) return t(failure.isEmpty ? 'tg_empty_file' : 'tg_too_large', { name: failure.fileName });

@@ -42,7 +42,7 @@ export function Messages({ chat, commands, onLink }: MessagesProps) {
   const shownRows = useMemo<readonly ShownRow[]>(() => {
     const last = rows.at(-1);
     if (!sponsored || hasNewer || !last) return rows;
-    // With each new post another row: only a new last one is followed by a reader at the end.
+    // A feed at its end scrolls only to a new last row. So each new post gives the sponsored message a new key.
     return [...rows, { kind: 'sponsored', key: `sponsored-${last.key}`, content: sponsored }];
   }, [rows, sponsored, hasNewer]);
   const [day] = useState(() => createStore<number | null>(null));
@@ -90,7 +90,7 @@ export function Messages({ chat, commands, onLink }: MessagesProps) {
   return (
     <Wallpaper style={{ flex: 1 }}>
       <Feed
-        // A window opened elsewhere is another list: nothing of the old one's place holds there.
+        // After a jump to another part of the history the list starts anew, as the old scroll position means nothing there.
         key={opened.number}
         ref={list}
         rows={shownRows}
@@ -111,10 +111,10 @@ export function Messages({ chat, commands, onLink }: MessagesProps) {
   );
 }
 
-/** The newest message of somebody else as it is read out, or that the own one wasn't sent. */
+/** Returns what a screen reader announces: the newest message of another person, or that the user's own message was not sent. */
 function latestOf({ account }: OpenTgChat, row: TgFeedRow | undefined) {
   if (row?.kind !== 'item') return null;
-  // The first picture of an album holds its words.
+  // The caption of an album belongs to its first picture.
   const messages = entryMessages(row.item);
   const message = messages[0]!;
   const text = message.is_outgoing
@@ -123,7 +123,7 @@ function latestOf({ account }: OpenTgChat, row: TgFeedRow | undefined) {
   return { key: message.id, text };
 }
 
-/** Whoever sends sees what was sent, wherever the list stood. */
+/** Scrolls to the end when the user sends a message. */
 function useToEnd(messages: readonly td.message[], hasNewer: boolean, list: { current: FeedHandle | null }) {
   const last = messages.at(-1);
   const sending = !hasNewer && last?.sending_state?.['@type'] === 'messageSendingStatePending' ? last.id : null;
@@ -142,7 +142,7 @@ function useRows(messages: readonly td.message[], keyOf: KeyOf): readonly TgFeed
   return rows;
 }
 
-/** Tries again where older messages didn't come. */
+/** The button that loads older messages again after a failure. */
 function EarlierMessages({ chat }: { chat: OpenTgChat }) {
   const { accent, accentText, panel, line } = useTheme();
   const failed = useStore(chat.olderFailed);

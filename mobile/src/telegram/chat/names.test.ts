@@ -9,7 +9,7 @@ const sender_id = make('messageSenderUser', { user_id: 1 });
 const message = (content: td.MessageContent, part = {}) => make('message', { sender_id, content, ...part });
 const words = (text: string) => make('messageText', { text: typed(text) });
 
-test('what a text hides is neither read out nor repeated by an answer', () => {
+test('spoilers are hidden from screen readers and in replies', () => {
   const hidden = make('richTextSpoiler', { text: make('richTextPlain', { text: 'heron' }) });
   const post = make('richTexts', { texts: [make('richTextPlain', { text: 'A ' }), hidden] });
   const cases: [td.MessageContent, string][] = [
@@ -18,7 +18,7 @@ test('what a text hides is neither read out nor repeated by an answer', () => {
     [make('messagePhoto', { caption: typed('||Ned|| won') }), 'Photo · ••• won'],
     [make('messageChecklist', { list: make('checklist', { title: typed('For ||Ned||') }) }), 'Checklist · For •••'],
     [make('messageRichMessage', { message: make('richMessage', { blocks: [make('pageBlockParagraph', { text: post })] }) }), 'A •••'],
-    // Long enough to be heard to its end.
+    // A long text is not cut off.
     [words('word '.repeat(150)), 'word '.repeat(150).trim()],
   ];
   for (const [content, line] of cases) expect(lineOf(nobody, message(content))).toBe(line);

@@ -9,11 +9,11 @@ type Stores = Pick<TgAccount, 'core' | 'chats'>;
 export const senderName = ({ core, chats }: Stores, sender: td.MessageSender): string =>
   sender['@type'] === 'messageSenderUser' ? userName(core.users.get(sender.user_id)) : chatTitle(chats.chats.get(sender.chat_id));
 
-/** Draws the view again when the person or chat gets another name. */
+/** Returns the sender's name. The component is rendered again when the name changes. */
 export const useSenderName = (account: Stores, sender: td.MessageSender): string =>
   useStore(sender['@type'] === 'messageSenderUser' ? account.core.revision : account.chats.revision, () => senderName(account, sender));
 
-/** Whose words a forwarded message holds; null for one that wasn't forwarded. */
+/** Returns the original author of a forwarded message, or null if it was not forwarded. */
 export function forwardedFrom(account: Stores, { forward_info: info }: td.message): string | null {
   const origin = info?.origin;
   switch (origin?.['@type']) {
@@ -30,10 +30,10 @@ export function forwardedFrom(account: Stores, { forward_info: info }: td.messag
   }
 }
 
-/** Whoever wants to hear more reads on inside the message. */
+/** The most characters of a message that a screen reader reads at once. The rest can be read inside the message. */
 const MAX_SPOKEN = 1000;
 
-/** What the window hides until it is pressed isn't read out either. */
+/** Replaces spoilers with dots, for screen readers and for the text above a reply. */
 function withoutSpoilers(text: td.formattedText): string {
   const runs = segments(text);
   const isHidden = (at: number) => runs[at]?.styles.includes('spoiler') ?? false;
@@ -41,7 +41,7 @@ function withoutSpoilers(text: td.formattedText): string {
   return plainText({ text: shown }, MAX_SPOKEN);
 }
 
-/** A message in one line, without its sender. */
+/** Returns the preview of a message in one line, without its sender. */
 export function lineOf(account: Stores, message: td.message): string {
   const preview = messagePreview(message, { group: false, senderName: (sender) => senderName(account, sender), words: withoutSpoilers });
   return previewText({ ...preview, outgoing: false });
@@ -52,7 +52,10 @@ export interface Replied {
   text: string;
 }
 
-/** What a message answers, where that is known. `loaded` is the answered message while the chat shows it. */
+/**
+ * Returns the author and the text that a reply shows of the original message, or null if they are unknown. `loaded` is the original, if the
+ * chat has loaded it.
+ */
 export function replyOf(account: Stores, { reply_to: to }: td.message, loaded: td.message | undefined): Replied | null {
   if (to?.['@type'] !== 'messageReplyToMessage') return null;
   const author = loaded && (loaded.is_outgoing ? t('preview_you') : senderName(account, loaded.sender_id));

@@ -28,7 +28,7 @@ function presence(status: td.UserStatus, now: number): PeerStatus {
   }
 }
 
-/** Who is there: how many, or when the one person was last seen. */
+/** Returns the number of members, or when the other person was last seen. */
 export function peerStatus({ core, chats }: Pick<Stores, 'core' | 'chats'>, chatId: number, now = Date.now() / 1000): PeerStatus | null {
   const type = chats.chats.get(chatId)?.type;
   if (!type) return null;
@@ -58,7 +58,7 @@ function statusText(status: PeerStatus): string {
   }
 }
 
-/** The line under a chat's title: who writes there now, else who is there. */
+/** Returns the status line under a chat's title: who is typing, or otherwise the number of members or the other person's presence. */
 export function headerStatus(account: Stores, chatId: number): HeaderStatus | null {
   const [first, ...others] = account.typing.current(chatId);
   if (first) {

@@ -52,28 +52,28 @@ export function PinnedBar({ account, chatId, onOpen }: PinnedBarProps) {
 function usePinned({ client }: TgAccount, chatId: number): td.message | null {
   const [pinned, setPinned] = useState<td.message | null>(null);
   useEffect(() => {
-    let gone = false;
+    let cancelled = false;
     let asking = false;
     let again = false;
-    // The pictures of an album come one by one: what happens while an answer is under way is asked for once.
+    // The pictures of an album cause one update each. All updates during a request lead to a single further request.
     const ask = async () => {
       again = asking;
       if (asking) return;
       asking = true;
       const message = await client.invoke({ '@type': 'getChatPinnedMessage', chat_id: chatId }).catch(() => null);
       asking = false;
-      if (gone) return;
+      if (cancelled) return;
       setPinned(message);
       if (again) void ask();
     };
     void ask();
     const stop = client.onUpdate((update) => {
       const type = update['@type'];
-      // The last message is another one also after a pinned one was deleted.
+      // If the pinned message is deleted, there may only be an update of the chat's last message.
       if ((type === 'updateMessageIsPinned' || type === 'updateChatLastMessage') && update.chat_id === chatId) void ask();
     });
     return () => {
-      gone = true;
+      cancelled = true;
       stop();
     };
   }, [client, chatId]);

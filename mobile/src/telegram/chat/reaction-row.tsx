@@ -9,7 +9,7 @@ import { TYPE } from '../../ui/tokens';
 import { showFailure } from './open-chat';
 import { openComments, PaidReactionError, reactionSign, toggleReaction } from './reactions';
 
-/** Reacts, and says why when that doesn't work. */
+/** Adds or removes a reaction. Shows an alert if that fails. */
 export function react({ client }: Pick<TgAccount, 'client'>, message: td.message, type: td.ReactionType): void {
   toggleReaction(client, message, type).catch((failure: unknown) => {
     if (failure instanceof PaidReactionError) Alert.alert(t('tg_reaction_paid'));
@@ -17,7 +17,7 @@ export function react({ client }: Pick<TgAccount, 'client'>, message: td.message
   });
 }
 
-/** The reactions under a message, and the way to a post's comments. */
+/** The reactions under a message, and the link to a post's comments. */
 export function Reactions({ account, message }: { account: TgAccount; message: td.message }) {
   const reactions = message.interaction_info?.reactions?.reactions ?? [];
   return (

@@ -4,7 +4,7 @@ import { opensChat, watchUser } from '../../ui/user-here';
 
 const MAX_QUICK = 6;
 
-/** Paying takes Telegram's own stars, which only its own apps sell. */
+/** A paid reaction costs Telegram Stars, which only Telegram's own apps sell. */
 export class PaidReactionError extends Error {
   override readonly name = 'PaidReactionError';
 
@@ -30,7 +30,7 @@ export async function toggleReaction(client: TdClient, message: td.message, type
   else await client.invoke({ '@type': 'addMessageReaction', ...reaction, is_big: false, update_recent_reactions: true });
 }
 
-/** The reactions to offer first; none when they can't be told. */
+/** Returns the reactions to offer first, or none if they can't be loaded. */
 export async function quickReactions(client: TdClient, message: td.message, premium = false): Promise<td.ReactionType[]> {
   const { chat_id, id: message_id } = message;
   const request = { '@type': 'getMessageAvailableReactions', chat_id, message_id, row_size: MAX_QUICK } as const;
@@ -45,7 +45,7 @@ export async function quickReactions(client: TdClient, message: td.message, prem
     .slice(0, MAX_QUICK);
 }
 
-/** Opens the thread under a channel's post, which lies in another chat. */
+/** Opens the comments on a channel's post. They are a thread in another chat. */
 export async function openComments({ client, key }: TgAccount, { chat_id, id }: td.message, navigation: Navigation): Promise<void> {
   const isHere = watchUser();
   const { chat_id: chat, message_thread_id: thread } = await opensChat(

@@ -11,13 +11,13 @@ const UNITS = [
   [60, 'm'],
 ] as const;
 
-/** "3d", "59m", "7s": whole units of the largest kind. */
+/** Formats a duration in its largest unit, such as "3d", "59m" or "7s". */
 export function timeLeft(seconds: number): string {
   const [length, sign] = UNITS.find(([size]) => seconds >= size) ?? [1, 's'];
   return `${Math.floor(seconds / length)}${sign}`;
 }
 
-/** When each message goes. The library tells only how long it had left at the time, and a row is drawn anew whenever it scrolls by. */
+/** When each message will be deleted. TDLib only sends how much time was left at its update, and a row may be rendered much later. */
 const deadlines = new Map<string, { total: number; at: number }>();
 
 export function deadlineOf({ chat_id, id, self_destruct_in, auto_delete_in }: td.message, now = Date.now()): number | null {
@@ -31,7 +31,7 @@ export function deadlineOf({ chat_id, id, self_destruct_in, auto_delete_in }: td
   return at;
 }
 
-/** How long a message that deletes itself has left. */
+/** The countdown of a message that deletes itself. */
 export function SelfDestruct({ message }: { message: td.message }) {
   const deadline = deadlineOf(message);
   return deadline !== null && <Countdown key={deadline} deadline={deadline} />;

@@ -10,7 +10,7 @@ interface Choice {
   options: SendChoice;
 }
 
-/** The other ways to send. */
+/** The entries of the send button's menu: without sound, later, or when the other person is online. */
 export function sendOptionChoices(kind: TgChatKind | null, now = Date.now()): Choice[] {
   const silent = { text: t('tg_send_silent'), options: { silent: true } };
   if (kind === 'secret') return [silent];

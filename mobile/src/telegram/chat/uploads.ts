@@ -1,7 +1,7 @@
 import { dropUpload, type TgAccount, Uploads } from '../../tg-core';
 import { fileAccess } from '../files/file-access';
 
-/** A small file is sent before the chat has drawn the picture in it. */
+/** How long to keep the copy of a sent file, as the chat may still be loading the picture from it. */
 const DRAWN_MS = 2000;
 
 async function discard(account: TgAccount, path: string): Promise<void> {
@@ -9,6 +9,6 @@ async function discard(account: TgAccount, path: string): Promise<void> {
   await fileAccess(account).lookAgain();
 }
 
-/** The one keeper of an account's files on their way. */
+/** The account's `Uploads`, which keeps copies of files until they are sent. */
 export const uploadsOf = (account: TgAccount): Uploads =>
   account.feature('uploads', () => new Uploads(account, (path) => void setTimeout(discard, DRAWN_MS, account, path)));
