@@ -2,7 +2,7 @@ import { Icon } from '../../ui/icon';
 import { View } from '../../ui/kit';
 import { useTheme } from '../../ui/theme';
 
-/** Tells whether something is done. It can't be changed here. */
+/** A read-only checkbox. */
 export function CheckBox({ checked, label, radius }: { checked: boolean; label?: string; radius: number }) {
   const { accentFill, onAccent, muted } = useTheme();
   return (

@@ -3,7 +3,7 @@ import type { td } from '../../tg-core';
 
 export interface ContentBoundaryProps {
   message: td.message;
-  /** What it guards, for the log. */
+  /** The guarded part of the message, for the log. */
   part: 'row' | 'content';
   fallback: ReactNode;
   children: ReactNode;
@@ -16,7 +16,7 @@ interface State {
 
 const DEEPEST = 6;
 
-/** A message that can't be drawn costs only itself, and is tried again as soon as a newer version of it comes. */
+/** Catches the rendering errors of one message, so that the rest of the chat stays visible. Tries again when the message changes. */
 export class ContentBoundary extends Component<ContentBoundaryProps, State> {
   override state: State = { message: this.props.message, failed: false };
 
@@ -24,7 +24,7 @@ export class ContentBoundary extends Component<ContentBoundaryProps, State> {
   static getDerivedStateFromProps = ({ message }: ContentBoundaryProps, state: State): State | null =>
     message === state.message ? null : { message, failed: false };
 
-  /** Says where it failed, and nothing of what the message says. */
+  /** Logs where the error happened, but nothing of the message's text. */
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo): void {
     const { message, part } = this.props;
     const name = error instanceof Error ? error.name : typeof error;

@@ -6,7 +6,7 @@ import { CustomEmojiCache } from './custom-emoji-cache';
 const sticker = (custom_emoji_id: string) =>
   make('sticker', { id: '1', full_type: make('stickerFullTypeCustomEmoji', { custom_emoji_id }) });
 
-test('many views ask in few requests, and only what Telegram does not know is given up', async () => {
+test('custom emoji are requested in batches, and again after an error, unless Telegram does not know them', async () => {
   const asked: string[][] = [];
   let offline = false;
   const invoke = async ({ custom_emoji_ids: ids = [] }: td.getCustomEmojiStickers) => {

@@ -7,12 +7,12 @@ const MAX_MISSED = 10_000;
 const idOf = ({ id, full_type }: td.sticker): string =>
   full_type['@type'] === 'stickerFullTypeCustomEmoji' ? full_type.custom_emoji_id : id;
 
-/** An account's custom emoji. What many views ask for in the same moment goes out as one request. */
+/** The custom emoji of an account. Calls from many views at the same moment lead to one request. */
 export class CustomEmojiCache {
   readonly #client: Pick<TgAccount['client'], 'invoke'>;
-  /** The one used longest ago comes first. */
+  /** The least recently used sticker comes first. */
   readonly #known = new Map<string, td.sticker>();
-  /** What Telegram doesn't know. */
+  /** The ids that Telegram doesn't know. */
   readonly #missed = new Set<string>();
   #waiting = new Set<string>();
   #batch: Promise<void> | null = null;
@@ -21,7 +21,7 @@ export class CustomEmojiCache {
     this.#client = client;
   }
 
-  /** A sticker that is here already, without waiting. */
+  /** Returns a sticker if it is cached. */
   peek(id: string): td.sticker | null {
     return this.#known.get(id) ?? null;
   }
@@ -58,7 +58,7 @@ export class CustomEmojiCache {
   }
 
   async #ask(custom_emoji_ids: string[]): Promise<void> {
-    // A request that failed says nothing of the emoji: they are asked for again when they are shown later.
+    // After a failed request the emoji may still exist. They are requested again when they are shown the next time.
     const answer = await this.#client.invoke({ '@type': 'getCustomEmojiStickers', custom_emoji_ids }).catch(() => null);
     if (!answer) return;
     for (const sticker of answer.stickers) this.#remember(idOf(sticker), sticker);

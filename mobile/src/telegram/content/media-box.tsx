@@ -5,7 +5,7 @@ import { Pressable, View } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
 import { MEDIA, MEDIA_MAX_WIDTH, RADIUS } from '../../ui/tokens';
 
-/** Nothing is drawn narrower or flatter than this, whatever its sender claims. */
+/** The highest ratio between the sides of a box, as the sender may claim any size. */
 const MOST = 4;
 
 export interface MediaSize {
@@ -13,7 +13,7 @@ export interface MediaSize {
   height: number;
 }
 
-/** A box of the medium's shape, never wider than the medium itself. One that doesn't tell its size gets a square. */
+/** Returns a box with the shape of a picture or video, at most as wide as that. Without a known size the box is a square. */
 export function boxOf({ width, height }: MediaSize): CSSProperties {
   const ratio = width > 0 && height > 0 ? Math.min(MOST, Math.max(1 / MOST, width / height)) : 1;
   return {
@@ -27,14 +27,14 @@ export function boxOf({ width, height }: MediaSize): CSSProperties {
 export const SQUARE: CSSProperties = { width: '100%', aspectRatio: 1, borderRadius: 8 };
 export const COVER = { position: 'absolute', inset: 0, width: '100%', height: '100%', objectFit: 'cover' } as const;
 
-/** The few pixels that come with a message, in place of its picture. */
+/** The tiny preview that comes with a message. It is shown until the picture is loaded. */
 export const Miniature = ({ picture, blur }: { picture: td.minithumbnail | undefined; blur: number }) =>
   picture && (
     <img
       src={`data:image/jpeg;base64,${picture.data}`}
       alt=""
       draggable={false}
-      // Without the scale its blurred edge would show the ground behind it.
+      // The scale hides the blurred edge, through which the background would show.
       style={{ ...COVER, filter: `blur(${blur}px)`, transform: `scale(${1 + blur / 100})` }}
     />
   );
@@ -42,9 +42,9 @@ export const Miniature = ({ picture, blur }: { picture: td.minithumbnail | undef
 export interface MediaBoxProps {
   label: string;
   box: CSSProperties;
-  /** Absent for a picture that isn't pressed. */
+  /** Missing if the picture can't be pressed. */
   onPress?: (() => void) | undefined;
-  /** Behind what it shows; the theme's when absent. */
+  /** The background colour. Defaults to a colour of the theme. */
   ground?: string;
   children: ReactNode;
 }
@@ -86,7 +86,7 @@ const badge: CSSProperties = {
 
 const SIDES = { left: { left: 6 }, right: { right: 6 }, middle: { left: '50%', transform: 'translateX(-50%)' } } as const;
 
-/** Small words on a picture. A round one has room for them in the middle only. */
+/** A small label on a picture. A round picture only has space for it in the middle. */
 export const Badge = ({ side, icon, children }: { side: keyof typeof SIDES; icon?: IconName; children: ReactNode }) => (
   <View style={{ ...badge, ...SIDES[side] }}>
     {icon && <Icon name={icon} size={11} color={MEDIA.text} />}
@@ -97,11 +97,11 @@ export const Badge = ({ side, icon, children }: { side: keyof typeof SIDES; icon
 export const percentOf = ({ downloaded, size }: Pick<TgFileState, 'downloaded' | 'size'>): string =>
   `${Math.round((100 * downloaded) / Math.max(1, size))}%`;
 
-/** How far a file has come, while it is coming. */
+/** The progress of a download, as a label on the picture. */
 export const Progress = ({ file, side = 'right' }: { file: TgFileState; side?: 'right' | 'middle' }) =>
   file.downloading && !file.complete && <Badge side={side}>{percentOf(file)}</Badge>;
 
-/** The sign in the middle of what waits for a press. */
+/** The icon in the middle of a picture that can be pressed. */
 export const Sign = ({ icon }: { icon: IconName }) => (
   <View
     style={{

@@ -4,7 +4,7 @@ import { confirmOpenLink } from '../../ui/open-link';
 import { focusRing, useTheme } from '../../ui/theme';
 import { RADIUS, TYPE } from '../../ui/tokens';
 
-/** Only messages of supergroups and channels have an address. */
+/** Whether the message has a link. Only messages of supergroups and channels do. */
 export const hasLink = ({ chats }: TgAccount, { chat_id }: td.message): boolean =>
   chats.chats.get(chat_id)?.type['@type'] === 'chatTypeSupergroup';
 
@@ -15,7 +15,7 @@ export async function openInTelegram({ client }: TgAccount, { chat_id, id }: td.
   if (answer?.link) confirmOpenLink(answer.link);
 }
 
-/** For what only Telegram can do. */
+/** A button for actions that only Telegram's own apps support. */
 export function OpenInTelegramButton({ account, message, title }: { account: TgAccount; message: td.message; title: string }) {
   const { accent, accentText, border, surface } = useTheme();
   if (!hasLink(account, message)) return null;

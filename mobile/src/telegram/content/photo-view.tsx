@@ -8,26 +8,26 @@ import { useFile } from '../files/use-file';
 import { boxOf, COVER, MediaBox, Miniature, Progress, Sign } from './media-box';
 
 const UNKNOWN = { width: 240, height: 240 };
-/** Enough for the widest window: a resize needs no other file. */
+/** The width that is needed in the widest window. A resize then needs no other file. */
 const SHARPEST = 800;
-/** Telegram takes no photo with more pixels. The user's own is shown from its file until it is sent. */
+/** The most pixels that Telegram accepts for a photo. The user's own photo is shown in its original size until it is sent. */
 const LARGEST = 5000 ** 2;
 
 export interface PhotoViewProps {
   account: TgAccount;
   photo: td.photo;
-  /** Hides what it shows until it is opened. */
+  /** Blurs the preview until the user opens the photo. */
   spoiler: boolean;
-  /** Absent for a picture that isn't pressed. */
+  /** Missing if the photo can't be opened. */
   onOpen?: () => void;
-  /** In place of a box of its own shape. */
+  /** Replaces the default box, which has the photo's own shape. */
   box?: CSSProperties;
 }
 
 export function PhotoView({ account, photo, spoiler, onOpen, box }: PhotoViewProps) {
   const size = bestPhoto(photo.sizes, SHARPEST);
   const file = useFile(account, size?.photo, 'photo');
-  // One's own picture doesn't go blank while it comes back from the server.
+  // Until the user's own photo is downloaded from the server, the original file is shown.
   const original = useFile(account, photo.sizes.find(isOriginal)?.photo, null);
   const path = file.path ?? original.path;
   return (

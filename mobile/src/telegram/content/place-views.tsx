@@ -47,7 +47,7 @@ export interface LocationViewProps {
   address: string;
 }
 
-/** A place. The map is a web page: the shell lets no other sort of map address out. */
+/** A location with a link to its map. The link is a web page, as the shell doesn't open other types of map links. */
 export function LocationView({ location: { latitude, longitude }, title, address }: LocationViewProps) {
   const { muted } = useTheme();
   const place = `mlat=${latitude}&mlon=${longitude}#map=16/${latitude}/${longitude}`;

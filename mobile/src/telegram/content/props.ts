@@ -1,7 +1,7 @@
 import type { LinkRef } from '../../core/link-targets';
 import type { td, TgAccount } from '../../tg-core';
 
-/** What every view of a message's content gets. */
+/** The props of every component for a message's content. */
 export interface ContentProps {
   account: TgAccount;
   message: td.message;
@@ -9,5 +9,5 @@ export interface ContentProps {
   onLink: (link: LinkRef) => void;
 }
 
-/** The same for one sort of content. */
+/** The props of a component for one type of content. */
 export type PropsOf<Type extends td.MessageContent['@type']> = ContentProps & { content: Extract<td.MessageContent, { '@type': Type }> };

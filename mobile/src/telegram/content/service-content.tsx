@@ -3,7 +3,7 @@ import { accountNames, serviceLine, serviceText, type td, type TgAccount } from 
 import { Text } from '../../ui/kit';
 import { TYPE } from '../../ui/tokens';
 
-/** What happened in the chat, as a sentence. */
+/** A service message as a sentence, such as "Anna joined the group". */
 export function ServiceContent({ account, message }: { account: TgAccount; message: td.message }) {
   useLocale();
   return (

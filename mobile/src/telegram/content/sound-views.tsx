@@ -14,7 +14,7 @@ import { useSound, type Sound } from './use-sound';
 
 const LEVELS = 40;
 
-/** Downloads the sound first, then plays it. */
+/** The first press downloads the sound, the next one plays it. */
 function PlayButton({ file, sound }: { file: TgFileView; sound: Sound }) {
   const { accent, accentFill, onAccent } = useTheme();
   const icon = sound.playing ? 'pause' : file.complete ? 'play' : 'download';
@@ -64,7 +64,7 @@ export function AudioPlayer({ account, audio }: { account: TgAccount; audio: td.
             {audio.performer}
           </Text>
         )}
-        {/* Contrast themes take its fill away and show the edge. */}
+        {/* Windows contrast themes remove the background and show this outline instead. */}
         <View
           style={{
             height: 3,
@@ -92,7 +92,7 @@ export interface VoicePlayerProps {
 export function VoicePlayer({ account, message, voice }: VoicePlayerProps) {
   const { muted, accent } = useTheme();
   const file = useFile(account, voice.voice, 'voice');
-  // The sender learns that it was heard.
+  // The sender sees that the message was played.
   const opened = useOpened(account, message);
   const sound = useSound(file.path, opened.begin, opened.end);
   const levels = useMemo(() => decodeWaveform(voice.waveform, LEVELS), [voice.waveform]);
@@ -106,7 +106,7 @@ export function VoicePlayer({ account, message, voice }: VoicePlayerProps) {
             className="level"
             data-played={at / LEVELS <= sound.played || undefined}
             style={{
-              // Thinner in a narrow bubble: none is cut off.
+              // The bars get thinner in a narrow bubble, so that none is cut off.
               flex: '0 1 auto',
               width: 3,
               height: 4 + 20 * level,

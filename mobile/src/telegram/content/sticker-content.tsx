@@ -6,7 +6,7 @@ import { focusRing, useTheme } from '../../ui/theme';
 import { StickerView } from '../stickers/sticker-view';
 import type { ContentProps } from './props';
 
-/** Stickers, and emoji that are large enough to be one. */
+/** A sticker, a large emoji or a dice. */
 export function StickerContent({ account, content }: ContentProps & { content: ContentOf<'sticker'> }) {
   const { accent, muted } = useTheme();
   const navigation = useNavigation();
@@ -15,9 +15,9 @@ export function StickerContent({ account, content }: ContentProps & { content: C
     const set = sticker.set_id;
     return (
       <Pressable
-        // One that belongs to no set leads nowhere.
+        // A sticker without a set has nothing to open.
         disabled={set === '0'}
-        // Some have no emoji.
+        // Some stickers have no emoji.
         aria-label={sticker.emoji || t('tg_preview_sticker')}
         onPress={() => navigation.push('TgStickerSet', { account: account.key, set })}
         style={({ focused }) => ({ ...focusRing(focused, accent), width: 160 })}

@@ -6,7 +6,7 @@ import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
 import type { PropsOf } from './props';
 
-/** Leads to a story that was shared, or in which somebody was mentioned. */
+/** A link to a story that was shared, or that mentions somebody. */
 export function StoryContent({ account, content }: PropsOf<'messageStory'>) {
   const { accent, accentText } = useTheme();
   const navigation = useNavigation();

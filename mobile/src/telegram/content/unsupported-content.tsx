@@ -9,11 +9,11 @@ import { hasLink, openInTelegram } from './open-in-telegram';
 export interface UnsupportedContentProps {
   account: TgAccount;
   message: td.message;
-  /** It should have been shown, and could not be. */
+  /** Set if the content is supported, but could not be rendered. */
   failed?: boolean;
 }
 
-/** Stands for what isn't shown here, and leads to where it is. */
+/** A placeholder for content that can't be shown, with a link to the message in Telegram. */
 export function UnsupportedContent({ account, message, failed = false }: UnsupportedContentProps) {
   const { accent, accentText, muted } = useTheme();
   const linked = hasLink(account, message);

@@ -2,13 +2,16 @@ import { useEffect, useMemo } from 'react';
 import type { td, TgAccount } from '../../tg-core';
 
 export interface Opened {
-  /** It is shown, or plays. */
+  /** Call this when the content is shown or starts to play. */
   begin(): void;
-  /** It was seen or heard to its end. */
+  /** Call this when the content has been seen or played to its end. */
   end(): void;
 }
 
-/** Tells Telegram that a message's content was opened. What is to be seen once is destroyed in that moment: so not before it has left the screen. */
+/**
+ * Tells Telegram that a message's content was opened. Content that can be viewed only once is deleted at that moment, so Telegram is told
+ * only when it ends or leaves the screen.
+ */
 export function useOpened({ client }: TgAccount, { chat_id, id, self_destruct_type: ends }: td.message): Opened {
   const once = ends?.['@type'] === 'messageSelfDestructTypeImmediately';
   const opened = useMemo(() => {

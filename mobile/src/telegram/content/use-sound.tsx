@@ -6,16 +6,16 @@ export interface Sound {
   /** How much of it has been played, from 0 to 1. */
   played: number;
   toggle(): void;
-  /** The player itself, to be drawn somewhere. */
+  /** The audio element, which the caller must render. */
   element: ReactNode;
 }
 
-/** Plays a file of this computer, once there is one. Tells when it begins or goes on, and when it has come to its end. */
+/** Plays a local sound file. `path` is null until the file is downloaded. `onPlay` is also called when the playback resumes. */
 export function useSound(path: string | null, onPlay?: () => void, onEnd?: () => void): Sound {
   const player = useRef<HTMLAudioElement>(null);
   const [playing, setPlaying] = useState(false);
   const [played, setPlayed] = useState(0);
-  // What plays goes on, also when its file has just gone from where it was sent.
+  // A playing sound keeps its source, even if the file of a sent message has just been deleted.
   const [source, setSource] = useState(path);
   if (path !== source && !playing) setSource(path);
   const follow = () => {
@@ -28,7 +28,7 @@ export function useSound(path: string | null, onPlay?: () => void, onEnd?: () =>
     played,
     toggle() {
       if (playing) player.current?.pause();
-      // A file that doesn't play tells so by an event.
+      // A file that can't be played is handled in `onError`.
       else player.current?.play().catch(() => {});
     },
     element: source !== null && (

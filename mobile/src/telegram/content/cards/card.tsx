@@ -7,7 +7,7 @@ import { TYPE } from '../../../ui/tokens';
 import { EntityText } from '../entity-text';
 import type { ContentProps } from '../props';
 
-/** What is more than a picture and its words. */
+/** The layout of structured content, such as an invoice or a checklist. */
 export const Card = ({ children }: { children: ReactNode }) => (
   <View style={{ gap: 4, width: 280, maxWidth: '100%', overflowWrap: 'anywhere' }}>{children}</View>
 );
@@ -22,12 +22,12 @@ export function CardHead({ icon, children }: { icon: IconName; children: string 
   );
 }
 
-/** Nothing for an empty one. */
+/** A line of plain text. Renders nothing if it is empty. */
 export function Line({ muted = false, children }: { muted?: boolean; children: string }) {
   const colors = useTheme();
   return children && <Text style={{ color: muted ? colors.muted : colors.text, fontSize: 14, lineHeight: '19px' }}>{children}</Text>;
 }
 
-/** A formatted text of the card; nothing for an empty one. */
+/** A formatted text of the card. Renders nothing if it is empty. */
 export const Words = ({ text, account, onLink }: Pick<ContentProps, 'account' | 'onLink'> & { text: td.formattedText | undefined }) =>
   text?.text ? <EntityText text={text} account={account} onLink={onLink} /> : null;

@@ -36,7 +36,7 @@ export interface PaidMediaItemProps {
   account: TgAccount;
   message: td.message;
   item: td.PaidMedia;
-  /** What it costs. */
+  /** The price as text. */
   label: string;
   onOpen: () => void;
 }

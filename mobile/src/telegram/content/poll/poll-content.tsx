@@ -42,7 +42,7 @@ export function PollContent({ account: { client }, message, content: { poll } }:
       </Text>
       {poll.options.map((option, at) => (
         <PollOption
-          // Until the poll is sent, its options have no names.
+          // Options have no ids until the poll is sent.
           key={at}
           label={plainText(option.text, MAX_OPTION)}
           percent={results ? option.vote_percentage : null}
@@ -76,7 +76,7 @@ export function PollContent({ account: { client }, message, content: { poll } }:
   );
 }
 
-/** Whoever may change the message may stop its poll. */
+/** Whether the user can stop the poll. This takes the same right as editing its message. */
 function useCanStop(client: PropsOf<'messagePoll'>['account']['client'], { chat_id, id }: td.message, open: boolean): boolean {
   const place = `${chat_id}:${id}`;
   const load = async () => {

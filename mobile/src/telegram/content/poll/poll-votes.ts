@@ -2,7 +2,7 @@ import type { td, TdClient } from '../../../tg-core';
 
 type Place = Pick<td.message, 'chat_id' | 'id'>;
 
-/** No option takes the vote back. */
+/** Votes for these options. An empty list retracts the vote. */
 export async function vote(client: TdClient, { chat_id, id }: Place, option_ids: readonly number[]): Promise<void> {
   await client.invoke({ '@type': 'setPollAnswer', chat_id, message_id: id, option_ids: [...option_ids] });
 }
@@ -16,13 +16,13 @@ export async function stopPoll(client: TdClient, { chat_id, id }: Place): Promis
 export interface PollView {
   voted: boolean;
   canVote: boolean;
-  /** Whether the shares and a quiz's right answers are shown. */
+  /** Whether each option shows its percentage. */
   results: boolean;
   correct: readonly number[];
 }
 
 export function pollView({ options, is_closed, can_see_results, type }: td.poll): PollView {
-  // A vote that is still on its way counts.
+  // A vote that is still being sent counts, too.
   const voted = options.some((option) => option.is_chosen || option.is_being_chosen);
   const results = voted || is_closed;
   return {

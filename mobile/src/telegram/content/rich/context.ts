@@ -2,9 +2,9 @@ import type { td } from '../../../tg-core';
 import type { Palette } from '../../../ui/theme';
 import type { ContentProps } from '../props';
 
-/** What every block of a long post gets. */
+/** The data and callbacks that the blocks of a long post share. */
 export interface RichRenderContext extends ContentProps {
-  /** Opens a picture or film of the post in the viewer. */
+  /** Opens a picture or video of the post in the viewer. */
   openMedia: (block: td.PageBlock) => void;
   rtl: boolean;
   colors: Palette;

@@ -33,7 +33,7 @@ export function ExpandableQuote({
       })}
     >
       <View
-        // A link in it opens its page, and doesn't fold the quote.
+        // A click on a link must not fold the quote.
         onClick={(event) => (event.target as Element).closest('[role="link"]') && event.stopPropagation()}
         style={{ maxHeight: open ? undefined : FOLDED, overflow: 'hidden' }}
       >
@@ -51,7 +51,7 @@ interface DetailsBlockProps {
   header: td.RichText;
   startsOpen: boolean;
   context: RichRenderContext;
-  /** Drawn only while it is open. */
+  /** Called only while the block is open. */
   body: () => ReactNode;
 }
 

@@ -22,18 +22,18 @@ const DEEPEST = 16;
 const HEADINGS = [22, 20, 18, 17, 16, 15];
 const joined = (parts: readonly string[]): string => parts.filter(Boolean).join(' · ');
 const dated = (seconds: number): string => (seconds > 0 ? formatDateTime(seconds) : '');
-/** A film without a size is taken for a wide one. */
+/** A video without a known size is shown as 16:9. */
 const shapeOf = ({ width, height }: { width: number; height: number }) =>
   width && height ? { width, height } : { width: 1600, height: 900 };
 
-// Long posts have hundreds of list items, and each style of an element takes its time.
+// Long posts have hundreds of list items. Few styles for each element keep the rendering fast.
 const ROW: CSSProperties = { display: 'grid', gridTemplateColumns: 'minmax(18px, auto) minmax(0, 1fr)', gap: 8 };
 const ROW_RTL: CSSProperties = { ...ROW, direction: 'rtl' };
 const ITEM: CSSProperties = { display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 4 };
 
 interface BlocksProps {
   context: RichRenderContext;
-  /** How many blocks these stand in. */
+  /** How deeply the blocks are nested. */
   depth: number;
 }
 

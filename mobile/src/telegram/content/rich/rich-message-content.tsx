@@ -15,16 +15,16 @@ import { PageBlockList } from './page-blocks';
 
 const PIECE = 20;
 const column: CSSProperties = { gap: 8 };
-/** Laid out only near the screen. */
+/** The browser skips the layout of these parts until they are near the viewport. */
 const whenInView: CSSProperties = { ...column, contentVisibility: 'auto', containIntrinsicHeight: `auto ${PIECE * 50}px` };
 
 const inPieces = (blocks: readonly td.PageBlock[]): (readonly td.PageBlock[])[] =>
   Array.from({ length: Math.ceil(blocks.length / PIECE) }, (_, at) => blocks.slice(at * PIECE, (at + 1) * PIECE));
 
-/** A long post. Only its beginning may have come: the rest follows when it is asked for. */
+/** A long post. The message may contain only its beginning: a button then loads the rest. */
 export function RichMessageContent({ account, message, content, onLink }: PropsOf<'messageRichMessage'>) {
   const [full, setFull] = useState<{ of: td.messageRichMessage; rich: td.richMessage } | null>(null);
-  // After an edit the text that was fetched before is no longer the message's.
+  // After an edit the full text that was loaded before is outdated.
   const rich = full?.of === content ? full.rich : content.message;
   const colors = useTheme();
   const press = useInlineButtonPress({ account, message, onLink });

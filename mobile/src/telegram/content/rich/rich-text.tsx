@@ -18,11 +18,11 @@ export interface RichTextViewProps {
   text: td.RichText | undefined;
   context: RichRenderContext;
   style?: CSSProperties;
-  /** The level of a heading, by which a screen reader leaps through a long post. */
+  /** The level of a heading. Screen readers use it to navigate in a long post. */
   heading?: number;
 }
 
-/** Nothing for a blank one. */
+/** A formatted text. Renders nothing if it is blank. */
 export function RichTextView({ text, context, style, heading }: RichTextViewProps) {
   const formatted = useMemo(() => richFormatted(text), [text]);
   if (formatted.text.trim() === '') return null;
@@ -44,7 +44,7 @@ export const BlockCaption = ({ caption, context }: { caption: td.pageBlockCaptio
     </>
   );
 
-/** Long lines scroll in it, and don't wrap. */
+/** A frame for code. Long lines scroll instead of wrapping. */
 export function CodeFrame({ children }: { children: ReactNode }) {
   const { panel2, line } = useTheme();
   return (

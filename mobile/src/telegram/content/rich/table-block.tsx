@@ -10,7 +10,7 @@ const ALIGN = {
   pageBlockHorizontalAlignmentRight: 'right',
 } as const;
 
-/** Wider than the bubble it scrolls. A cell that spans rows keeps its columns in those below. */
+/** A table. It scrolls if it is wider than the bubble. */
 export function TableBlock({ table, context }: { table: td.pageBlockTable; context: RichRenderContext }) {
   const { line, panel2, text } = useTheme();
   const { is_bordered, is_striped, is_compact, cells } = table;
