@@ -32,14 +32,14 @@ function useInlineSearch({ client }: TgAccount, chatId: number, text: string) {
 }
 
 export interface BotKeyboardProps extends PanelPlace {
-  /** Something was chosen from a list, which is gone now. */
+  /** Called after the user has chosen an entry of a list, which then closes. */
   onChosen: () => void;
 }
 
-/** What the bots of a chat put under the field: results, commands, their keyboard and their menu. */
+/** The panel of a chat's bots under the text field: inline results, commands, the reply keyboard and the menu button. */
 export function BotKeyboard(props: BotKeyboardProps) {
   const editing = useStore(props.draft.state, ({ context }) => context?.kind === 'edit');
-  // The text of a message that is there already asks nobody.
+  // The text of a sent message is no command or query for a bot, so an edit hides the panel.
   return !editing && <Panel key={`${props.account.key}:${props.chatId}`} {...props} />;
 }
 
@@ -57,7 +57,7 @@ function Panel({ account, chatId, draft, onLink, onChosen }: BotKeyboardProps) {
     void sent;
     onChosen();
   };
-  /** The text whose list the user has put away. */
+  /** The text for which the user has closed the list. */
   const [dismissed, setDismissed] = useState<string | null>(null);
   if (dismissed !== null && dismissed !== text) setDismissed(null);
   const results = text !== dismissed && found && (found.results.length > 0 || found.button) ? found : null;

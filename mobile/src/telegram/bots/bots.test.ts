@@ -11,7 +11,7 @@ beforeEach(() => {
 
 const command = (name: string) => make('botCommand', { command: name, description: name });
 
-test('a text is a question to a bot, the beginning of a command, or neither', () => {
+test('inline queries and beginnings of commands are recognised', () => {
   const longest = `a${'1'.repeat(31)}`;
   const queries: [string, ReturnType<typeof parseInlineQuery>][] = [
     ['@gif rain', { bot: 'gif', query: 'rain' }],
@@ -41,7 +41,7 @@ test('a text is a question to a bot, the beginning of a command, or neither', ()
     ).toEqual(names);
 });
 
-test("a group has its bots' commands in one list; a menu without an address isn't one", async () => {
+test("a group's bots have their commands in one list, and a menu button needs a URL", async () => {
   const groupInfo = make('basicGroupFullInfo', {
     bot_commands: [
       make('botCommands', { commands: [command('rain'), command('boots')] }),
@@ -59,7 +59,7 @@ test("a group has its bots' commands in one list; a menu without an address isn'
   expect((await offer(botInfo('https://tea.example/'), make('chatTypePrivate'))).commands).toEqual([]);
 });
 
-/** A search whose pages come when the test says so. */
+/** A search whose responses are sent by the test. */
 function slowSearch(type: td.ChatType = make('chatTypePrivate', { user_id: 7 })) {
   const asked: { query: string; offset: string; answer: (ids: string[], next?: string) => void; fail: () => void }[] = [];
   const invoke = async (request: td.Request) => {
@@ -79,7 +79,7 @@ function slowSearch(type: td.ChatType = make('chatTypePrivate', { user_id: 7 }))
   return { search, asked, found, settle };
 }
 
-test('a bot is asked once the user pauses, and the last question wins', async () => {
+test('the inline search is debounced, and late responses to older queries are ignored', async () => {
   const { search, asked, found, settle } = slowSearch();
   for (const text of ['@tea g', '@tea gr', '@tea green']) search.type(text);
   await settle(400);
@@ -102,7 +102,7 @@ test('a bot is asked once the user pauses, and the last question wins', async ()
   expect(found()).toBeUndefined();
 });
 
-test('pages come one after the other, and each result knows the answer that brought it', async () => {
+test('results load page by page, a failed page can be retried, and each result keeps its query id', async () => {
   const { search, asked, found, settle } = slowSearch();
   search.type('@tea x');
   await settle(400);
@@ -121,7 +121,7 @@ test('pages come one after the other, and each result knows the answer that brou
   expect(asked.map(({ offset }) => offset)).toEqual(['', 'b', 'b']);
 });
 
-test('what names a group is no bot', async () => {
+test('the username of a group starts no inline search', async () => {
   const { search, asked, settle } = slowSearch(make('chatTypeSupergroup'));
   search.type('@hillwalkers hello');
   await settle(400);

@@ -6,14 +6,14 @@ export interface BotOffer {
 }
 export const NO_OFFER: BotOffer = { commands: [], menu: null };
 
-/** What a bot offers in its own chat. */
+/** Loads the commands and the menu button of a bot for its own chat. */
 async function ownOffer(client: Pick<TdClient, 'invoke'>, botUserId: number): Promise<BotOffer> {
   const { bot_info: info } = await client.invoke({ '@type': 'getUserFullInfo', user_id: botUserId });
   const menu = info?.menu_button;
   return { commands: info?.commands ?? [], menu: menu?.url ? menu : null };
 }
 
-/** What the bots of a chat offer there. */
+/** Loads the commands of all bots in a chat. Only a bot's own chat has a menu button. */
 export async function botOffer(client: Pick<TdClient, 'invoke'>, type: td.ChatType, isBot: boolean): Promise<BotOffer> {
   const joined = (lists: readonly td.botCommands[]): BotOffer => ({ ...NO_OFFER, commands: lists.flatMap(({ commands }) => commands) });
   switch (type['@type']) {
@@ -29,7 +29,7 @@ export async function botOffer(client: Pick<TdClient, 'invoke'>, type: td.ChatTy
   }
 }
 
-/** The commands that a written text may become. */
+/** Returns the commands that begin with the typed text. */
 export function filterCommands(commands: readonly td.botCommand[], text: string): readonly td.botCommand[] {
   const typed = /^\/(\w*)$/.exec(text)?.[1]?.toLowerCase();
   return typed === undefined ? [] : commands.filter(({ command }) => command.toLowerCase().startsWith(typed));

@@ -18,7 +18,7 @@ const KINDS = {
   inlineQueryResultVoiceNote: 'tg_preview_voice',
 } as const;
 
-/** Some results carry their name inside. */
+/** Returns the name of a result that has it in an inner object. */
 function ownName(result: td.InlineQueryResult): string {
   switch (result['@type']) {
     case 'inlineQueryResultAudio':
@@ -49,7 +49,7 @@ export interface InlineResultsProps {
   onMore: () => void;
 }
 
-/** What a bot found. */
+/** The list of results from an inline bot. */
 export const InlineResults = ({ results, button, hasMore, onPick, onButton, onMore }: InlineResultsProps) => (
   <PanelList maxHeight={240} onEnd={hasMore ? onMore : undefined}>
     {button && <PanelRow accent={button.text} onPress={() => onButton(button)} />}

@@ -9,14 +9,14 @@ export interface InlineQuery {
   query: string;
 }
 
-/** A text that asks a bot for results: "@gif rain". */
+/** Parses a query to an inline bot, such as "@gif rain". */
 export function parseInlineQuery(text: string): InlineQuery | null {
   const [, bot, query] = /^@([a-z]\w{2,31}) (.*)$/is.exec(text) ?? [];
   return bot === undefined || query === undefined ? null : { bot, query };
 }
 
 export interface InlineFind {
-  /** The answer that brought it: the result is known by its id only there. */
+  /** The id of the response that contained the result. The result's own id is only valid together with it. */
   queryId: string;
   result: td.InlineQueryResult;
 }
@@ -24,22 +24,22 @@ export interface InlineFind {
 export interface InlineState {
   botUserId: number;
   query: string;
-  /** Of the newest page. */
+  /** The id of the newest page. */
   queryId: string;
   results: readonly InlineFind[];
   /** Where the next page begins; empty after the last one. */
   next: string;
-  /** Leads to the bot itself. */
+  /** A button of the bot above its results. */
   button: td.inlineQueryResultsButton | null;
 }
 
-/** Asks the bot that the user names while writing, once they pause. */
+/** Searches with the inline bot that the user names in the text field, after a pause in typing. */
 export class InlineSearch {
   readonly state: Store<InlineState | null> = createStore<InlineState | null>(null);
   readonly #client: Pick<TdClient, 'invoke'>;
   readonly #chatId: number;
   #timer: ReturnType<typeof setTimeout> | undefined;
-  /** Raised by every start and cancelling: answers from before are dropped. */
+  /** Raised by each new search and by `cancel`. Responses to earlier searches are then ignored. */
   #turn = 0;
   #asking = false;
 
@@ -62,7 +62,7 @@ export class InlineSearch {
     this.state.set(null);
   }
 
-  /** The next page. One that doesn't come can be asked for again. */
+  /** Loads the next page. It can be called again after a failure. */
   async more(): Promise<void> {
     const before = this.state.get();
     if (!before?.next) return;

@@ -1,5 +1,5 @@
 import { createContext } from 'react';
 import type { TgDraft } from '../chat/draft';
 
-/** What is being written into the chat whose messages are shown; null where nobody can write. */
+/** The draft of the chat whose messages are shown. Null if the user can't write there. */
 export const OpenDraft = createContext<TgDraft | null>(null);

@@ -16,13 +16,13 @@ export interface PanelPlace {
   onLink: (link: LinkRef) => void;
 }
 
-/** Whose chat this is; 0 unless it is a bot's. */
+/** Returns the user id of the bot with whom the user has this chat, or 0 for any other chat. */
 function botOf({ chats }: TgAccount, chatId: number): number {
   const type = chats.chats.get(chatId)?.type;
   return type?.['@type'] === 'chatTypePrivate' && chats.kind(chatId) === 'bot' ? type.user_id : 0;
 }
 
-/** What the user does with the things that bots put under the field. */
+/** The actions of the bot panel under the text field: commands, inline results, keyboard keys and the menu button. */
 export class PanelActions {
   readonly #place: PanelPlace;
   readonly #navigation: Navigation;
@@ -52,7 +52,7 @@ export class PanelActions {
     });
   }
 
-  /** Yields whether the key has done something: one that has is used up where a keyboard is for one use. */
+  /** Resolves to true if the key did something. A one-time keyboard is hidden after that. */
   async key({ text, type }: td.keyboardButton, { id }: td.message): Promise<boolean> {
     const { account, chatId, draft } = this.#place;
     const bot = botOf(account, chatId);
@@ -65,7 +65,7 @@ export class PanelActions {
       return false;
     }
     try {
-      // In a group a bot may hear only the answers to what it wrote.
+      // In a group a bot may only receive the replies to its own messages.
       await this.#say(text, bot ? undefined : id);
       return true;
     } catch (failure) {
@@ -81,7 +81,7 @@ export class PanelActions {
     else this.#openApp({ bot: botOf(account, chatId), url, kind: 'menu', buttonText: text });
   }
 
-  /** The button over a bot's results. */
+  /** Handles a press of the button above a bot's inline results. */
   async resultsButton({ text, type }: td.inlineQueryResultsButton, bot: number): Promise<void> {
     if (type['@type'] === 'inlineQueryResultsButtonTypeWebApp')
       return this.#openApp({ bot, url: type.url, kind: 'inline', buttonText: text });
@@ -95,11 +95,11 @@ export class PanelActions {
       draft.change('', { start: 0, end: 0 });
       this.#navigation.push('TgChat', { account: key, chat: id });
     } catch {
-      // The results are still there for another try.
+      // No alert: the results stay visible, so the user can try again.
     }
   }
 
-  /** Word for word, as the bot expects it. What is being written stays. */
+  /** Sends a text exactly as the bot expects it, without parsing Markdown. The draft stays in the field. */
   async #say(words: string, replyTo?: number): Promise<void> {
     const { account, chatId, draft } = this.#place;
     const text: td.formattedText = { '@type': 'formattedText', text: words, entities: [] };
@@ -109,7 +109,7 @@ export class PanelActions {
     );
   }
 
-  /** Sends what was chosen in place of the written words. They come back, with the reason, if Telegram refuses. */
+  /** Empties the field and sends the chosen entry. If Telegram refuses it, the old text returns to the field with an error. */
   async #sendInstead(send: () => Promise<unknown>): Promise<void> {
     const { draft } = this.#place;
     const { text, entities } = draft.state.get();

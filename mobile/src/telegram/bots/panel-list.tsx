@@ -6,12 +6,12 @@ import { RADIUS, TYPE } from '../../ui/tokens';
 
 export interface PanelListProps {
   maxHeight: number;
-  /** Reached within half its height of the end. */
+  /** Called when the user scrolls to within half the list's height of its end. */
   onEnd?: (() => void) | undefined;
   children: ReactNode;
 }
 
-/** A list under the field, which keeps the keyboard while one presses here. */
+/** A list under the text field. A click on it leaves the focus in the field. */
 export function PanelList({ maxHeight, onEnd, children }: PanelListProps) {
   const { panel, line } = useTheme();
   const look = ({ currentTarget: box }: { currentTarget: HTMLElement }) => {
@@ -23,7 +23,7 @@ export function PanelList({ maxHeight, onEnd, children }: PanelListProps) {
       onKeyDown={arrowKeys('button')}
       onMouseDown={(event) => event.preventDefault()}
       onScroll={look}
-      // A short list has nothing to scroll, but whoever turns the wheel wants to see more.
+      // A list that is too short to scroll loads more when the user turns the mouse wheel.
       onWheel={(event) => event.deltaY > 0 && look(event)}
       style={{
         maxHeight,

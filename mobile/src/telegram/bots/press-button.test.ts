@@ -10,7 +10,7 @@ beforeEach(() => {
   vi.stubGlobal('tessarine', { locale: 'en', ui: { dialog: async ({ title }: { title: string }) => (said.push(title), 0) } });
 });
 
-test('a button does what it is for, and opens nothing but the web and Telegram', async () => {
+test('each kind of button works, and links open only web pages and Telegram', async () => {
   let answer: Answer = null;
   const client = {
     invoke: async () => {
@@ -59,7 +59,7 @@ test('a button does what it is for, and opens nothing but the web and Telegram',
   for (const [type, given, shown] of cases) expect(await press(type, given), type['@type']).toBe(shown);
 });
 
-test('a button that is pressed again while the bot thinks asks it once', async () => {
+test('a button that is pressed again before the bot has responded sends one request', async () => {
   said.length = 0;
   const message = make('message', { chat_id: 1, id: 2, sender_id: make('messageSenderUser', { user_id: 7 }) });
   const callback = make('inlineKeyboardButtonTypeCallback', { data: 'eA==' });
@@ -71,7 +71,7 @@ test('a button that is pressed again while the bot thinks asks it once', async (
   expect(said).toEqual(['Poured', 'Poured']);
 });
 
-test('what a bot answers late takes nobody away from where they went meanwhile', async () => {
+test('a late response from a bot does nothing after the user has opened another screen', async () => {
   navigationRef.open([{ name: 'TgChat' }], { name: 'TgChat' }, () => {});
   const message = make('message', { chat_id: 1, id: 2, sender_id: make('messageSenderUser', { user_id: 7 }) });
   const callback = make('inlineKeyboardButtonTypeCallback', { data: 'eA==' });

@@ -11,24 +11,24 @@ export interface ButtonContext {
   message: Pick<td.message, 'chat_id' | 'id' | 'sender_id' | 'via_bot_user_id'>;
   /** Opens a link that leads to a place in Telegram. */
   onLink: (link: LinkRef) => void;
-  /** Puts a text into the field; null where nobody can write. */
+  /** Puts a text into the field. Null if the user can't write in this chat. */
   write: ((text: string) => void) | null;
   openApp: (app: { bot: number; url: string; buttonText: string }) => void;
 }
 
-/** Whose buttons these are; 0 when no user sent them. */
+/** Returns the user id of the bot that sent the buttons, or 0 if the sender isn't a user. */
 function botOf({ via_bot_user_id: via, sender_id: sender }: ButtonContext['message']): number {
   return via || (sender['@type'] === 'messageSenderUser' ? sender.user_id : 0);
 }
 
-/** The beginning of a question to the bot, as one would type it; null for a bot without a name. */
+/** Returns the beginning of an inline query, such as "@gif rain". Null if the bot has no username. */
 async function switchInlineDraft({ client, message }: ButtonContext, query: string): Promise<string | null> {
   const bot = await client.invoke({ '@type': 'getUser', user_id: botOf(message) }).catch(() => null);
   const name = bot?.usernames?.active_usernames[0];
   return name ? `@${name} ${query}` : null;
 }
 
-/** A bot may name any address: only the web and Telegram itself open, and the web after a question. */
+/** Opens a link from a bot, which may be any URL. Only Telegram links and web pages are allowed, and web pages need a confirmation. */
 export function openBotLink(url: string, onLink: ButtonContext['onLink']): void {
   if (!safeLink(url) && !/^tg:\S+$/i.test(url)) return;
   const link: LinkRef = { kind: 'url', url, hidden: true };
@@ -37,7 +37,10 @@ export function openBotLink(url: string, onLink: ButtonContext['onLink']): void 
   else confirmOpenTarget(target);
 }
 
-/** A bot may take half a minute: what it says then is for the chat it was asked in, and it takes nobody elsewhere. */
+/**
+ * A bot may take half a minute to answer. Its text is shown only on the screen where it was asked for, and its link opens only if the user
+ * has done nothing else since.
+ */
 async function pressCallback({ client, message, onLink }: ButtonContext, data: string): Promise<void> {
   const isHere = watchUser();
   const screen = navigationRef.getCurrentRoute()?.key;
@@ -53,19 +56,19 @@ async function pressCallback({ client, message, onLink }: ButtonContext, data: s
   } else if (text && navigationRef.getCurrentRoute()?.key === screen) Alert.alert(text);
 }
 
-/** The address that signs the user in, or the button's own where Telegram would have to ask first. */
+/** Returns the URL that signs the user in to a website. If Telegram needs a confirmation first, it returns the button's plain URL. */
 async function resolveLoginUrl({ client, message }: ButtonContext, { id, url }: td.inlineKeyboardButtonTypeLoginUrl): Promise<string> {
   const request = { chat_id: message.chat_id, message_id: message.id, button_id: id };
   const info = await client.invoke({ '@type': 'getLoginUrlInfo', ...request }).catch(() => null);
   return info?.['@type'] === 'loginUrlInfoOpen' ? info.url : url;
 }
 
-/** Buttons that wait for an answer. */
+/** Buttons that are waiting for a response. */
 const pressed = new WeakSet<td.InlineKeyboardButtonType>();
 
 /**
- * Does what a button under a bot's message is there for. What needs Telegram's own app says so. Pressed again while the bot
- * is still thinking, it would bring the same answer once more.
+ * Handles a press of a button under a bot's message. Further presses are ignored until the bot has responded, as each would show the same
+ * response. Some buttons only tell the user that they need Telegram's own app.
  */
 export async function pressButton(context: ButtonContext, type: td.InlineKeyboardButtonType, label: string): Promise<void> {
   if (pressed.has(type)) return;

@@ -6,7 +6,7 @@ import { openWebApp } from '../mini-apps/open';
 import { OpenDraft } from './open-draft';
 import { type ButtonContext, pressButton } from './press-button';
 
-/** Does what a button of the message is there for. */
+/** Returns a function that handles a press of one of the message's buttons. */
 export function useInlineButtonPress({
   account,
   message,
