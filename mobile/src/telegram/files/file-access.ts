@@ -15,20 +15,20 @@ const ASKED = 32;
 const PHOTO = 16;
 const OTHER = 4;
 
-/** The library knows best whether there is a network; the browser tells its sort, where it can. */
+/** TDLib knows best whether there is a network. Some browsers know its type. */
 function networkOf({ core }: TgAccount): Network {
   if (core.connection.get() === 'connectionStateWaitingForNetwork') return 'none';
   const { navigator } = globalThis as { navigator?: { connection?: { type?: string } } };
   return navigator?.connection?.type === 'cellular' ? 'cellular' : 'wifi';
 }
 
-/** One account's downloads, as its settings and its user want them. */
+/** The downloads of one account: automatic ones as its settings allow, and those that the user starts. */
 export class FileAccess {
   readonly #account: TgAccount;
   readonly #settings: typeof loadMediaSettings;
-  /** Whether the user asked for a file, or stopped it: then it doesn't start again by itself. */
+  /** True for files that the user has started to download, false for cancelled ones. Those don't start automatically again. */
   readonly #wishes = new Map<number, boolean>();
-  /** As what a file was drawn. */
+  /** The kind with which each file was last shown. */
   readonly #kinds = new Map<number, FileKind>();
 
   constructor(account: TgAccount, settings = loadMediaSettings) {
@@ -36,7 +36,7 @@ export class FileAccess {
     this.#settings = settings;
   }
 
-  /** Downloads what the settings allow to come by itself. `wanted` tells whether anybody still waits for it. */
+  /** Downloads a file automatically, if the settings allow that. `wanted` returns whether the file is still shown. */
   async offer(file: td.file, kind: FileKind, wanted: () => boolean): Promise<void> {
     const { client, key } = this.#account;
     const { id, complete, downloading, size } = fileState(file);
@@ -48,11 +48,11 @@ export class FileAccess {
     const allowed = shouldAutoDownload(kind, size, networkOf(this.#account), auto);
     if (!wanted() || isStopped() || (!allowed && !doubtful)) return;
     await download(client, id, kind === 'photo' ? PHOTO : OTHER).catch(() => {});
-    // It was only to look whether the file is still there.
+    // The download was only started so that TDLib checks whether the file still exists.
     if (!allowed && !this.#wishes.get(id)) await cancelDownload(client, id).catch(() => {});
   }
 
-  /** A copy that something was sent from is gone: what was drawn from it is fetched. */
+  /** Call this after the copy of a sent file was deleted. The file is downloaded again if messages show it. */
   async lookAgain(): Promise<void> {
     const files = [...this.#account.core.files.values()].filter(mayBeGone);
     await Promise.all(files.map((file) => this.offer(file, this.#kinds.get(file.id) ?? 'file', () => true)));

@@ -7,11 +7,11 @@ import { DEFAULT_STORAGE, loadMediaSettings, type MediaSettings, readMediaSettin
 const MIB = 1024 * 1024;
 const fileOf = (id: number, size: number, local: Part<'localFile'> = {}, remote: Part<'remoteFile'> = {}) =>
   make('file', { id, size, local: make('localFile', local), remote: make('remoteFile', remote) });
-/** It lies where it was sent from, or did so. */
+/** A sent file. Its original may have been deleted since. */
 const sentFile = (id: number, size: number) =>
   fileOf(id, size, { is_downloading_completed: true, path: `/${id}` }, { is_uploading_completed: true });
 
-test('files come by the settings and the network, and not again once they were stopped', async () => {
+test('automatic downloads follow the settings and the network, and a cancelled one does not restart', async () => {
   const asked: string[] = [];
   const core = new CoreStore();
   const invoke = async (request: td.downloadFile | td.cancelDownloadFile) =>
@@ -22,7 +22,7 @@ test('files come by the settings and the network, and not again once they were s
     await access.offer(file, kind, () => wanted);
     return asked.splice(0).join();
   };
-  // The library must look whether it is still there, and fetch what may come by itself.
+  // For a sent file TDLib must check whether it still exists. It is downloaded only if the settings allow that.
   const cases: [FileKind, td.file, string][] = [
     ['file', sentFile(20, 1), '20 at 4'],
     ['file', sentFile(21, 10 * MIB + 1), '21 at 4,no 21'],
@@ -41,7 +41,7 @@ test('files come by the settings and the network, and not again once they were s
     core.apply(make('updateFile', { file }));
   await access.lookAgain();
   expect(asked.splice(0)).toEqual(['20 at 4', '21 at 4', 'no 21']);
-  // Whoever opened a large one goes on looking at it.
+  // A large file that the user has opened is downloaded again.
   access.start(21);
   await access.lookAgain();
   expect(asked.splice(0)).toEqual(['21 at 32', '20 at 4', '21 at 4']);
@@ -63,14 +63,14 @@ test('files come by the settings and the network, and not again once they were s
   expect(await offer('voice', fileOf(9, 1))).toBe('');
 });
 
-test('a file is here only once it has a path', () => {
+test('a file counts as downloaded only when it has a path', () => {
   const here = (local: Part<'localFile'>) => fileState(fileOf(1, 0, local));
   expect(here({ is_downloading_completed: true })).toMatchObject({ complete: false, path: null });
   expect(here({ is_downloading_completed: true, path: '/f' })).toMatchObject({ complete: true, path: '/f' });
   expect(here({ path: '/part', downloaded_size: 5 })).toMatchObject({ complete: false, path: null, downloaded: 5 });
 });
 
-test('settings that can not be read now are neither kept nor taken for empty ones', async () => {
+test('media settings that can not be read now are neither cached nor treated as empty', async () => {
   const stored = new Map([['tessarine.tg.media.a_b', '{"auto":{"photos":false,"videosMax":"x"}}']]);
   let refused = true;
   const store = {
@@ -90,7 +90,7 @@ test('settings that can not be read now are neither kept nor taken for empty one
   await saving;
   expect(JSON.parse(stored.get('tessarine.tg.media.a_b')!)).toEqual({ ...read, lastApplied: 7 });
 
-  // Or the next change would start from one that the user was told had failed.
+  // After a failed save the old settings apply. Otherwise the next change would include the failed one.
   store.set = () => Promise.reject(new Error('full'));
   await expect(saveMediaSettings('a/b', { ...read, lastApplied: 8 })).rejects.toThrow();
   expect((await readMediaSettings('a/b')).lastApplied).toBe(7);

@@ -3,7 +3,7 @@ import { DEFAULT_AUTO, type AutoDownload } from '../../tg-core';
 
 /** How long and how much of an account's media stays on this computer. */
 export interface StoragePolicy {
-  /** 0 for ever. */
+  /** 0 for no limit. */
   keepDays: number;
   maxBytes: number;
 }
@@ -22,7 +22,7 @@ const entryOf = (account: string) => `tessarine.tg.media.${account.replace(/[^\w
 
 const cache = new Map<string, Promise<MediaSettings>>();
 
-/** Takes over what has the default's type; any other value is damaged. */
+/** Fills in the defaults. A stored value of another type is damaged and therefore ignored. */
 function over<T extends object>(defaults: T, stored: unknown): T {
   const given = (typeof stored === 'object' && stored !== null ? stored : {}) as Record<string, unknown>;
   const entries = Object.entries(defaults).map(([name, value]) => [name, typeof given[name] === typeof value ? given[name] : value]);
@@ -33,7 +33,7 @@ function objectIn(text: string | null): Record<string, unknown> {
   try {
     return (JSON.parse(text ?? '{}') as Record<string, unknown> | null) ?? {};
   } catch {
-    // Nobody can read it any more: the next change writes it anew.
+    // The stored text is damaged. The next change overwrites it.
     return {};
   }
 }
@@ -44,7 +44,7 @@ function parse(text: string | null): MediaSettings {
   return { storage: over(DEFAULT_STORAGE, stored.storage), auto: over(DEFAULT_AUTO, stored.auto), lastApplied };
 }
 
-/** Fails when the store can't be read now: write nothing back then. */
+/** Fails if the store can't be read now. Don't save settings then, as that would overwrite the stored ones. */
 export function readMediaSettings(account: string): Promise<MediaSettings> {
   const known = cache.get(account);
   if (known) return known;
@@ -56,11 +56,11 @@ export function readMediaSettings(account: string): Promise<MediaSettings> {
   return read;
 }
 
-/** The defaults stand in for settings that can't be read now. */
+/** Returns the defaults if the settings can't be read now. */
 export const loadMediaSettings = (account: string): Promise<MediaSettings> =>
   readMediaSettings(account).catch(() => ({ storage: DEFAULT_STORAGE, auto: DEFAULT_AUTO, lastApplied: 0 }));
 
-/** Readers see them at once, unless they can't be stored: then what was there before holds on. */
+/** Saves the settings. Readers get them immediately. If they can't be stored, the old ones apply again. */
 export async function saveMediaSettings(account: string, { storage, auto, lastApplied }: MediaSettings): Promise<void> {
   const settings = { storage, auto, lastApplied };
   const saved = Promise.resolve(settings);

@@ -4,12 +4,12 @@ import { useAccountViews, useTelegram } from '../hooks';
 import { readMediaSettings, saveMediaSettings, type StoragePolicy } from './media-settings';
 
 const DAY_S = 86_400;
-/** The library wants a number for "for ever". */
+/** TDLib needs a number for "no limit". */
 const FOREVER_DAYS = 3650;
 
 /**
- * The types of files that can be downloaded again. Without a list the library would also delete files of secret chats, and Telegram may
- * no longer have those.
+ * The types of files that can be downloaded again. Without a list TDLib would also delete files of secret chats, and Telegram may no longer
+ * have those.
  */
 const REPLACEABLE = [
   'fileTypeAnimation',
@@ -45,7 +45,7 @@ async function optimize(client: TdClient, limits: Limits): Promise<void> {
   await client.invoke({ '@type': 'optimizeStorage', ...limits, ...everything });
 }
 
-/** Deletes downloaded files that are older than the user wants, or more. */
+/** Deletes downloaded files that are older than the user's limit, or that exceed the limit on their total size. */
 export const applyStoragePolicy = (client: TdClient, { keepDays, maxBytes }: StoragePolicy): Promise<void> =>
   optimize(client, { size: maxBytes, ttl: DAY_S * (keepDays > 0 ? keepDays : FOREVER_DAYS), count: -1, immunity_delay: -1 });
 
@@ -63,12 +63,12 @@ export async function storageUsage(client: TdClient): Promise<StorageUsage> {
   return { files: found.files_size, database: found.database_size + found.language_pack_database_size + found.log_size };
 }
 
-/** Applies an account's policy once a day. Settings that can't be read now name no policy. */
+/** Applies an account's policy once a day. Fails if the settings can't be read now, as the policy is then unknown. */
 export async function keepStorage(key: string, client: TdClient, now = Date.now): Promise<void> {
   const { storage, lastApplied } = await readMediaSettings(key);
   if (now() - lastApplied < 1000 * DAY_S) return;
   await applyStoragePolicy(client, storage);
-  // The user may have changed the others meanwhile.
+  // Read the settings again, as the user may have changed them meanwhile.
   await saveMediaSettings(key, { ...(await readMediaSettings(key)), lastApplied: now() });
 }
 
@@ -79,7 +79,7 @@ function keepAll(accounts: TgAccounts): void {
     const client = step === 'ready' && accounts.get(key)?.client;
     if (!client || running.has(client)) continue;
     running.add(client);
-    // The next change of the accounts tries again.
+    // A failure is retried when the accounts change the next time.
     keepStorage(key, client)
       .catch(() => {})
       .finally(() => running.delete(client));

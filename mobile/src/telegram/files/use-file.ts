@@ -6,13 +6,13 @@ import { fileAccess } from './file-access';
 export interface TgFileView extends TgFileState {
   /** Downloads it now. */
   start(): void;
-  /** Stops the download, which then doesn't start by itself again. */
+  /** Cancels the download. It doesn't start automatically again. */
   cancel(): void;
 }
 
 const isOffline = (state: string) => state === 'connectionStateWaitingForNetwork';
 
-/** Follows a file. With a kind it may download by itself, as the account's settings say. */
+/** Returns the current state of a file. With a `kind` the file may be downloaded automatically, if the account's settings allow that. */
 export function useFile(account: TgAccount, file: td.file | null | undefined, kind: FileKind | null): TgFileView {
   const id = file?.id ?? 0;
   const { core } = account;
@@ -22,10 +22,10 @@ export function useFile(account: TgAccount, file: td.file | null | undefined, ki
   useEffect(() => {
     const now = core.files.get(id) ?? file;
     if (!now || kind === null || offline) return;
-    let gone = false;
-    void fileAccess(account).offer(now, kind, () => !gone);
+    let cancelled = false;
+    void fileAccess(account).offer(now, kind, () => !cancelled);
     return () => {
-      gone = true;
+      cancelled = true;
     };
   }, [account, id, kind, offline]);
   return useMemo(
