@@ -15,7 +15,7 @@ export interface ForwardParams {
   messages: readonly number[];
 }
 
-/** Whether a team chat may get this message. */
+/** Whether this message may be forwarded to a team chat. */
 export const canLeaveTelegram = (message: td.message): boolean => !message.sending_state && toTessarine(message, MAX_FILE_BYTES).allowed;
 
 function refusalOf(message: td.message): string | null {
@@ -25,7 +25,7 @@ function refusalOf(message: td.message): string | null {
   return t(verdict.reason === 'protected' ? 'tg_fwd_refused_protected' : 'tg_fwd_refused_unsupported');
 }
 
-/** Which message a file is in. Its own number holds only until the library starts again. */
+/** Identifies a file by its message. The id of the file itself changes when TDLib restarts. */
 interface FromMessage {
   message: number;
 }
@@ -37,7 +37,7 @@ async function itemOf(account: TgAccount, chat_id: number, message_id: number): 
   return telegramToOurs(message, senderName(account, message.sender_id), t('tg_fwd_header'));
 }
 
-/** What a team chat gets of these messages, as they are now. */
+/** Loads the current version of these messages and converts them for a team chat. */
 export async function itemsOf(account: TgAccount, chat: number, ids: readonly number[]): Promise<ForwardItem<FromMessage>[]> {
   const items = await Promise.all(
     ids.map(async (message) => (await itemOf(account, chat, message)).map((item) => Object.assign(item, { message }))),
@@ -45,13 +45,13 @@ export async function itemsOf(account: TgAccount, chat: number, ids: readonly nu
   return items.flat();
 }
 
-/** The path of a whole file on this computer, once it is here. */
+/** Returns the path of a downloaded file. Downloads it first if necessary. */
 export function pathOf({ client, core }: Pick<TgAccount, 'client' | 'core'>, id: number): Promise<string> {
   const held = core.files.get(id);
   const known = held && !mayBeGone(held) && fileState(held).path;
   if (known) return Promise.resolve(known);
   return new Promise((resolve, reject) => {
-    // What is told before the answer may still speak of an earlier download.
+    // Updates that arrive before the response may be about an earlier download.
     let asked = false;
     const stops: (() => void)[] = [];
     const end = (settle: () => void) => {
@@ -75,7 +75,7 @@ export function pathOf({ client, core }: Pick<TgAccount, 'client' | 'core'>, id:
   });
 }
 
-/** The file goes out from where Telegram keeps it. */
+/** Returns the file of a message, ready to be sent. It is read from TDLib's folder, without another copy. */
 export async function fetched(account: TgAccount, chat: number, { message }: FromMessage): Promise<OutgoingFile> {
   const [item] = await itemOf(account, chat, message);
   if (item?.kind !== 'file') throw new Error('The message has changed.');

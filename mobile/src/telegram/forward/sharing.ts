@@ -5,11 +5,11 @@ import { t } from '../../i18n';
 import { mediaContent, sendContent, sendUpload, type td, type TgAccount } from '../../tg-core';
 import { uploadsOf } from '../chat/uploads';
 
-/** A picture goes as one; everything else arrives as the file that it is, not as what Telegram takes it for. */
+/** A picture is sent as a photo. Everything else is sent as a plain file, whose type Telegram must not guess. */
 async function fileContent(uri: string, { name, mime, image }: NonNullable<ForwardDraft['file']>, caption: td.formattedText | null) {
   const path = localPath(uri);
   const size = new File(uri).size ?? 0;
-  // Telegram refuses a large one, so one that may be large goes as a file.
+  // Telegram refuses large photos. If the size is unknown, the picture is sent as a file.
   const sides = image && size > 0 ? await measure(uri) : null;
   if (sides) return mediaContent({ path, name, mime, size, kind: 'photo', ...sides }, caption);
   const document = {
@@ -20,7 +20,7 @@ async function fileContent(uri: string, { name, mime, image }: NonNullable<Forwa
   return { '@type': 'inputMessageDocument', document, ...(caption && { caption }) } as const;
 }
 
-/** Takes one team message to Telegram. */
+/** Shares one message of a team chat to Telegram. */
 export class Sharing {
   readonly #guard = new CopyGuard((uri) => void nativeFiles.discard(uri));
   readonly #draft: ForwardDraft;
@@ -29,7 +29,7 @@ export class Sharing {
     this.#draft = draft;
   }
 
-  /** False when the user has left meanwhile. */
+  /** Resolves to false if the user has left the screen meanwhile. */
   async send(account: TgAccount, chatId: number): Promise<boolean> {
     const { file } = this.#draft;
     const target = { client: account.client, chatId };
@@ -43,7 +43,7 @@ export class Sharing {
     const content = await fileContent(uri, file, text);
     const copy = this.#guard.handOver();
     if (copy === null) return false;
-    // From here on the copy stays for as long as Telegram reads it.
+    // From now on `Uploads` keeps the copy for as long as Telegram needs it.
     await sendUpload(uploadsOf(account), target, content, localPath(copy));
     return true;
   }

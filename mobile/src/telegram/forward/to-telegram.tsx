@@ -10,7 +10,7 @@ import { Sharing } from './sharing';
 
 /** Shares a team message into a Telegram chat, after a warning. */
 export function TgForwardToTelegramScreen({ route, navigation }: ScreenProps<{ draft: string }>) {
-  // A draft is given out once, and React may begin a screen twice.
+  // `takeDraft` returns a draft only once, but React may render the screen more often. So keep the draft in the state.
   const [draft] = useState(() => takeDraft(route.params.draft));
   useEffect(() => {
     if (!draft) navigation.goBack();
