@@ -6,7 +6,7 @@ import type { TgRecording } from './recording';
 
 const LINE_END = 10;
 
-/** What stands in a file's first line, before the sound or the film itself. */
+/** The first line of a file, as JSON. The recording itself comes after it. */
 interface About {
   place: string;
   at: number;
@@ -22,11 +22,14 @@ async function read(path: string) {
   const file = await bridge().files.read(path);
   const end = file.indexOf(LINE_END);
   const { place, at, recording } = JSON.parse(fromUtf8(file.subarray(0, end))) as About;
-  // It goes on answering what it answered, be it nothing.
+  // JSON omits an undefined `replyTo`. Set it again, or a retry would reply to the message that is selected then.
   return { path, place, at, recording: { replyTo: undefined, ...recording, bytes: file.slice(end + 1) } as TgRecording };
 }
 
-/** Recordings that one place didn't take, the oldest first. Nobody else has them: each lies in a file that outlives the app. */
+/**
+ * The recordings of one chat, topic or thread that could not be sent, oldest first. There is no other copy of them, so each is kept in a
+ * file.
+ */
 export class KeptRecordings {
   readonly list: Store<readonly TgRecording[]> = createStore<readonly TgRecording[]>([]);
   readonly #folder: OutgoingFolder;
@@ -44,14 +47,14 @@ export class KeptRecordings {
   keep(recording: TgRecording): void {
     this.list.set((old) => [...old, recording]);
     if (this.#files.has(recording)) return;
-    // What is written before the folder was read would be found there as another one.
+    // Write the file only after the folder was read. Otherwise the recording would be loaded again as a second one.
     const file = this.#loaded.then(() => writeOutgoing(this.#folder, recording.kind, fileOf(recording, this.#place)));
-    // Where the disk takes no more, it waits for as long as the page does.
+    // If the disk is full, the recording is kept in memory only.
     file.catch(() => {});
     this.#files.set(recording, file);
   }
 
-  /** Off the list while it is being sent; its file waits for the outcome. */
+  /** Removes a recording from the list while it is being sent. Its file is kept until it has been sent. */
   take(recording: TgRecording): void {
     this.list.set((old) => old.filter((other) => other !== recording));
   }

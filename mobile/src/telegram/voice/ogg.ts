@@ -1,6 +1,4 @@
-/*
- * Telegram takes voice notes as Opus in Ogg. The browser records the same Opus packets into WebM, so they only change their wrapping.
- */
+/* Telegram needs voice messages as Opus in an Ogg file. The browser records Opus in a WebM file, so only the container is converted. */
 
 const ID = {
   segment: 0x18538067,
@@ -13,10 +11,10 @@ const ID = {
   block: 0xa1,
 };
 const HOLDERS: readonly number[] = [ID.segment, ID.cluster, ID.tracks, ID.track, ID.group];
-/** Of a block: its track in one byte, its time in two, its flags. */
+/** The header of a block: one byte for its track, two for its time, one for its flags. */
 const BLOCK_HEAD = 4;
 
-/** A number that says in its first byte how long it is. An id keeps the mark of its length, a size doesn't. */
+/** Reads a number whose first byte tells its length. An id includes the bits that mark the length, a size doesn't. */
 function vint(bytes: Uint8Array, at: number, keepMark: boolean): { value: number; next: number } {
   const length = Math.clz32(bytes[at] ?? 0) - 23;
   if (length > 8) throw new Error('not WebM');
@@ -27,11 +25,11 @@ function vint(bytes: Uint8Array, at: number, keepMark: boolean): { value: number
     allOnes &&= byte === 0xff;
     value = value * 256 + byte;
   }
-  // While it is being recorded nobody knows how long a part will be.
+  // All ones mean an unknown size: the browser writes the file while it is still recording.
   return { value: !keepMark && allOnes ? Infinity : value, next: at + length };
 }
 
-/** The head of the Opus stream and its packets. */
+/** Returns the header of the Opus stream and its packets. */
 export function opusIn(webm: Uint8Array): { head: Uint8Array | null; packets: Uint8Array[] } {
   let head: Uint8Array | null = null;
   const packets: Uint8Array[] = [];
@@ -39,7 +37,7 @@ export function opusIn(webm: Uint8Array): { head: Uint8Array | null; packets: Ui
     const id = vint(webm, at, true);
     const size = vint(webm, id.next, false);
     at = size.next;
-    // Whoever holds others is gone into, and left without a word.
+    // Containers have no end marker, so just continue with their first child.
     if (HOLDERS.includes(id.value)) continue;
     const content = webm.subarray(at, at + size.value);
     if (id.value === ID.private) head = content;
@@ -49,7 +47,7 @@ export function opusIn(webm: Uint8Array): { head: Uint8Array | null; packets: Ui
   return { head, packets };
 }
 
-/** How many samples at 48 kHz a packet holds, by its first bytes. */
+/** Returns the number of samples in a packet at 48 kHz. Its first bytes tell that. */
 export function samplesOf(packet: Uint8Array): number {
   const [toc = 0, count = 0] = packet;
   const config = toc >> 3;
@@ -75,7 +73,7 @@ const FIRST = 2;
 const LAST = 4;
 const MAX_SEGMENTS = 255;
 
-/** A packet's length as Ogg writes it: so many full parts, and a shorter one that ends it. */
+/** The length of a packet in Ogg's format: 255 for each full segment, then the length of the last one, which ends the packet. */
 const lacing = ({ length }: Uint8Array): number[] => [...Array<number>(Math.floor(length / 255)).fill(255), length % 255];
 
 function page(packets: readonly Uint8Array[], number: number, samples: number, flags: number): Uint8Array {
@@ -101,7 +99,7 @@ function page(packets: readonly Uint8Array[], number: number, samples: number, f
 const MONO_HEAD = Uint8Array.from([...new TextEncoder().encode('OpusHead'), 1, 1, 0, 0, 0x80, 0xbb, 0, 0, 0, 0, 0]);
 const TAGS = Uint8Array.from([...new TextEncoder().encode('OpusTags'), 0, 0, 0, 0, 0, 0, 0, 0]);
 
-/** The same sound in Ogg. */
+/** Converts a WebM recording to Ogg without encoding the sound again. */
 export function oggFromWebm(webm: Uint8Array): Uint8Array<ArrayBuffer> {
   const { head, packets } = opusIn(webm);
   if (packets.length === 0) throw new Error('nothing was recorded');

@@ -13,7 +13,7 @@ interface Round {
   side: number;
 }
 
-/** Something that was said into the microphone or the camera, on its way into a chat. */
+/** A voice message or a round video message that is to be sent. */
 export type TgRecording = (Voice | Round) & { bytes: Uint8Array; replyTo?: TgSendOptions['replyTo'] };
 
 export const voiceRecording = ({ ogg, duration, levels }: VoiceTake): TgRecording => ({ kind: 'voice', bytes: ogg, duration, levels });

@@ -10,11 +10,11 @@ export interface TgRoundParams {
   account: string;
   chat: number;
   topic?: td.MessageTopic;
-  /** The message that is answered. */
+  /** The message that the video replies to. */
   reply?: number;
 }
 
-/** Telegram takes square films in H.264 alone. Not every engine has the usual sound for them. */
+/** Telegram needs square videos in H.264. Not every browser engine can record AAC sound for them. */
 const TYPES = ['video/mp4;codecs=avc1,mp4a.40.2', 'video/mp4;codecs=avc1,opus'];
 const CAMERA = { facingMode: 'user', height: ROUND_SIDE, aspectRatio: { exact: 1 } };
 
