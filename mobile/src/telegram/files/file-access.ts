@@ -11,6 +11,7 @@ import {
 } from '../../tg-core';
 import { loadMediaSettings } from './media-settings';
 
+/** The priorities of downloads, from 1 to 32. */
 const ASKED = 32;
 const PHOTO = 16;
 const OTHER = 4;
