@@ -10,7 +10,7 @@ test('messages, edits, deletions, votes and read receipts of a colleague appear 
   const back = () => button(page, 'Back').click();
   await openChat(page, 'Plans');
   await write(page, 'Shall we meet at the old tower?');
-  const question = (await marcus.hear()).id;
+  const question = (await marcus.nextMessage()).id;
 
   step('read receipts');
   const own = screenOf(page, 'Chat').locator('[data-key]', { hasText: 'Shall we meet at' });

@@ -33,7 +33,7 @@ test('a changed chat key does not disturb sending, and after a reconnect missed 
 
   // The app learns of the third key only when the server refuses its message: it gets no events, and requests for the chat still return the
   // second key.
-  const second = await olena.line.detail(chat);
+  const second = await olena.client.detail(chat);
   site.control.rule({ user: olena.id, path: `/${chat}$`, status: 200, body: second, times: 0 });
   site.control.rule({ user: olena.id, method: 'POST', path: '/messages$', hold: 'refused' });
   site.control.realtime({ user: 'olena', mute: true });
@@ -55,7 +55,7 @@ test('a changed chat key does not disturb sending, and after a reconnect missed 
   );
   await marcus.delete(chat, deleted);
   await marcus.removeMembers(chat, ['ivan']);
-  await marcus.line.post(`/api/conversations/${chat}/group-call`);
+  await marcus.client.post(`/api/conversations/${chat}/group-call`);
   // Right after an outage the first request may fail.
   site.control.rule({ user: olena.id, method: 'GET', path: '/group-call$', status: 503 });
   site.control.realtime({ user: 'olena', mute: false, drop: true });

@@ -86,7 +86,7 @@ test('a group chat with replies, mentions, edits, link previews, reactions, poll
   await page.getByRole('button', { name: 'Mention Marcus' }).press('Enter');
   await page.keyboard.type('tower');
   await page.keyboard.press('Enter');
-  expect(await marcus.hear()).toMatchObject({ reply_to: question, payload: { text: 'At the @marcus tower' } });
+  expect(await marcus.nextMessage()).toMatchObject({ reply_to: question, payload: { text: 'At the @marcus tower' } });
   expect(await field(page).inputValue()).toBe('');
 
   step('undo reverts a chosen mention and a style like typed text');

@@ -33,7 +33,7 @@ test('a chat of 10,000 messages opens at the newest one, and keeps its scroll po
   const olena = await colleagueAt(site, 'olena', passwordOf('olena'));
   const chat = await olena.chat('Studio');
   const needle = await olena.say(chat, 'Who has the key to the archive?');
-  site.control.lengthen(chat, 380);
+  site.control.repeatMessages(chat, 380);
   const newest = await olena.say(chat, 'The last word');
 
   await using app = await startApp({ site, size: { width: 1100, height: 800 } });
@@ -97,7 +97,7 @@ test('a chat keeps its scroll position while another screen covers it', async ()
   await using site = await running(twoPeople());
   const { marcus, chat } = await plans(site);
   await marcus.say(chat, 'Something to quote, every now and then');
-  site.control.lengthen(chat, 40);
+  site.control.repeatMessages(chat, 40);
   await using app = await startApp({ site, size: { width: 1100, height: 800 } });
   const { page } = app;
   await signIn(page, site, 'olena');
@@ -160,8 +160,8 @@ test('an invalid or oversized message of another client does not block the chat'
   await using site = await running(twoPeople());
   const { marcus, chat } = await plans(site);
   const post = async (payload: object) => {
-    const { id } = await marcus.line.sealed(chat, payload as MessagePayload, ({ epoch }, sealed) =>
-      marcus.line.post<{ id: string }>(`/api/conversations/${chat}/messages`, { epoch, ...sealed }),
+    const { id } = await marcus.client.sealed(chat, payload as MessagePayload, ({ epoch }, sealed) =>
+      marcus.client.post<{ id: string }>(`/api/conversations/${chat}/messages`, { epoch, ...sealed }),
     );
     return id;
   };
@@ -232,8 +232,8 @@ test('an invalid or oversized message of another client does not block the chat'
   step('a history that is too long');
   const history = [{ text: 'No date', at: 1e300 }, ...Array.from({ length: 3000 }, () => ({ text: 'Before', at: 1 }))];
   const edited = await marcus.say(chat, 'Soon edited');
-  await marcus.line.sealed(chat, { t: 'text', text: 'Edited', history }, ({ epoch }, sealed) =>
-    marcus.line.post(`/api/conversations/${chat}/messages/${edited}/edit`, { epoch, ...sealed }),
+  await marcus.client.sealed(chat, { t: 'text', text: 'Edited', history }, ({ epoch }, sealed) =>
+    marcus.client.post(`/api/conversations/${chat}/messages/${edited}/edit`, { epoch, ...sealed }),
   );
   await feed(page).getByRole('button', { name: 'edited' }).click();
   await expect.poll(() => page.getByText('Before', { exact: true }).count()).toBe(10);

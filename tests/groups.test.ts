@@ -11,7 +11,7 @@ test('topics of a forum are created, edited and deleted', async () => {
   const { app, page, olena, marcus } = team;
   const chat = await olena.newGroup('Works', ['marcus']);
   const base = `/api/conversations/${chat}/topics`;
-  const hisTopics = async () => (await marcus.line.get<TopicsAnswer>(base)).topics;
+  const hisTopics = async () => (await marcus.client.get<TopicsAnswer>(base)).topics;
   const list = screenOf(page, 'Topics');
   const row = (title: string) => list.getByRole('button').filter({ hasText: title });
 
@@ -34,13 +34,13 @@ test('topics of a forum are created, edited and deleted', async () => {
   step('a pinned message belongs to its topic');
   await choose(bubble(page, 'It leaks'), 'Pin');
   await shows(page.getByTestId('pinned-bar'), 'It leaks');
-  expect((await marcus.line.detail(chat)).pinned_message).toBeNull();
+  expect((await marcus.client.detail(chat)).pinned_message).toBeNull();
   await button(page, 'Unpin').click();
   await page.getByTestId('pinned-bar').waitFor({ state: 'detached' });
 
   step('the list of topics shows mentions, and topics are edited from it');
   await openChat(page, 'Works');
-  const { id: cellar } = await marcus.line.post<{ id: string }>(base, { title: 'Cellar', icon: '📌' });
+  const { id: cellar } = await marcus.client.post<{ id: string }>(base, { title: 'Cellar', icon: '📌' });
   await marcus.say(chat, 'Look, @olena', { topic: cellar });
   await row('Cellar').getByLabel('You were mentioned').waitFor();
   await shows(row('Cellar'), '1');
@@ -62,7 +62,7 @@ test('topics of a forum are created, edited and deleted', async () => {
   await row('Cellar').click();
   await choose(screenOf(page, 'Chat').getByTestId('feed').getByText('Look,'), 'Forward');
   await shows(page, 'Forward to');
-  await marcus.line.post(`${base}/${cellar}/delete`);
+  await marcus.client.post(`${base}/${cellar}/delete`);
   await row('Attic').waitFor();
   expect(await page.locator('[data-route=Chat], [data-route=Forward]').count()).toBe(0);
 
@@ -72,7 +72,7 @@ test('topics of a forum are created, edited and deleted', async () => {
 
   step('missed events are caught up when the window gets the focus');
   team.site.control.realtime({ mute: true });
-  await marcus.line.post(base, { title: 'Garden', icon: '📌' });
+  await marcus.client.post(base, { title: 'Garden', icon: '📌' });
   await page.evaluate(() => dispatchEvent(new Event('focus')));
   await row('Garden').waitFor();
 
@@ -81,7 +81,7 @@ test('topics of a forum are created, edited and deleted', async () => {
   rule({ method: 'GET', path: '/topics$', cut: true, times: 0 });
   await page.evaluate(() => dispatchEvent(new Event('focus')));
   await list.getByText('No connection').waitFor();
-  await marcus.line.post(base, { title: 'Gate', icon: '📌' });
+  await marcus.client.post(base, { title: 'Gate', icon: '📌' });
   const before = log().at(-1)!.n;
   realtime({ mute: false, drop: true });
   const looked = () => log(before).map(({ path }) => /auth$|topics$/.exec(path)?.[0]);
@@ -97,10 +97,10 @@ test('a member without admin rights sees only what members may do', async () => 
   const { page, marcus } = team;
   const chat = await marcus.newGroup('Works', ['olena']);
   const base = `/api/conversations/${chat}`;
-  await marcus.line.post(`${base}/forum`, { on: true });
-  const { id: topic } = await marcus.line.post<{ id: string }>(`${base}/topics`, { title: 'Rules', icon: '📌' });
+  await marcus.client.post(`${base}/forum`, { on: true });
+  const { id: topic } = await marcus.client.post<{ id: string }>(`${base}/topics`, { title: 'Rules', icon: '📌' });
   await marcus.pin(chat, await marcus.say(chat, 'No noise', { topic }));
-  await marcus.line.post(`${base}/topics/${topic}/close`);
+  await marcus.client.post(`${base}/topics/${topic}/close`);
 
   await openChat(page, 'Works');
   const row = screenOf(page, 'Topics').getByText('Rules', { exact: true });
@@ -143,7 +143,7 @@ test("a chat's info: the safety code, what was sent, and the settings", async ()
   await button(page, 'Chat info').click();
   const info = screenOf(page, 'ChatInfo');
   const shared = info.getByTestId('shared');
-  await shows(info, codeOf(marcus.line.key().publicKey));
+  await shows(info, codeOf(marcus.client.key().publicKey));
   // A list that failed to load must not be shown as empty.
   await info.getByText('The service is not available').waitFor();
   expect(await shared.getByText('Nothing here yet.').count()).toBe(0);
@@ -177,8 +177,8 @@ test("a chat's info: the safety code, what was sent, and the settings", async ()
   await info.getByText('Auto-delete').click();
   await menuItem(page, '1 d').click();
   await shows(info, '1 d');
-  expect(await marcus.line.detail(chat)).toMatchObject({ timer: 86_400 });
-  await marcus.line.post(`/api/conversations/${chat}/timer`, { seconds: null });
+  expect(await marcus.client.detail(chat)).toMatchObject({ timer: 86_400 });
+  await marcus.client.post(`/api/conversations/${chat}/timer`, { seconds: null });
   await shows(info, 'Off');
   await button(info, 'Mute').click();
   await menuItem(page, 'Mute forever').click();
@@ -187,7 +187,7 @@ test("a chat's info: the safety code, what was sent, and the settings", async ()
   await info.getByRole('switch', { name: 'Pin to the top', checked: true }).waitFor();
   await button(info, 'Archive').click();
   await button(info, 'Unarchive').waitFor();
-  expect(await olena.line.detail(chat)).toMatchObject({ pinned: true, archived: true, muted_until: expect.any(Number) });
+  expect(await olena.client.detail(chat)).toMatchObject({ pinned: true, archived: true, muted_until: expect.any(Number) });
   await button(info, 'Unarchive').click();
   await page.getByTestId('chat-list').getByText('Marcus').waitFor();
 
@@ -208,7 +208,7 @@ test('the pinned message: clicked, edited, unpinned and deleted', async () => {
   for (let at = 0; at < 70; at++) await marcus.say(chat, `Message ${at}`);
   await marcus.pin(chat, old);
   const bar = page.getByTestId('pinned-bar');
-  const hisPin = async () => (await marcus.line.detail(chat)).pinned_message?.id;
+  const hisPin = async () => (await marcus.client.detail(chat)).pinned_message?.id;
 
   // Click the bar before the first page of messages has arrived. Older pages can only be loaded after that one.
   site.control.rule({ user: team.olena.id, method: 'GET', path: '/messages$', hold: 'first' });

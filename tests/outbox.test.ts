@@ -321,13 +321,13 @@ test('unsent messages for a closed thread, a deleted topic or a forum can be fou
   const chat = await marcus.newGroup('Plans', ['olena']);
   const path = `/api/conversations/${chat}`;
   await marcus.say(await marcus.newGroup('Works', ['olena']), 'Tin is out');
-  await marcus.line.post(`${path}/forum`, { on: true });
-  const { id } = await marcus.line.post<{ id: string }>(`${path}/topics`, { title: 'Roof', icon: '📌' });
+  await marcus.client.post(`${path}/forum`, { on: true });
+  const { id } = await marcus.client.post<{ id: string }>(`${path}/topics`, { title: 'Roof', icon: '📌' });
   await openChat(page, 'Plans');
   await page.getByText('Roof', { exact: true }).click();
   await field(page).waitFor();
   site.control.realtime({ user: 'olena', mute: true });
-  await marcus.line.post(`${path}/topics/${id}/delete`, {});
+  await marcus.client.post(`${path}/topics/${id}/delete`, {});
   await write(page, 'Slate or tin?');
   await screenOf(page, 'Topics').getByText('General', { exact: true }).click();
   await page.getByRole('group', { name: 'Slate or tin?' }).getByRole('button', { name: 'Try again' }).click();

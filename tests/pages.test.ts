@@ -218,7 +218,7 @@ test('a new group is created, and its members can read the first message', async
   await pane.getByText('The harbour').first().waitFor();
   await write(page, 'Who brings the boat?');
   for (const member of members) {
-    expect((await member.hear()).payload).toEqual({ t: 'text', text: 'Who brings the boat?' });
+    expect((await member.nextMessage()).payload).toEqual({ t: 'text', text: 'Who brings the boat?' });
     member.close();
   }
   const [chat] = site.state.conversations.values();

@@ -97,7 +97,7 @@ test('the recorder for round videos sends picture and sound, but nothing that wa
   await open();
   await record();
   await press(page, 'Stop and send');
-  const message = await marcus.hear();
+  const message = await marcus.nextMessage();
   const [name, thumb] = [/^round-\d{4}(-\d\d){5}\.mp4$/, /^data:image\/jpeg/].map((form) => expect.stringMatching(form));
   expect(message.payload).toMatchObject({ type: 'video/mp4', round: true, name, thumb, h: 480 });
   const file = await marcus.open(message);
@@ -113,7 +113,7 @@ test('the recorder for round videos sends picture and sound, but nothing that wa
     const now = performance.now.bind(performance);
     performance.now = () => now() + 60_000;
   });
-  expect(await marcus.hear()).toMatchObject({ payload: { round: true, secs: 60 } });
+  expect(await marcus.nextMessage()).toMatchObject({ payload: { round: true, secs: 60 } });
   await expect.poll(() => devicesOn(page)).toEqual([]);
 
   // The recording is also sent before a chunk that would make it larger than 20 MiB.
@@ -130,7 +130,7 @@ test('the recorder for round videos sends picture and sound, but nothing that wa
       },
     });
   });
-  const cut = await marcus.hear();
+  const cut = await marcus.nextMessage();
   expect((await marcus.open(cut)).length).toBeLessThan(20 * 1024 * 1024);
   expect(Math.max(...(await loudness(page, await marcus.open(cut))))).toBeGreaterThan(0.2);
   await expect.poll(() => devicesOn(page)).toEqual([]);

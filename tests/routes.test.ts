@@ -46,8 +46,8 @@ test.each([
     await marcus.newGroup('Forum', ['olena']),
     await marcus.newDirect('olena'),
   ];
-  await marcus.line.post(`/api/conversations/${forum}/forum`, { on: true });
-  await olena.line.post(`/api/conversations/${old}/settings`, { archived: true });
+  await marcus.client.post(`/api/conversations/${forum}/forum`, { on: true });
+  await olena.client.post(`/api/conversations/${old}/settings`, { archived: true });
   await marcus.photo(id, 'harbour');
   await marcus.secret(id, 'a long enough password', 'The code of the door');
   await olena.say(id, 'First thoughts');

@@ -44,7 +44,7 @@ test('scheduled messages are edited, deleted, and sent early or at their time', 
   await button(panel, 'Save').click();
   await button(card('Good evening'), 'Edit').waitFor();
   await button(card('At once'), 'Send now').click();
-  expect(await marcus.hear()).toMatchObject({ payload: { text: 'At once' } });
+  expect(await marcus.nextMessage()).toMatchObject({ payload: { text: 'At once' } });
   await page.getByTestId('right-panel').waitFor({ state: 'detached' });
 
   step('a message that cannot be withdrawn stays scheduled; if sending it early fails, its text returns to the field');
@@ -59,7 +59,7 @@ test('scheduled messages are edited, deleted, and sent early or at their time', 
   const field = page.getByLabel('Message', { exact: true });
   await expect.poll(() => field.inputValue()).toBe('Stubborn');
   await field.press('Enter');
-  expect(await marcus.hear()).toMatchObject({ payload: { text: 'Stubborn' } });
+  expect(await marcus.nextMessage()).toMatchObject({ payload: { text: 'Stubborn' } });
   await bar(1).waitFor();
 
   step('a message is sent at its scheduled time');

@@ -110,7 +110,7 @@ test('a secret for three members: one opens it, one is locked out after wrong gu
   step('Taras is locked out after five wrong guesses');
   const guessed = await cardOf(taras, chat);
   for (let guess = 0; guess < 5; guess++)
-    await taras.line.post(`/api/messages/${guessed.id}/open`, { claim_token: `guess ${guess}` }).catch(() => {});
+    await taras.client.post(`/api/messages/${guessed.id}/open`, { claim_token: `guess ${guess}` }).catch(() => {});
   await priya.addMembers(chat, ['vera']);
   expect([await cardOf(priya, chat), await cardOf(taras, chat), (await vera.read(chat)).find(({ secret }) => secret)]).toMatchObject([
     { state: 'active', openable: true, first_opened_at: null },
@@ -263,7 +263,7 @@ test('the card of a secret only offers what its reader can do', async () => {
   for (let sends = 0; sends < 2; sends++) await marcus.secret(chat, WORDS, TEXT);
   // The first secret was for somebody else.
   [...site.state.secrets.values()][0]!.recipient = site.control.addUser({ login: 'priya', name: 'Priya', password: PASSWORD });
-  const detail = await team.olena.line.detail(chat);
+  const detail = await team.olena.client.detail(chat);
   // Pretend that the chat has a newer key. Olena doesn't have it, so she can't write here.
   site.control.rule({ path: `/conversations/${chat}$`, status: 200, body: { ...detail, epoch: detail.epoch + 1 }, times: 0 });
   await openChat(page, 'Keys');
@@ -280,7 +280,7 @@ test('a lock while a secret is sent loses neither its password nor an error mess
   await site.colleague('priya');
   const marcus = await site.colleague('marcus');
   const chat = await marcus.newGroup('Keys', ['olena', 'priya']);
-  await marcus.line.post(`/api/conversations/${chat}/forum`, { on: true });
+  await marcus.client.post(`/api/conversations/${chat}/forum`, { on: true });
   await openChat(page, 'Keys');
   await page.getByText('General', { exact: true }).click();
   await newSecret(page);

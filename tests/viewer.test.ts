@@ -30,7 +30,7 @@ test('the viewer steps through an album, decrypts only what it shows, and delete
     'Photo from the library',
     Object.entries(files).map(([name, bytes]) => onDisk(app, name, bytes)),
   );
-  expect(await marcus.hear(({ payload }) => payload?.t === 'file')).toMatchObject({
+  expect(await marcus.nextMessage(({ payload }) => payload?.t === 'file')).toMatchObject({
     payload: { type: 'video/mp4', w: 160, h: 90, thumb: expect.stringMatching(/^data:image\/jpeg/), album: { i: 2, n: 4 } },
   });
   await tile(page, 2).waitFor();

@@ -25,7 +25,7 @@ const bytesOf = (file) =>
 const megabytes = (bytes) => `${(bytes / 1048576).toFixed(1)} MB`;
 
 /** Prints the size of each packed app and of its parts. */
-function tellWeights(output) {
+function printSizes(output) {
   for (const archive of readdirSync(output, { recursive: true }).filter((name) => path.basename(name) === 'app.asar')) {
     const [app] = archive.split(path.sep);
     const [all, packed, beside] = [app, archive, `${archive}.unpacked`].map((name) => bytesOf(path.join(output, name)));
@@ -55,7 +55,7 @@ export function checkKey({ UPDATE_PUBLIC_KEY: key }) {
 }
 
 /** Installs TDLib for each app's processor. npm has installed only the one for this machine. */
-async function bringLibraries(names) {
+async function installLibraries(names) {
   const { addTdlibArch, lockEntry, registryInUse } = await import('./add-tdlib-arch.js');
   const lock = JSON.parse(readFileSync('package-lock.json', 'utf8'));
   const registry = registryInUse();
@@ -70,10 +70,10 @@ async function release({ libraries, ...run }) {
   checkVersion(JSON.parse(readFileSync('package.json', 'utf8')), JSON.parse(readFileSync('package-lock.json', 'utf8')));
   const { shellConfig } = await import('./shell-config.js');
   checkKey(await shellConfig());
-  await bringLibraries(libraries);
+  await installLibraries(libraries);
   const { pack } = await import('./pack.js');
   await pack({ root: '.', output: 'desktop/dist', ...run });
-  tellWeights('desktop/dist');
+  printSizes('desktop/dist');
   console.log('The packages are in desktop/dist. "node desktop/scripts/publish.js" makes a release of them.');
 }
 
@@ -85,7 +85,7 @@ async function tryOut() {
   for (const { without, ...run } of TRIALS) {
     const folder = path.join(output, run.platform);
     await pack({ root: '.', output: folder, config: standIn(run.platform), ...run });
-    tellWeights(folder);
+    printSizes(folder);
     console.log(
       `${run.platform}: packed in ${folder} around a stand-in for the desktop runtime${without.map((part) => `, without ${part}`).join('')}.`,
     );

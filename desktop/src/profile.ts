@@ -6,7 +6,7 @@ import { APP_ID, KEYCHAIN_NAME, PRODUCT_NAME, TDLIB_DIR } from './config';
 import { roots } from './files/local-files';
 
 /** Sets the app's name and its profile folder. Must run before Electron is ready. */
-export function settleProfile(): void {
+export function setUpProfile(): void {
   // Electron names the profile folder after the first name, and the keychain item after the second.
   app.setName(PRODUCT_NAME);
   const profile = app.getPath('userData') + (app.isPackaged ? '' : '-dev');

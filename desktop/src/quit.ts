@@ -25,7 +25,7 @@ export function createQuit({ steps, isInstallingUpdate, running, quit }: Quit) {
     leave,
     /** Whether the app is quitting. False for an update: its installer starts the app again by itself. */
     isUnderWay: () => state !== 'staying' && !isInstallingUpdate(),
-    pass(event: { preventDefault(): void }): void {
+    beforeQuit(event: { preventDefault(): void }): void {
       if (isInstallingUpdate()) return;
       // The page may have started another worker since the steps ended.
       if (state === 'left' && !running()) return;

@@ -42,7 +42,7 @@ ${accounts.join('\n')}
 }
 
 /** Returns the URL to which the browser is redirected after a button was pressed. */
-export function decide({ state, now }: World, form: URLSearchParams, { return_to }: InstagramContract): string {
+export function redirectAfterConsent({ state, now }: World, form: URLSearchParams, { return_to }: InstagramContract): string {
   const back = new URL(return_to);
   back.searchParams.set('state', form.get('state') ?? '');
   const account = form.get('account') ?? '';

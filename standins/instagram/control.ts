@@ -3,7 +3,7 @@ import { findComment, newComment } from './graph';
 import { type Account, type Comment, type DirectMessage, keepFile, newMessage, type Thread, threadWith } from './state';
 import type { Settings, World } from './world';
 
-interface Said extends Partial<Pick<DirectMessage, 'text' | 'link' | 'reply_to' | 'unsupported'>> {
+interface MessageOptions extends Partial<Pick<DirectMessage, 'text' | 'link' | 'reply_to' | 'unsupported'>> {
   file?: { kind: 'image' | 'video' | 'audio'; type: string; bytes: Uint8Array };
   /** Seconds since the message was sent. The site is notified even of an old one. */
   ago?: number;
@@ -32,7 +32,7 @@ export function createInstagramControl(world: World, switches: Switches) {
     change: (settings: Partial<Settings>) => void Object.assign(world.settings, settings),
 
     /** A person writes to an account. Returns the message's id. */
-    say(username: string, to: string, { file, ago = 0, others = [], ...said }: Said): string {
+    say(username: string, to: string, { file, ago = 0, others = [], ...said }: MessageOptions): string {
       const account = accountOf(to);
       const from = personOf(username);
       const thread = threadWith(state, account, from, ...others.map(personOf));

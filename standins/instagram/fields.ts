@@ -1,21 +1,21 @@
 import { malformed } from './refusal';
 
-interface Wish {
+interface RequestedField {
   limit: number;
-  fields: Wishes | null;
+  fields: RequestedFields | null;
 }
-type Wishes = Map<string, Wish>;
+type RequestedFields = Map<string, RequestedField>;
 
 /** Parses a list such as `id,messages.limit(1){id,from}`. */
-function parse(text: string): Wishes {
+function parse(text: string): RequestedFields {
   let at = 0;
-  const level = (): Wishes => {
-    const wishes: Wishes = new Map();
+  const level = (): RequestedFields => {
+    const wishes: RequestedFields = new Map();
     for (;;) {
       const [whole = '', name = '', limit] = /^(\w+)(?:\.limit\((\d+)\))?/.exec(text.slice(at)) ?? [];
       if (name === '') throw malformed('fields');
       at += whole.length;
-      const wish: Wish = { limit: Number(limit ?? Number.POSITIVE_INFINITY), fields: null };
+      const wish: RequestedField = { limit: Number(limit ?? Number.POSITIVE_INFINITY), fields: null };
       if (text[at] === '{') {
         at++;
         wish.fields = level();
@@ -33,7 +33,7 @@ function parse(text: string): Wishes {
 
 type Value = Record<string, unknown>;
 
-function pick(record: Value, wishes: Wishes): Value {
+function pick(record: Value, wishes: RequestedFields): Value {
   const picked: Value = {};
   for (const [name, { limit, fields }] of wishes) {
     // An unknown field is refused; a known one without a value is left out.

@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Refusal } from '../site/refusals';
 import type { InstagramContract } from '../site/site';
 import type { Reply, Switches } from '../site/switches';
-import { consentPage, decide, exchangeCode } from './consent';
+import { consentPage, redirectAfterConsent, exchangeCode } from './consent';
 import { accountOf, answerGraph, renewToken } from './graph';
 import { takeUpload, UPLOAD_HOST } from './publishing';
 import { GraphRefusal, malformed, unknown } from './refusal';
@@ -71,7 +71,7 @@ export function createInstagramHttp(world: World, switches: Switches, contract: 
       const html = { 'content-type': 'text/html; charset=utf-8' };
       if (path === '/oauth/authorize' && method === 'GET') return { status: 200, headers: html, body: consentPage(world, query, contract) };
       if (path === '/oauth/consent' && method === 'POST')
-        return { status: 303, headers: { location: decide(world, form(), contract) }, body: '' };
+        return { status: 303, headers: { location: redirectAfterConsent(world, form(), contract) }, body: '' };
       if (path === '/oauth/access_token' && method === 'POST') return json(200, exchangeCode(world, form(), contract));
     }
     throw unknown(path);

@@ -28,7 +28,7 @@ export function filesOf(archive: string): { inside: string[]; beside: string[] }
 }
 
 /** Unpacks an archive and returns the new folder. It has the archive's name, and the `.unpacked` folder is beside it too. */
-export function layOut(archive: string, into: string): string {
+export function unpackArchive(archive: string, into: string): string {
   const { mtimeMs, size } = fs.statSync(archive);
   const home = path.join(into, createHash('sha256').update(`${archive} ${mtimeMs} ${size}`).digest('hex').slice(0, 16));
   const root = path.join(home, path.basename(archive));
@@ -59,7 +59,7 @@ export function layOut(archive: string, into: string): string {
  * Makes `fs` treat every file named `.asar` as a folder, as in Electron's main process. Removing the folder around such a file then fails,
  * and so does opening or copying it. Returns the original `fs`.
  */
-export function countAsFolders(): typeof fs {
+export function treatArchivesAsFolders(): typeof fs {
   const original = { ...fs, promises: { ...fs.promises } };
   const { lstatSync } = fs;
   const folder = lstatSync('/');

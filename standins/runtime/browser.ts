@@ -6,7 +6,7 @@ import { Chromium, EMPTY_PAGE } from './chromium';
 import type { Params } from './chromium';
 import { startEdge } from './edge';
 import type { Edge, EdgeHost } from './edge';
-import { onOrder, report, watched } from './native';
+import { onOrder, report, hasTest } from './native';
 import { settings } from './settings';
 
 export interface Browser {
@@ -29,8 +29,8 @@ export const setPixelRatio = (ratio: Promise<number>): void => {
 const released = settings.hold ? new Promise<void>((go) => onOrder('go', () => go())) : Promise.resolve();
 let announced = false;
 /** Delays the first page until the test has attached its own DevTools client, which must not miss any events. */
-export async function mayLoad(): Promise<void> {
-  if (watched() && !announced) {
+export async function waitForTest(): Promise<void> {
+  if (hasTest() && !announced) {
     announced = true;
     report({ type: 'started', devtools: await devtoolsPort() });
   }
@@ -49,7 +49,7 @@ async function devtoolsPort(): Promise<number> {
 }
 
 const ours = new Set<string>();
-const making = new Set<Promise<unknown>>();
+const pendingTargets = new Set<Promise<unknown>>();
 
 async function start(): Promise<Browser> {
   const edge = await startEdge(host);
@@ -58,7 +58,7 @@ async function start(): Promise<Browser> {
   const headless = !settings.person;
   const ratio = await pixelRatio;
   if (app.ending) throw new Error('The app has ended');
-  const chromium = new Chromium({ folder: folder(), edgePort: edge.port, spki: edge.spki, debugPort: watched(), headless, ratio });
+  const chromium = new Chromium({ folder: folder(), edgePort: edge.port, spki: edge.spki, debugPort: hasTest(), headless, ratio });
   app.closeBrowser = async () => {
     await chromium.close();
     edge.close();
@@ -73,7 +73,7 @@ async function start(): Promise<Browser> {
   report({ type: 'process', pid: chromium.pid });
   await chromium.send('Browser.getVersion');
   // Closes pages that Chromium has opened without asking the shell.
-  chromium.on('Target.targetCreated', ({ targetInfo }: Params) => void stray(chromium, targetInfo as Target));
+  chromium.on('Target.targetCreated', ({ targetInfo }: Params) => void closeIfUnknown(chromium, targetInfo as Target));
   while (!headless && !first) {
     const { targetInfos } = await chromium.send<{ targetInfos: Target[] }>('Target.getTargets');
     first = targetInfos.find(({ type, url }) => type === 'page' && url === EMPTY_PAGE)?.targetId;
@@ -89,9 +89,9 @@ interface Target {
   url: string;
 }
 
-async function stray(chromium: Chromium, { targetId, type }: Target): Promise<void> {
+async function closeIfUnknown(chromium: Chromium, { targetId, type }: Target): Promise<void> {
   if (type !== 'page') return;
-  await Promise.allSettled(making);
+  await Promise.allSettled(pendingTargets);
   if (!ours.has(targetId)) await chromium.send('Target.closeTarget', { targetId }).catch(() => {});
 }
 
@@ -108,7 +108,7 @@ export async function newTarget(): Promise<string> {
   }
   const made = chromium.send<{ targetId: string }>('Target.createTarget', { url: 'about:blank', newWindow: true });
   const known = made.then(({ targetId }) => ours.add(targetId));
-  making.add(known);
-  void known.finally(() => making.delete(known)).catch(() => {});
+  pendingTargets.add(known);
+  void known.finally(() => pendingTargets.delete(known)).catch(() => {});
   return (await made).targetId;
 }

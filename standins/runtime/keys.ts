@@ -9,7 +9,7 @@ interface Input {
 }
 
 /** Injected into all frames as source text, before their own scripts. Blocks each key event until the shell has answered. */
-function world(address: string): void {
+function interceptKeys(address: string): void {
   const ask = (event: KeyboardEvent): void => {
     if (!event.isTrusted) return;
     const { key, code, location: side, repeat, isComposing, shiftKey, ctrlKey, altKey, metaKey } = event;
@@ -31,10 +31,10 @@ function world(address: string): void {
 /** On the app's own origin, which the page's content security policy allows. */
 export const KEYS = 'http://tessarine.localhost/.keys/';
 
-export const keySource = (secret: string): string => `(${String(world)})(${JSON.stringify(KEYS + secret)})`;
+export const keySource = (secret: string): string => `(${String(interceptKeys)})(${JSON.stringify(KEYS + secret)})`;
 
 /** Receives a page's key events. Frames of other sites can find out this address, so it is used for nothing else. */
-export function keyDoor(contents: EventEmitter): PageLink {
+export function keyReceiver(contents: EventEmitter): PageLink {
   let kept = false;
   const mayPass = (input: Input): boolean => {
     // A keydown that was prevented has no keyup.

@@ -18,7 +18,7 @@ import type { FromViewer, Question, ToViewer } from './live-view-wire';
 import { viewPage } from './live-view-page';
 import { Pane } from './live-view-pane';
 import { Menu } from './menus';
-import { answerTo, setPerson, show, watched } from './native';
+import { answerTo, setPerson, show, hasTest } from './native';
 import type { Person } from './native';
 import { WORK_AREA } from './screen';
 
@@ -257,7 +257,7 @@ function showLive(window: BrowserWindow): void {
 export function startLiveView(): void {
   setPerson(person);
   // A test doesn't wait for a viewer: it uses the page from the start.
-  if (!watched()) setPixelRatio(new Promise((known) => (knowRatio = known)));
+  if (!hasTest()) setPixelRatio(new Promise((known) => (knowRatio = known)));
   app.once('browser-window-created', serveViewers);
   app.on('browser-window-created', (_event, window: BrowserWindow) => showLive(window));
   // A second instance opens no window: it prints the address of the first.

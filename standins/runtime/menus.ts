@@ -5,7 +5,7 @@ import path from 'node:path';
 import { app } from './app';
 import { BrowserWindow } from './browser-window';
 import type { MenuEntry } from './desk';
-import { ask, listen, onOrder, seen, show, tell, withdraw } from './native';
+import { ask, listen, onOrder, deskState, show, tell, withdraw } from './native';
 
 interface Template {
   label?: string;
@@ -146,7 +146,7 @@ export class Tray extends EventEmitter {
     this.setImage(image);
   }
   private set(change: { toolTip?: string; image?: string; menu?: MenuEntry[] }): void {
-    show({ tray: { ...(seen().tray ?? { toolTip: '', image: '', menu: [] }), ...change } });
+    show({ tray: { ...(deskState().tray ?? { toolTip: '', image: '', menu: [] }), ...change } });
   }
   setImage(image: unknown): void {
     const name = typeof image === 'string' ? image : ((image as { file?: string }).file ?? '');

@@ -18,10 +18,10 @@ export const setPerson = (somebody: Person): void => {
   person = somebody;
 };
 
-export const watched = (): boolean => process.send !== undefined && process.connected;
+export const hasTest = (): boolean => process.send !== undefined && process.connected;
 
 export function report(message: Report): void {
-  if (watched()) process.send?.(message, undefined, {}, () => {});
+  if (hasTest()) process.send?.(message, undefined, {}, () => {});
 }
 
 /** Changes the state of the simulated desktop, and reports it to the test. */
@@ -31,11 +31,11 @@ export function show(change: Partial<Desk>): void {
   if (change.clipboard) person?.copied?.(change.clipboard);
 }
 
-export const seen = (): Readonly<Desk> => desk;
+export const deskState = (): Readonly<Desk> => desk;
 
 export function tell<K extends ActKind>(kind: K, detail: Acts[K]): number {
   const id = ++count;
-  if (!watched()) console.log(`[${kind}]`, JSON.stringify(detail));
+  if (!hasTest()) console.log(`[${kind}]`, JSON.stringify(detail));
   report({ type: 'act', kind, detail, id });
   person?.told?.(kind, detail, id);
   return id;
@@ -44,7 +44,7 @@ export function tell<K extends ActKind>(kind: K, detail: Acts[K]): number {
 /** Shows a dialog or the like, and waits for its answer as long as it takes. */
 export function ask<K extends ActKind, A>(kind: K, detail: Acts[K], fallback: A): Promise<A> {
   if (person) return person.ask(kind, detail).then((answer) => (answer ?? fallback) as A);
-  if (!watched()) {
+  if (!hasTest()) {
     tell(kind, detail);
     return Promise.resolve(fallback);
   }

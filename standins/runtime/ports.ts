@@ -11,7 +11,7 @@ interface PortMessage {
 }
 
 /** Ports that were transferred to a page or worker, by id. */
-const away = new Map<number, MessagePortMain>();
+const transferredPorts = new Map<number, MessagePortMain>();
 let count = 0;
 
 export class MessagePortMain extends EventEmitter {
@@ -47,7 +47,7 @@ export class MessagePortMain extends EventEmitter {
     if (this.link) this.link({ t: 'portClosed', id: this.id });
     // Asynchronous, so that earlier messages arrive first.
     else setImmediate(() => this.emit('close'));
-    away.delete(this.id);
+    transferredPorts.delete(this.id);
     this.other.close();
   }
 }
@@ -67,7 +67,7 @@ export function post(link: Link, frame: Frame, ports: MessagePortMain[]): void {
   link({ ...frame, ports: ports.map((port) => port.id) });
   for (const port of ports) {
     port.link = link;
-    away.set(port.id, port);
+    transferredPorts.set(port.id, port);
     port.flush();
     if (port.closed) link({ t: 'portClosed', id: port.id });
   }
@@ -75,15 +75,15 @@ export function post(link: Link, frame: Frame, ports: MessagePortMain[]): void {
 
 /** Handles a frame from a page or worker if it concerns a port. Returns whether it did. */
 export function fromLink(frame: Frame): boolean {
-  if (frame.t === 'port') away.get(frame.id ?? 0)?.postMessage(frame.data);
-  else if (frame.t === 'portClosed') away.get(frame.id ?? 0)?.close();
+  if (frame.t === 'port') transferredPorts.get(frame.id ?? 0)?.postMessage(frame.data);
+  else if (frame.t === 'portClosed') transferredPorts.get(frame.id ?? 0)?.close();
   else return false;
   return true;
 }
 
 /** Closes the ports of a page or worker that has ended. */
 export function dropLink(link: Link): void {
-  for (const port of away.values())
+  for (const port of transferredPorts.values())
     if (port.link === link) {
       port.link = null;
       port.close();

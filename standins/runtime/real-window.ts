@@ -59,7 +59,7 @@ function stepsTowards({ state, bounds: { x: left, y: top, width, height } }: Pla
 }
 
 /** Changes the visible window, and returns its state afterwards. */
-async function draw(window: ShellWindow, place: Place): Promise<Sight> {
+async function updateVisibleWindow(window: ShellWindow, place: Place): Promise<Sight> {
   let now = await look(window);
   for (let tries = 0; tries < TRIES && !agree(now, place) && agree(place, wanted(window)); tries++) {
     for (const bounds of stepsTowards(place, now))
@@ -70,7 +70,7 @@ async function draw(window: ShellWindow, place: Place): Promise<Sight> {
   return now;
 }
 
-function takeNote(window: ShellWindow, { state, bounds }: Place): void {
+function updateShellWindow(window: ShellWindow, { state, bounds }: Place): void {
   if (state === 'minimized') return window.minimize();
   if (window.isMinimized()) window.restore();
   window.showInactive();
@@ -81,13 +81,13 @@ function takeNote(window: ShellWindow, { state, bounds }: Place): void {
 
 async function followPlace(window: ShellWindow): Promise<void> {
   let drawn = wanted(window);
-  let seen = await draw(window, drawn);
+  let seen = await updateVisibleWindow(window, drawn);
   for (;;) {
     await pause(LOOK_MS);
     const now = await look(window);
-    if (!agree(drawn, wanted(window))) seen = await draw(window, (drawn = wanted(window)));
+    if (!agree(drawn, wanted(window))) seen = await updateVisibleWindow(window, (drawn = wanted(window)));
     else if (!agree(now, seen)) {
-      if (!agree(now, drawn)) takeNote(window, now);
+      if (!agree(now, drawn)) updateShellWindow(window, now);
       drawn = seen = now;
     }
   }

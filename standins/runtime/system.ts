@@ -4,7 +4,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { app } from './app';
 import { BrowserWindow } from './browser-window';
-import { ask, onOrder, seen, show, tell } from './native';
+import { ask, onOrder, deskState, show, tell } from './native';
 import { on, settings } from './settings';
 
 const needsReady = (what: string): void => {
@@ -74,7 +74,7 @@ export const shell = {
 };
 
 export const clipboard = {
-  readText: (): Promise<string> => Promise.resolve(seen().clipboard),
+  readText: (): Promise<string> => Promise.resolve(deskState().clipboard),
   async writeText(text: string): Promise<void> {
     show({ clipboard: text });
     // Chromium's clipboard gets the text too, for pasting in the page.

@@ -1,4 +1,4 @@
-import { isActive, type Standing } from './chats';
+import { isActive, type ChatAccess } from './chats';
 import { addPastCall, isMissed } from './past-calls';
 import { Refusal } from './refusals';
 import type { Site } from './site';
@@ -45,7 +45,7 @@ const callsOn = (site: Site, user: number) => [...site.state.calls.values()].fil
 const isInMeeting = (site: Site, user: number) => [...site.state.group_calls.values()].some(({ members }) => members.has(user));
 
 /** Whether the user is in a call or is calling somebody, on any device. */
-export const isTalking = (site: Site, user: number): boolean =>
+export const isInCall = (site: Site, user: number): boolean =>
   callsOn(site, user).some(({ state, caller }) => state === 'active' || caller === user);
 
 /** The user's newest call that is active or ringing. */
@@ -56,12 +56,12 @@ const tell = (site: Site, users: readonly number[], what: string, { id }: CallRe
   for (const user of users) site.realtime.tell(user, 'call', { what, call_id: id });
 };
 
-export function placeCall(site: Site, { chat, user }: Standing, video: boolean): CallRecord {
+export function placeCall(site: Site, { chat, user }: ChatAccess, video: boolean): CallRecord {
   const peer = chat.saved ? null : peerOf(site, chat, user.id);
   if (!peer) throw new Refusal('direct_only');
   if (!site.settings.calls_allowed) throw new Refusal('calls_not_allowed');
   // A user who is being called may still call somebody.
-  if (isTalking(site, user.id) || isInMeeting(site, user.id)) throw new Refusal('already_in_call');
+  if (isInCall(site, user.id) || isInMeeting(site, user.id)) throw new Refusal('already_in_call');
   if (!isActive(peer) || !peer.key) throw new Refusal('peer_unavailable');
   const now = site.now();
   const isBusy = currentCall(site, peer.id) !== null || isInMeeting(site, peer.id);

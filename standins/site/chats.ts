@@ -1,32 +1,32 @@
-import type { Call } from './http';
+import type { ApiCall } from './http';
 import { Refusal } from './refusals';
 import type { Site } from './site';
 import type { Conversation, Id, Membership, Message, Place, Seconds, Topic, User } from './state';
 
 /** A chat together with one of its members. */
-export interface Standing {
+export interface ChatAccess {
   chat: Conversation;
   me: Membership;
   user: User;
 }
 
 /** Finds the chat named in the path. For anybody but its members it doesn't exist. */
-export function chatOf(site: Site, call: Call<{ id: string }>): Standing {
-  return standingIn(site, call.params.id, call.user);
+export function chatOf(site: Site, call: ApiCall<{ id: string }>): ChatAccess {
+  return accessTo(site, call.params.id, call.user);
 }
 
-export function standingIn(site: Site, id: Id, user: User): Standing {
+export function accessTo(site: Site, id: Id, user: User): ChatAccess {
   const chat = site.state.conversations.get(id);
   const me = chat?.members.get(user.id);
   if (!chat || !me) throw new Refusal('not_found');
   return { chat, me, user };
 }
 
-export const manages = ({ chat, me }: Pick<Standing, 'chat' | 'me'>) => chat.type === 'group' && me.role !== 'member';
+export const manages = ({ chat, me }: Pick<ChatAccess, 'chat' | 'me'>) => chat.type === 'group' && me.role !== 'member';
 
 /** Throws unless the user may manage the chat. In a direct chat both people may, in a group only owner and admins. */
-export function mustManage(standing: Standing): void {
-  if (standing.chat.type === 'group' && !manages(standing)) throw new Refusal('forbidden');
+export function mustManage(access: ChatAccess): void {
+  if (access.chat.type === 'group' && !manages(access)) throw new Refusal('forbidden');
 }
 
 /** The index of the first message with an id of at least this one. */
@@ -44,28 +44,28 @@ export function indexFrom(messages: readonly Message[], id: Id): number {
 export const isLive = (message: Message, now: Seconds) => message.expires_at === null || message.expires_at > now;
 
 /** Whether the site still returns this message to this member. */
-export const isServed = (message: Message, { me, user }: Pick<Standing, 'me' | 'user'>, now: Seconds) =>
+export const isServed = (message: Message, { me, user }: Pick<ChatAccess, 'me' | 'user'>, now: Seconds) =>
   isLive(message, now) &&
   (me.cleared_to === null || message.id > me.cleared_to) &&
   // A secret's message is created before its first copy is sent. Until then only its author sees it.
   (message.copies?.length !== 0 || message.sender_id === user.id);
 
-export function findMessage(site: Site, standing: Standing, id: Id): Message | null {
-  const { messages } = standing.chat;
+export function findMessage(site: Site, access: ChatAccess, id: Id): Message | null {
+  const { messages } = access.chat;
   const message = messages[indexFrom(messages, id)];
-  return message?.id === id && isServed(message, standing, site.now()) ? message : null;
+  return message?.id === id && isServed(message, access, site.now()) ? message : null;
 }
 
 /** Finds a message, deleted or not. */
-export function messageOf(site: Site, standing: Standing, id: Id): Message {
-  const message = findMessage(site, standing, id);
+export function messageOf(site: Site, access: ChatAccess, id: Id): Message {
+  const message = findMessage(site, access, id);
   if (!message) throw new Refusal('not_found');
   return message;
 }
 
 /** Finds a message that isn't deleted. */
-export function livingMessage(site: Site, standing: Standing, id: Id): Message {
-  const message = messageOf(site, standing, id);
+export function undeletedMessage(site: Site, access: ChatAccess, id: Id): Message {
+  const message = messageOf(site, access, id);
   if (message.deleted) throw new Refusal('not_found');
   return message;
 }
@@ -109,7 +109,7 @@ export function userByLogin(site: Site, given: string): User | undefined {
 export const isActive = (user: User) => user.activated && !user.disabled && !user.closed;
 
 /** Finds an active user who has a public key, so that a chat key can be encrypted for them. */
-export function mustReceive(site: Site, id: number): User {
+export function recipientWithKey(site: Site, id: number): User {
   const user = site.state.users.get(id);
   if (!user || !isActive(user) || !user.key) throw new Refusal('invalid_recipient');
   return user;

@@ -1,7 +1,7 @@
 import { callKey } from '../../mobile/src/calls/direct/keys';
 import { type CallSignal, openSignal, sealSignal, type StoredSignal } from '../../mobile/src/calls/direct/signals';
 import { type Echo, startEcho } from './colleague-echo';
-import { type ColleagueLine, Refused } from './colleague-line';
+import { type ColleagueClient, Refused } from './colleague-client';
 import type { Id } from './state';
 import type { ServerCall } from './wire';
 
@@ -37,15 +37,15 @@ export class ColleaguePhone {
   /** The call made here. Calls from the person's other devices are ignored. */
   #placed: ServerCall | null = null;
 
-  constructor(private readonly line: ColleagueLine) {}
+  constructor(private readonly client: ColleagueClient) {}
 
   async take({ what, call_id }: CallEvent): Promise<void> {
     const path = `/api/calls/${call_id}`;
     if (what === 'ring') {
       const reception = await this.reception();
       if (reception === 'ignore') return;
-      if (reception === 'decline') return void (await this.line.post(`${path}/end`));
-      const taken = await this.line.post<{ call: ServerCall }>(`${path}/accept`).catch(gone);
+      if (reception === 'decline') return void (await this.client.post(`${path}/end`));
+      const taken = await this.client.post<{ call: ServerCall }>(`${path}/accept`).catch(gone);
       if (taken) this.#begin(taken.call);
     } else if (what === 'accepted' && this.#placed?.id === call_id) this.#begin(this.#placed);
     else if (what === 'ended') await this.#close(call_id);
@@ -54,28 +54,28 @@ export class ColleaguePhone {
 
   /** Calls the other person of a direct chat. */
   async call(chat: Id, video = false): Promise<ServerCall> {
-    const { call } = await this.line.post<{ call: ServerCall }>(`/api/conversations/${chat}/calls`, { video });
+    const { call } = await this.client.post<{ call: ServerCall }>(`/api/conversations/${chat}/calls`, { video });
     return (this.#placed = call);
   }
 
-  hangUp = (call: Pick<ServerCall, 'id'>): Promise<unknown> => this.line.post(`/api/calls/${call.id}/end`);
+  hangUp = (call: Pick<ServerCall, 'id'>): Promise<unknown> => this.client.post(`/api/calls/${call.id}/end`);
 
   #begin(call: ServerCall): void {
     const talk = this.#open(call);
     this.#talk = talk;
     void talk
       .then(() => this.#look(call.id))
-      .catch((failure: Error) => console.error(`${this.line.user.login} cannot talk: ${failure.message}`));
+      .catch((failure: Error) => console.error(`${this.client.user.login} cannot talk: ${failure.message}`));
   }
 
   async #open(call: ServerCall): Promise<Talk> {
-    await this.line.detail(call.conversation_id);
-    const key = await callKey(this.line.chatKey({ id: call.conversation_id, epoch: call.epoch }), call.id);
-    const { id } = this.line.user;
+    await this.client.detail(call.conversation_id);
+    const key = await callKey(this.client.chatKey({ id: call.conversation_id, epoch: call.epoch }), call.id);
+    const { id } = this.client.user;
     let sent = Promise.resolve();
     const send = (signal: CallSignal) => {
       const said = 'sdp' in signal ? { sdp: { ...signal.sdp, sdp: this.alter(signal.sdp.sdp) } } : signal;
-      sent = sent.then(async () => void (await this.line.post(`/api/calls/${call.id}/signal`, await sealSignal(key, call.id, id, [said]))));
+      sent = sent.then(async () => void (await this.client.post(`/api/calls/${call.id}/signal`, await sealSignal(key, call.id, id, [said]))));
       // The call may have ended.
       sent = sent.catch(() => {});
     };
@@ -93,7 +93,7 @@ export class ColleaguePhone {
   async #read(talk: Talk): Promise<void> {
     const { call, key, echo } = talk;
     const path = `/api/calls/${call.id}/signals?after=${talk.after}`;
-    const { signals } = await this.line.get<{ signals: StoredSignal[] }>(path);
+    const { signals } = await this.client.get<{ signals: StoredSignal[] }>(path);
     for (const stored of signals) {
       talk.after = stored.id;
       const batch = (await openSignal(key, call.id, call.peer.id!, stored)) as CallSignal[] | null;

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Colleague } from './colleague';
-import { Refused } from './colleague-line';
+import { Refused } from './colleague-client';
 import { type RunningSite, startSite } from './server';
 import { addUser, emptyState } from './state';
 
@@ -28,11 +28,11 @@ test('two people talk, and each reads what the other wrote', async () => {
   await Promise.all([boris!.typing(chat), boris!.typing(chat)]);
   const stop = boris!.answer(({ payload }) => (payload?.t === 'text' ? `${payload.text} to you too` : null));
   await anna!.say(chat, 'Good morning');
-  expect((await anna!.hear()).payload).toEqual({ t: 'text', text: 'Good morning to you too' });
+  expect((await anna!.nextMessage()).payload).toEqual({ t: 'text', text: 'Good morning to you too' });
   stop();
 
   const photo = await anna!.photo(chat, 'harbour', 'From here');
-  const seen = await boris!.hear(({ id }) => id === photo);
+  const seen = await boris!.nextMessage(({ id }) => id === photo);
   expect(seen.payload).toMatchObject({ t: 'image', name: 'harbour.jpg', caption: 'From here', w: 720, h: 480 });
   expect([...(await boris!.open(seen)).subarray(0, 3)]).toEqual([0xff, 0xd8, 0xff]);
 
@@ -61,7 +61,7 @@ test('a removed member cannot read new messages, and a new member cannot read ol
   await anna!.vote(chat, poll, [1]);
   expect((await vera!.read(chat)).at(-1)).toMatchObject({ kind: 'poll', poll: { counts: { 1: 1 }, voters: 1 } });
   const copy = await vera!.forward((await vera!.read(chat)).at(-2)!, await vera!.newDirect('boris'), 'anna');
-  expect((await boris!.hear(({ id }) => id === copy)).payload).toEqual({ t: 'text', text: 'For Vera, @vera', fwd: 'anna' });
+  expect((await boris!.nextMessage(({ id }) => id === copy)).payload).toEqual({ t: 'text', text: 'For Vera, @vera', fwd: 'anna' });
 });
 
 test('a secret can only be opened with its password', async () => {
@@ -85,7 +85,7 @@ test('a secret can only be opened with its password', async () => {
 
 test('colleagues accept and decline calls', async () => {
   const chat = await anna!.chat('boris');
-  const outcome = async (id: string) => (await anna!.line.get<{ call: { outcome: string | null } }>(`/api/calls/${id}`)).call.outcome;
+  const outcome = async (id: string) => (await anna!.client.get<{ call: { outcome: string | null } }>(`/api/calls/${id}`)).call.outcome;
   boris!.phone.reception = () => 'decline';
   const refused = await anna!.phone.call(chat);
   await expect.poll(() => outcome(refused.id)).toBe('declined');
@@ -103,7 +103,7 @@ test('a colleague reconnects after a lost connection and signs in again after an
   site.control.moveClock(13 * 3600);
   await anna!.pin(chat, null);
   await anna!.say(chat, 'Still there?');
-  const heard = boris!.hear(({ payload }) => payload?.t === 'text' && payload.text === 'Hello again');
+  const heard = boris!.nextMessage(({ payload }) => payload?.t === 'text' && payload.text === 'Hello again');
   // Events during the gap are lost, as for every client. So repeat the message until one is heard.
   const repeated = setInterval(() => void anna!.say(chat, 'Hello again').catch(() => {}), 300);
   expect((await heard).sender_id).toBe(anna!.id);

@@ -25,8 +25,8 @@ import {
   sealForAll,
   newSecretKeys,
 } from '../../mobile/src/crypto';
-import { ColleagueEars, type Heard } from './colleague-ears';
-import { ColleagueLine, type ColleagueOptions, type OpenedMessage } from './colleague-line';
+import { ColleagueEvents, type ReceivedMessage } from './colleague-events';
+import { ColleagueClient, type ColleagueOptions, type OpenedMessage } from './colleague-client';
 import { ColleaguePhone } from './colleague-phone';
 import { document, recording } from './demo/documents';
 import { type SceneName, photograph } from './demo/scenes';
@@ -57,42 +57,42 @@ interface Person {
 
 /** A scripted user, who signs in, has their own key, and reads, writes and answers encrypted messages. */
 export class Colleague {
-  readonly #ears: ColleagueEars;
+  readonly #events: ColleagueEvents;
   readonly phone: ColleaguePhone;
 
-  private constructor(readonly line: ColleagueLine) {
-    this.phone = new ColleaguePhone(line);
-    this.#ears = new ColleagueEars(line, this.phone);
+  private constructor(readonly client: ColleagueClient) {
+    this.phone = new ColleaguePhone(client);
+    this.#events = new ColleagueEvents(client, this.phone);
   }
 
   static async signIn(options: ColleagueOptions): Promise<Colleague> {
-    const colleague = new Colleague(await ColleagueLine.open(options));
-    await colleague.#ears.open();
+    const colleague = new Colleague(await ColleagueClient.open(options));
+    await colleague.#events.open();
     return colleague;
   }
 
   get id(): number {
-    return this.line.user.id;
+    return this.client.user.id;
   }
 
   /** Finds a chat by its title, or by the login of the other person. */
   async chat(name: string): Promise<Id> {
-    const found = (await this.line.chats()).find(({ title, peer }) => title === name || peer?.login === name);
-    if (!found) throw new Error(`${this.line.user.login} has no chat "${name}".`);
+    const found = (await this.client.chats()).find(({ title, peer }) => title === name || peer?.login === name);
+    if (!found) throw new Error(`${this.client.user.login} has no chat "${name}".`);
     return found.id;
   }
 
-  read = (chat: Id, query?: string): Promise<OpenedMessage[]> => this.line.read(chat, query);
+  read = (chat: Id, query?: string): Promise<OpenedMessage[]> => this.client.read(chat, query);
 
   /** Resolves to the next message from somebody else. Messages that have arrived since the sign-in wait here until they are returned. */
-  hear = (matches?: (message: Heard) => boolean): Promise<Heard> => this.#ears.hear(matches);
+  nextMessage = (matches?: (message: ReceivedMessage) => boolean): Promise<ReceivedMessage> => this.#events.nextMessage(matches);
 
   async #post(chat: Id, payload: MessagePayload, options: SayOptions = {}): Promise<Id> {
     const path = `/api/conversations/${chat}/messages`;
-    const { id } = await this.line.sealed(chat, payload, (detail, sealed) => {
+    const { id } = await this.client.sealed(chat, payload, (detail, sealed) => {
       const text = payload.t === 'text' ? payload.text : '';
       const mentions = detail.members.filter(({ login }) => text.includes(`@${login}`)).map((member) => member.id);
-      return this.line.post<{ id: Id }>(path, messageBody(detail.epoch, sealed, payload, placeOf(options), { mentions, ...options }));
+      return this.client.post<{ id: Id }>(path, messageBody(detail.epoch, sealed, payload, placeOf(options), { mentions, ...options }));
     });
     return id;
   }
@@ -109,9 +109,9 @@ export class Colleague {
   async file(chat: Id, bytes: Uint8Array, file: Omit<Attachment, 'size' | 'key'>, options: SayOptions = {}): Promise<Id> {
     const { key, stream } = await encryptFile(bytes);
     const payload = attachmentPayload({ ...file, size: bytes.length, key });
-    const { id } = await this.line.sealed(chat, payload, (detail, sealed) => {
+    const { id } = await this.client.sealed(chat, payload, (detail, sealed) => {
       const head = fileMeta(payload.t as 'image' | 'file', detail.epoch, sealed, placeOf(options), options.replyTo);
-      return this.line.upload<{ id: Id }>(`/api/conversations/${chat}/files`, fileFrame(head, stream), FILE_SECRET_CONTENT_TYPE);
+      return this.client.upload<{ id: Id }>(`/api/conversations/${chat}/files`, fileFrame(head, stream), FILE_SECRET_CONTENT_TYPE);
     });
     return id;
   }
@@ -149,16 +149,16 @@ export class Colleague {
   /** The decrypted file of a message. */
   async open({ conversation_id, id, payload }: OpenedMessage): Promise<Uint8Array> {
     if (payload?.t !== 'file' && payload?.t !== 'image') throw new Error('The message holds no file.');
-    return decryptFile(await this.line.download(`/api/conversations/${conversation_id}/files/${id}`), payload.key, payload.size);
+    return decryptFile(await this.client.download(`/api/conversations/${conversation_id}/files/${id}`), payload.key, payload.size);
   }
 
   async forward(message: OpenedMessage, to: Id, author: string): Promise<Id> {
     if (!message.payload) throw new Error('Nobody can forward what they cannot read.');
     const payload = forwardPayload(message.payload, author);
     const source = { conversationId: message.conversation_id, messageId: message.id };
-    const { id } = await this.line.sealed(to, payload, (detail, sealed) => {
+    const { id } = await this.client.sealed(to, payload, (detail, sealed) => {
       const { path, body } = forwardRequest(detail, source, payload, sealed);
-      return this.line.post<{ id: Id }>(path, body);
+      return this.client.post<{ id: Id }>(path, body);
     });
     return id;
   }
@@ -167,13 +167,13 @@ export class Colleague {
     if (payload?.t !== 'text') throw new Error('Only texts can be edited.');
     const { quote, thread } = payload;
     const next = textPayload(text, { quote, thread, ...fitEdit(payload, edited_at ?? created_at, text, { quote }) });
-    await this.line.sealed(chat, next, ({ epoch }, sealed) =>
-      this.line.post(`/api/conversations/${chat}/messages/${id}/edit`, { epoch, ...sealed }),
+    await this.client.sealed(chat, next, ({ epoch }, sealed) =>
+      this.client.post(`/api/conversations/${chat}/messages/${id}/edit`, { epoch, ...sealed }),
     );
   }
 
   #change = async (chat: Id, message: Id, what: string, body: object = {}): Promise<void> => {
-    await this.line.post(`/api/conversations/${chat}/messages/${message}/${what}`, body);
+    await this.client.post(`/api/conversations/${chat}/messages/${message}/${what}`, body);
   };
   delete = (chat: Id, message: Id) => this.#change(chat, message, 'delete');
   react = (chat: Id, message: Id, emoji: string) => this.#change(chat, message, 'react', { emoji });
@@ -181,23 +181,23 @@ export class Colleague {
   closePoll = (chat: Id, message: Id) => this.#change(chat, message, 'close-poll');
 
   async markRead(chat: Id, message: Id, topic: Id | null = null): Promise<void> {
-    await this.line.post(`/api/conversations/${chat}${topic ? `/topics/${topic}` : ''}/read`, { message_id: message });
+    await this.client.post(`/api/conversations/${chat}${topic ? `/topics/${topic}` : ''}/read`, { message_id: message });
   }
 
   async pin(chat: Id, message: Id | null): Promise<void> {
-    await this.line.post(`/api/conversations/${chat}/pin`, { message_id: message });
+    await this.client.post(`/api/conversations/${chat}/pin`, { message_id: message });
   }
 
   /** Shows the chat's other members that this person is typing. */
-  typing = (chat: Id): Promise<void> => this.#ears.typing(chat);
+  typing = (chat: Id): Promise<void> => this.#events.typing(chat);
 
   /** Marks new messages as read and answers them, by default with the same text. Does nothing while `away` returns true. */
   answer(
-    reply: (message: Heard) => string | null = ({ payload }) => (payload?.t === 'text' ? payload.text : null),
+    reply: (message: ReceivedMessage) => string | null = ({ payload }) => (payload?.t === 'text' ? payload.text : null),
     pause = 0,
     away = () => false,
   ): () => void {
-    return this.#ears.listen(async (message) => {
+    return this.#events.listen(async (message) => {
       if (away()) return;
       await this.markRead(message.conversation_id, message.id, message.topic_id);
       const text = reply(message);
@@ -211,7 +211,7 @@ export class Colleague {
   async #people(logins: readonly string[]): Promise<Person[]> {
     return Promise.all(
       logins.map(async (login) => {
-        const { data } = await this.line.get<{ data: Person[] }>(`/api/users?q=${encodeURIComponent(login)}&page=1&per_page=25`);
+        const { data } = await this.client.get<{ data: Person[] }>(`/api/users?q=${encodeURIComponent(login)}&page=1&per_page=25`);
         const found = data.find((person) => person.login === login);
         if (!found) throw new Error(`Nobody is called ${login}.`);
         return found;
@@ -219,7 +219,7 @@ export class Colleague {
     );
   }
 
-  #me = () => ({ id: this.id, public_key: b64Encode(this.line.key().publicKey) });
+  #me = () => ({ id: this.id, public_key: b64Encode(this.client.key().publicKey) });
 
   async #newKeys(epoch: number, members: readonly { id: number; public_key: string | null }[]): Promise<SealedChatKey[]> {
     const key = await newChatKey();
@@ -233,57 +233,57 @@ export class Colleague {
   async newDirect(login: string): Promise<Id> {
     const [person] = await this.#people([login]);
     const keys = await this.#newKeys(1, [this.#me(), person!]);
-    return (await this.line.post<{ id: Id }>('/api/conversations/direct', { user_id: person!.id, keys })).id;
+    return (await this.client.post<{ id: Id }>('/api/conversations/direct', { user_id: person!.id, keys })).id;
   }
 
   async newGroup(title: string, logins: readonly string[]): Promise<Id> {
     const people = await this.#people(logins);
     const keys = await this.#newKeys(1, [this.#me(), ...people]);
     const member_ids = people.map(({ id }) => id);
-    return (await this.line.post<{ id: Id }>('/api/conversations/group', { title, member_ids, keys })).id;
+    return (await this.client.post<{ id: Id }>('/api/conversations/group', { title, member_ids, keys })).id;
   }
 
   /** Adds people to a group. They get the current key, but no older ones. */
   async addMembers(chat: Id, logins: readonly string[]): Promise<void> {
-    const [detail, people] = await Promise.all([this.line.detail(chat), this.#people(logins)]);
-    const keys = await sealForAll(this.line.chatKey(detail), detail.epoch, people);
-    await this.line.post(`/api/conversations/${chat}/members`, { add: people.map(({ id }) => id), remove: [], epoch: detail.epoch, keys });
+    const [detail, people] = await Promise.all([this.client.detail(chat), this.#people(logins)]);
+    const keys = await sealForAll(this.client.chatKey(detail), detail.epoch, people);
+    await this.client.post(`/api/conversations/${chat}/members`, { add: people.map(({ id }) => id), remove: [], epoch: detail.epoch, keys });
   }
 
   /** Removes people from a group. The remaining members get a new key. */
   async removeMembers(chat: Id, logins: readonly string[]): Promise<void> {
-    const detail: ConversationDetail = await this.line.detail(chat);
+    const detail: ConversationDetail = await this.client.detail(chat);
     const [leaving, staying] = [true, false].map((leaves) => detail.members.filter(({ login }) => logins.includes(login) === leaves));
     const epoch = detail.epoch + 1;
     const keys = await this.#newKeys(epoch, staying!);
-    await this.line.post(`/api/conversations/${chat}/members`, { add: [], remove: leaving!.map(({ id }) => id), epoch, keys });
+    await this.client.post(`/api/conversations/${chat}/members`, { add: [], remove: leaving!.map(({ id }) => id), epoch, keys });
   }
 
   /** Posts a message that no client would send, such as one that can't be decrypted. */
   async raw(chat: Id, body: object): Promise<Id> {
-    const { epoch } = await this.line.detail(chat);
+    const { epoch } = await this.client.detail(chat);
     const sealed = { epoch, ciphertext: b64Encode(new Uint8Array(40)), nonce: b64Encode(new Uint8Array(24)) };
-    return (await this.line.post<{ id: Id }>(`/api/conversations/${chat}/messages`, { ...sealed, ...body })).id;
+    return (await this.client.post<{ id: Id }>(`/api/conversations/${chat}/messages`, { ...sealed, ...body })).id;
   }
 
   /** Sends everybody in the chat a one-time secret, and returns the id of its message. */
   async secret(chat: Id, password: string, content: string | { name: string; type: string; bytes: Uint8Array }): Promise<Id> {
-    const detail = await this.line.detail(chat);
-    const { id: line } = await this.line.post<{ id: Id }>(`/api/conversations/${chat}/secret-line`);
+    const detail = await this.client.detail(chat);
+    const { id: line } = await this.client.post<{ id: Id }>(`/api/conversations/${chat}/secret-line`);
     for (const recipient of recipientsOf(detail, this.id)) {
       const options = { ttl: 3600, line };
       const keys = await newSecretKeys(password);
-      if (typeof content === 'string') await sendText(this.line, content, keys, recipient, this.line.key(), options);
-      else await sendFile(this.line, content.bytes, content, keys, recipient, this.line.key(), options);
+      if (typeof content === 'string') await sendText(this.client, content, keys, recipient, this.client.key(), options);
+      else await sendFile(this.client, content.bytes, content, keys, recipient, this.client.key(), options);
     }
     return line;
   }
 
-  openSecret = (secretId: Id, password: string): Promise<OpenedSecret> => openSecret(this.line, secretId, password, this.line.key());
+  openSecret = (secretId: Id, password: string): Promise<OpenedSecret> => openSecret(this.client, secretId, password, this.client.key());
 
   close(): void {
     this.phone.close();
-    this.#ears.close();
-    this.line.close();
+    this.#events.close();
+    this.client.close();
   }
 }

@@ -120,7 +120,7 @@ export function createControl(site: Site, switches: Switches) {
       return chats.map(({ id }) => id);
     },
     /** Fills a chat with copies of its own messages. An encrypted text can't be decrypted in another chat. */
-    lengthen(conversation: string, count: number) {
+    repeatMessages(conversation: string, count: number) {
       const chat = chatOf(conversation);
       const sources = chat.messages.filter(({ kind, deleted, thread_root_id }) => kind === 'text' && !deleted && !thread_root_id);
       if (sources.length === 0) throw new Error('The chat has no text to repeat.');

@@ -10,11 +10,11 @@ import { demoLogins, demoState } from './demo';
 import { GROUPS } from './demo/chats-groups';
 import { SEALED_AT, untilNow } from './demo/clock';
 import { startColleagues } from './demo/live';
-import { pastOf } from './demo/past';
+import { olderMessages } from './demo/older-messages';
 import { byLogin, passwordOf } from './demo/people';
 import { createRandom } from './demo/random';
 import { readScript } from './demo/script';
-import { sourceStamp } from './demo/stamp';
+import { sourceHash } from './demo/source-hash';
 import { ICONS } from './routes/topics';
 import { startSite } from './server';
 import type { Conversation, Message, State } from './state';
@@ -106,7 +106,7 @@ test('a script gives the same times in any time zone', () => {
   const timesIn = (zone: string) => {
     vi.stubEnv('TZ', zone);
     const [plan, random] = [GROUPS[0]!, createRandom(1)];
-    return [...readScript(plan.script, SEALED_AT, random).rows, ...pastOf(plan, 100, SEALED_AT, undefined, random)].map(({ at }) => at);
+    return [...readScript(plan.script, SEALED_AT, random).rows, ...olderMessages(plan, 100, SEALED_AT, undefined, random)].map(({ at }) => at);
   };
   expect(timesIn('Pacific/Kiritimati')).toEqual(timesIn('Pacific/Pago_Pago'));
 });
@@ -117,7 +117,7 @@ test('the cached demo is made anew when any code that it depends on changes', as
   await mkdir(join(folder, 'formats'));
   const stampAfter = async (name: string, text: string) => {
     await writeFile(join(folder, name), text);
-    return sourceStamp(join(folder, 'demo.ts'));
+    return sourceHash(join(folder, 'demo.ts'));
   };
   await stampAfter('demo.ts', "import {\n  seal,\n} from './formats';");
   await stampAfter('formats/index.ts', "export * from './labels';");
@@ -133,7 +133,7 @@ test('people of the demo answer messages and calls meant for them', async () => 
   const marcus = await Colleague.signIn({ ...site, login, password, code: () => site.control.code(login) });
   const ask = async (chat: string, text: string) => {
     await marcus.say(await marcus.chat(chat), text);
-    const { sender_id, payload } = await marcus.hear();
+    const { sender_id, payload } = await marcus.nextMessage();
     return [site.state.users.get(sender_id!)!.login, payload];
   };
   expect(await ask('daniel', 'Hello Daniel')).toEqual(['daniel', { t: 'text', text: 'Hello! 👋' }]);

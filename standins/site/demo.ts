@@ -10,7 +10,7 @@ import { redateEdits } from './demo/edits';
 import { PEOPLE, passwordOf, secretOf } from './demo/people';
 import { portrait } from './demo/portraits';
 import { newKeyRecord, sealChat } from './demo/seal';
-import { sourceStamp } from './demo/stamp';
+import { sourceHash } from './demo/source-hash';
 import { createIds } from './ids';
 import { addPastCall } from './past-calls';
 import { shiftTimes } from './snapshot';
@@ -119,7 +119,7 @@ async function sealDemo(now: Seconds): Promise<State> {
 }
 
 const CACHE = path.join('.cache', 'demo');
-const stamp = sourceStamp('standins/site/demo.ts', [ROUND_FILE, 'package-lock.json']);
+const stamp = sourceHash('standins/site/demo.ts', [ROUND_FILE, 'package-lock.json']);
 
 /** The encrypted demo. It is cached until the code that makes it changes. */
 async function sealedDemo(): Promise<State> {

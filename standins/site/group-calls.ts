@@ -1,6 +1,6 @@
 import { accessToken } from '../livekit/token';
-import { isTalking } from './calls';
-import type { Standing } from './chats';
+import { isInCall } from './calls';
+import type { ChatAccess } from './chats';
 import { Refusal } from './refusals';
 import type { Site } from './site';
 import type { GroupCallRecord, Id, User } from './state';
@@ -26,10 +26,10 @@ function announce(site: Site, call: GroupCallRecord, actor: number | null): void
 }
 
 /** Starts the group's call, or adds the user to the running one. */
-export function joinCall(site: Site, { chat, user }: Standing): GroupCallRecord {
+export function joinCall(site: Site, { chat, user }: ChatAccess): GroupCallRecord {
   if (chat.type !== 'group') throw new Refusal('group_only');
   if (!site.settings.group_calls) throw new Refusal('group_calls_off');
-  if (isTalking(site, user.id)) throw new Refusal('already_in_call');
+  if (isInCall(site, user.id)) throw new Refusal('already_in_call');
   const now = site.now();
   const call: GroupCallRecord = callIn(site, chat.id) ?? {
     id: site.newId(),

@@ -2,7 +2,7 @@ import { timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Refusal } from './refusals';
 import { openSession, sessionHash } from './sessions';
-import { type Check, record, type Shaped } from './shape';
+import { type Check, record, type Checked } from './validation';
 import type { Site } from './site';
 import type { SessionRecord, User } from './state';
 import type { Reply, Switches } from './switches';
@@ -14,7 +14,7 @@ type Params<Path extends string> = Path extends `${string}:${infer Name}/${infer
     : unknown;
 
 /** A request, as handlers see it. */
-export interface Call<P = unknown> {
+export interface ApiCall<P = unknown> {
   readonly params: P;
   readonly agent: string;
   /** The body of an upload, and its content type. */
@@ -26,15 +26,15 @@ export interface Call<P = unknown> {
   /** The signed-in user. Reading it refuses the request if nobody is signed in. */
   readonly user: User;
   /** Checks and returns the JSON body. Check the user's rights before you call it. */
-  read<F extends Record<string, Check<unknown>>>(fields: F): Shaped<F>;
+  read<F extends Record<string, Check<unknown>>>(fields: F): Checked<F>;
   /** Checks the query in the same way. Its values are strings. */
-  query<F extends Record<string, Check<unknown>>>(fields: F): Shaped<F>;
+  query<F extends Record<string, Check<unknown>>>(fields: F): Checked<F>;
   /** Replaces the current session by a new one with a new cookie. */
   replaceSession(given: Partial<SessionRecord>): SessionRecord;
 }
 
 /** A response that isn't JSON. */
-export class Bytes {
+export class BinaryResponse {
   constructor(
     readonly bytes: Uint8Array,
     readonly type = 'application/octet-stream',
@@ -51,7 +51,7 @@ export interface Access {
 
 type Answer = object | undefined | void;
 /** Handlers are synchronous: no other request, and no saving of the state, can come between a handler's checks and its changes. */
-type Handler<P> = (call: Call<P>) => Answer;
+type Handler<P> = (call: ApiCall<P>) => Answer;
 type Add = <Path extends string>(path: Path, handler: Handler<Params<Path>>, access?: Access) => void;
 
 export interface Routes {
@@ -60,7 +60,7 @@ export interface Routes {
 }
 
 /** Adds the routes of one area of the API. */
-export type Group = (site: Site, routes: Routes) => void;
+export type AddRoutes = (site: Site, routes: Routes) => void;
 
 interface Route {
   method: string;
@@ -107,7 +107,7 @@ function parse(bytes: Buffer): unknown {
   }
 }
 
-export function createHttp(site: Site, groups: readonly Group[], switches: Switches) {
+export function createHttp(site: Site, groups: readonly AddRoutes[], switches: Switches) {
   const routes: Route[] = [];
   const add =
     (method: string): Add =>
@@ -197,7 +197,7 @@ export function createHttp(site: Site, groups: readonly Group[], switches: Switc
         return opened.session;
       },
     });
-    if (result instanceof Bytes)
+    if (result instanceof BinaryResponse)
       return { status: 200, headers: { 'content-type': result.type, 'cache-control': result.cache }, body: result.bytes };
     return result ? json(200, result, headers) : { status: 204, headers: { 'cache-control': 'no-store', ...headers }, body: '' };
   }

@@ -1,7 +1,7 @@
-import { emptyMessage, findMessage, isFromSite, livingMessage, manages, type Standing, topicOf, unpin } from './chats';
+import { emptyMessage, findMessage, isFromSite, undeletedMessage, manages, type ChatAccess, topicOf, unpin } from './chats';
 import { Refusal } from './refusals';
 import { closeCopy, copiesOf, endCopies } from './secrets';
-import { id, optional } from './shape';
+import { id, optional } from './validation';
 import type { Site } from './site';
 import { type Conversation, type Id, type Message, newMessage } from './state';
 
@@ -19,24 +19,24 @@ export interface Draft extends Pick<Message, 'kind' | 'epoch' | 'ciphertext' | '
 }
 
 /** Checks whether a message may be posted. Returns it with the right topic, reply and mentions. */
-export function checkDraft(site: Site, standing: Standing, draft: Draft): Draft {
-  const { chat, user } = standing;
+export function checkDraft(site: Site, access: ChatAccess, draft: Draft): Draft {
+  const { chat, user } = access;
   let { topic_id: topic = null } = draft;
   if (draft.thread_root_id) {
     if (chat.type !== 'group') throw new Refusal('not_found');
-    const root = livingMessage(site, standing, draft.thread_root_id);
+    const root = undeletedMessage(site, access, draft.thread_root_id);
     if (root.thread_root_id !== null || isFromSite(root)) throw new Refusal('not_found');
     topic = root.topic_id;
   } else if (draft.also_to_chat) throw new Refusal('invalid_request');
-  if (topic !== null && topicOf(chat, topic).closed && !manages(standing)) throw new Refusal('topic_closed');
+  if (topic !== null && topicOf(chat, topic).closed && !manages(access)) throw new Refusal('topic_closed');
   if (chat.epoch === 0 || draft.epoch !== chat.epoch) throw new Refusal('stale_key');
   const mentions = [...new Set(draft.mentions)].filter((person) => chat.type === 'group' && person !== user.id && chat.members.has(person));
-  const reply_to = draft.reply_to && findMessage(site, standing, draft.reply_to) ? draft.reply_to : null;
+  const reply_to = draft.reply_to && findMessage(site, access, draft.reply_to) ? draft.reply_to : null;
   return { ...draft, topic_id: topic, reply_to, mentions };
 }
 
 /** Stores a checked message and notifies everybody. */
-export function post(site: Site, { chat, user }: Standing, draft: Draft): Id {
+export function post(site: Site, { chat, user }: ChatAccess, draft: Draft): Id {
   const now = site.now();
   const { kind, epoch, ciphertext, nonce, topic_id = null, mentions = [], silent = false, stream = null } = draft;
   const message = newMessage({
@@ -72,7 +72,7 @@ function announceRoot(site: Site, chat: Conversation, reply: Message, actor: num
   if (reply.thread_root_id !== null) site.announce(chat, 'edit', reply.thread_root_id, actor);
 }
 
-export function deleteForAll(site: Site, { chat, user }: Standing, message: Message): void {
+export function deleteForAll(site: Site, { chat, user }: ChatAccess, message: Message): void {
   if (message.copies?.length === 0) {
     // No copy of this secret was sent, so nobody else has seen its message.
     removeRows(site, chat, (row) => row === message);

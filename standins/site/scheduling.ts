@@ -1,4 +1,4 @@
-import type { Standing } from './chats';
+import type { ChatAccess } from './chats';
 import { checkDraft, type Draft, post } from './posting';
 import { Refusal } from './refusals';
 import type { Site } from './site';
@@ -8,11 +8,11 @@ const FURTHEST = 30 * 24 * 3600;
 const MOST = 50;
 
 /** Throws unless the time is in the future, but not too far ahead. The client has already checked the minimum delay. */
-export function mustBeAhead(site: Site, at: Seconds): void {
+export function checkSendTime(site: Site, at: Seconds): void {
   if (at <= site.now() || at > site.now() + FURTHEST) throw new Refusal('schedule_range');
 }
 
-export function schedule(site: Site, { chat, user }: Standing, draft: Draft, send_at: Seconds): Id {
+export function schedule(site: Site, { chat, user }: ChatAccess, draft: Draft, send_at: Seconds): Id {
   if (chat.scheduled.filter(({ sender_id }) => sender_id === user.id).length >= MOST) throw new Refusal('too_many_scheduled');
   const { kind, epoch, ciphertext, nonce, topic_id = null, thread_root_id = null, reply_to = null } = draft;
   const waiting: ScheduledMessage = {
@@ -41,11 +41,11 @@ function sendDue(site: Site, chat: Conversation, due: ScheduledMessage): void {
   const me = chat.members.get(due.sender_id);
   const drop = () => void (chat.scheduled = chat.scheduled.filter((other) => other !== due));
   if (!user || !me) return drop();
-  const standing = { chat, me, user };
+  const access = { chat, me, user };
   try {
-    const draft = checkDraft(site, standing, due);
+    const draft = checkDraft(site, access, due);
     drop();
-    post(site, standing, draft);
+    post(site, access, draft);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     due.failed = true;

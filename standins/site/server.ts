@@ -6,7 +6,7 @@ import { createHttp } from './http';
 import { instagramPages } from './instagram-pages';
 import { createMedia, type MediaServer } from './media';
 import { createRealtime } from './realtime';
-import { groups } from './routes';
+import { apiAreas } from './routes';
 import { createSite } from './site';
 import type { State } from './state';
 import { serveStatic } from './static';
@@ -65,7 +65,7 @@ export async function startSite({
   });
   const site = createSite(state, publicOrigin, realtime);
   const switches = createSwitches(site.now);
-  const http = createHttp(site, groups, switches);
+  const http = createHttp(site, apiAreas, switches);
   // Longer than Node's default. A connection that closes just as a client uses it again looks like a lost network.
   server.keepAliveTimeout = 120_000;
   const pages = instagramPages(site);

@@ -1,4 +1,4 @@
-import { findMessage, indexFrom, isActive, isLive, isServed, placeOf, type Standing } from './chats';
+import { findMessage, indexFrom, isActive, isLive, isServed, placeOf, type ChatAccess } from './chats';
 import { cardOf, copiesOf } from './secrets';
 import type { Site } from './site';
 import type { Conversation, Id, Membership, Message, Place, User } from './state';
@@ -37,8 +37,8 @@ export interface Unread {
 }
 
 /** Counts a member's unread messages in each topic. */
-export function unreadByPlace(site: Site, standing: Standing): Map<Place, Unread> {
-  const { chat, me, user } = standing;
+export function unreadByPlace(site: Site, access: ChatAccess): Map<Place, Unread> {
+  const { chat, me, user } = access;
   const places = new Map<Place, Unread>();
   const marks = ['general', ...chat.topics.keys()].map((place) => me.read.get(place) ?? '');
   const oldest = marks.reduce((one, other) => (one < other ? one : other));
@@ -47,7 +47,7 @@ export function unreadByPlace(site: Site, standing: Standing): Map<Place, Unread
     const message = chat.messages[at];
     if (!message || message.id <= oldest) break;
     const place = placeOf(message);
-    if (message.id <= (me.read.get(place) ?? '') || !countsAsUnread(message, user.id) || !isServed(message, standing, now)) continue;
+    if (message.id <= (me.read.get(place) ?? '') || !countsAsUnread(message, user.id) || !isServed(message, access, now)) continue;
     const counts = places.get(place) ?? { unread: 0, unread_quiet: 0, mentions: 0 };
     counts.unread++;
     if (message.silent) counts.unread_quiet++;
@@ -58,18 +58,18 @@ export function unreadByPlace(site: Site, standing: Standing): Map<Place, Unread
 }
 
 /** The newest message of a chat, or of one of its topics, that isn't a thread reply. */
-export function lastMessage(site: Site, standing: Standing, place?: Place): Message | null {
-  const { chat } = standing;
+export function lastMessage(site: Site, access: ChatAccess, place?: Place): Message | null {
+  const { chat } = access;
   const now = site.now();
   for (let at = chat.messages.length - 1; at >= 0; at--) {
     const message = chat.messages[at];
-    if (message && message.thread_root_id === null && (!place || placeOf(message) === place) && isServed(message, standing, now))
+    if (message && message.thread_root_id === null && (!place || placeOf(message) === place) && isServed(message, access, now))
       return message;
   }
   return null;
 }
 
-export function lastLine(site: Site, { chat, user }: Standing, message: Message): LastMessage {
+export function lastLine(site: Site, { chat, user }: ChatAccess, message: Message): LastMessage {
   const { deleted, kind, sender_id, epoch, ciphertext, nonce, created_at } = message;
   const sender = site.state.users.get(sender_id ?? 0);
   const topic = chat.forum && message.topic_id !== null ? chat.topics.get(message.topic_id) : undefined;
@@ -94,13 +94,13 @@ export function peerOf(site: Site, chat: Conversation, user: number): User | nul
   return site.state.users.get(other ?? 0) ?? null;
 }
 
-export function conversationRow(site: Site, standing: Standing): ConversationRow {
-  const { chat, me, user } = standing;
+export function conversationRow(site: Site, access: ChatAccess): ConversationRow {
+  const { chat, me, user } = access;
   const peer = peerOf(site, chat, user.id);
-  const last = lastMessage(site, standing);
+  const last = lastMessage(site, access);
   let unread = 0;
   let quiet = 0;
-  for (const counts of unreadByPlace(site, standing).values()) {
+  for (const counts of unreadByPlace(site, access).values()) {
     unread += counts.unread;
     quiet += counts.unread_quiet;
   }
@@ -120,7 +120,7 @@ export function conversationRow(site: Site, standing: Standing): ConversationRow
     unread,
     unread_quiet: quiet,
     last_at: last?.created_at ?? chat.created_at,
-    last: last && lastLine(site, standing, last),
+    last: last && lastLine(site, access, last),
   };
 }
 
@@ -144,14 +144,14 @@ function memberView(site: Site, id: number, membership: Membership, viewer: User
 }
 
 /** The pinned message of a chat or topic. */
-export function pinnedIn(site: Site, standing: Standing, place: Place): MessageRow | null {
-  const id = standing.chat.pins.get(place);
-  const message = id === undefined ? null : findMessage(site, standing, id);
-  return message && (messageRows(site, standing, [message])[0] ?? null);
+export function pinnedIn(site: Site, access: ChatAccess, place: Place): MessageRow | null {
+  const id = access.chat.pins.get(place);
+  const message = id === undefined ? null : findMessage(site, access, id);
+  return message && (messageRows(site, access, [message])[0] ?? null);
 }
 
-export function conversationDetail(site: Site, standing: Standing): ConversationDetail {
-  const { chat, me, user } = standing;
+export function conversationDetail(site: Site, access: ChatAccess): ConversationDetail {
+  const { chat, me, user } = access;
   return {
     id: chat.id,
     type: chat.type,
@@ -165,7 +165,7 @@ export function conversationDetail(site: Site, standing: Standing): Conversation
     pinned: me.pinned,
     archived: me.archived,
     muted_until: me.muted_until,
-    pinned_message: pinnedIn(site, standing, 'general'),
+    pinned_message: pinnedIn(site, access, 'general'),
     timer: chat.timer,
     timers: TIMERS,
     members: [...chat.members].flatMap(([id, membership]) => memberView(site, id, membership, user) ?? []),
@@ -186,7 +186,7 @@ function threadsOf(site: Site, chat: Conversation, roots: readonly Message[]) {
   return threads;
 }
 
-export function messageRows(site: Site, { chat, user }: Standing, messages: readonly Message[]): MessageRow[] {
+export function messageRows(site: Site, { chat, user }: ChatAccess, messages: readonly Message[]): MessageRow[] {
   const threads = threadsOf(site, chat, messages);
   return messages.map((message) => {
     const { poll } = message;

@@ -13,7 +13,7 @@ import {
   fromUser,
   insertMessage,
   nextMessageId,
-  placeOf,
+  indexUpTo,
   wholeMessage,
 } from './world';
 
@@ -178,7 +178,7 @@ export function withdraw(client: Client, chat: Chat, gone: (message: number) => 
 
 export function setUnread(client: Client, chat: Chat, lastRead: number): void {
   const { record } = chat;
-  const start = placeOf(chat.messages, lastRead) + 1;
+  const start = indexUpTo(chat.messages, lastRead) + 1;
   let unread = 0;
   for (let at = start; at < chat.messages.length; at++) if (!chat.messages[at]!.is_outgoing) unread++;
   const before = record.unread_count;

@@ -23,7 +23,7 @@ const PASSING =
   /^update(AuthorizationState|ConnectionState|Option|ChatAction|UnreadChatCount|NotificationGroup|Call|NewChat|ChatAvailableReactions)$/;
 
 /** Functions of other modules that every client needs. */
-interface Work {
+interface ClientDeps {
   answer(client: Client, request: object): Promise<object>;
   announceChat(client: Client, id: number): void;
 }
@@ -38,7 +38,7 @@ export class Client implements TdBareClient {
   /** Whether closing the client also deletes the account's data. */
   forgotten = false;
 
-  private readonly work: Work;
+  private readonly work: ClientDeps;
   private closed = false;
   private closing: Promise<void> | undefined;
   private readonly listeners: Listeners = { update: [], error: [], close: [] };
@@ -47,7 +47,7 @@ export class Client implements TdBareClient {
   private outbox: (() => void)[] = [];
   private sending = false;
 
-  constructor(work: Work) {
+  constructor(work: ClientDeps) {
     this.work = work;
     setImmediate(() => this.enter('authorizationStateWaitTdlibParameters'));
   }

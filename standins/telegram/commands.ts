@@ -1,4 +1,4 @@
-import { acts, answerSecret, brings, crowd, fill, lastOf, miss, named, seed, setPresence } from './acts';
+import { acts, answerSecret, incomingMessage, addChats, fill, lastOf, miss, findChat, seed, setPresence } from './command-helpers';
 import { arrive, secondsNow, setUnread, speakerOf, tellUnread } from './chats';
 import { endCall, ring } from './calls';
 import type { Client } from './client';
@@ -9,7 +9,7 @@ import { react, setPinned, tellContent } from './handlers/acting';
 import { deleteFrom } from './handlers/sending';
 import { tellTimer } from './handlers/secret';
 import { leave } from './handlers/sign-in';
-import { keepWorld, returnWorld } from './keeping';
+import { takeSnapshot, restoreSnapshot } from './snapshot';
 import { PHONE } from './phone';
 import { make } from './records';
 import { Refusal } from './refusal';
@@ -31,13 +31,13 @@ const COMMANDS: Readonly<Record<string, Command>> = {
   say: {
     takes: 'CHAT TEXT',
     about: 'a message arrives; "Ned: Hello" is said by Ned',
-    act: brings((_, text) => textContent(text || 'Hello!')),
+    act: incomingMessage((_, text) => textContent(text || 'Hello!')),
   },
-  photo: { takes: 'CHAT [TEXT]', about: 'a photo', act: brings(({ world }, text) => photoContent(world, 'hills', seed(), text)) },
+  photo: { takes: 'CHAT [TEXT]', about: 'a photo', act: incomingMessage(({ world }, text) => photoContent(world, 'hills', seed(), text)) },
   picture: {
     takes: 'CHAT FILE',
     about: 'a photo that lies on this computer, downloaded already',
-    act: brings((client, file) => {
+    act: incomingMessage((client, file) => {
       const content = photoContent(client.world, 'hills', seed());
       // Wide enough for the chat, so that only the viewer loads the large size.
       content.photo.sizes.at(-1)!.width = 800;
@@ -49,7 +49,7 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     takes: 'CHAT [TEXT]',
     about: 'three photos together',
     act(client, words) {
-      const { chat, rest } = named(client, words);
+      const { chat, rest } = findChat(client, words);
       const media_album_id = String(chat.messages.at(-1)?.id ?? 1);
       for (const [at, scene] of (['harbour', 'lunch', 'street'] as const).entries())
         arrive(client, chat, photoContent(client.world, scene, seed() + at, at === 0 ? rest : ''), { media_album_id });
@@ -59,7 +59,7 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     takes: 'CHAT [5]',
     about: 'a photo to be seen once, or for so many seconds',
     act(client, words) {
-      const { chat, rest } = named(client, words);
+      const { chat, rest } = findChat(client, words);
       const self_destruct_type = Number(rest)
         ? make('messageSelfDestructTypeTimer', { self_destruct_time: Number(rest) })
         : make('messageSelfDestructTypeImmediately');
@@ -69,22 +69,22 @@ const COMMANDS: Readonly<Record<string, Command>> = {
   video: {
     takes: 'CHAT [TEXT]',
     about: 'a video',
-    act: brings(({ world }, text) => make('messageVideo', { video: videoOf(world), caption: make('formattedText', { text }) })),
+    act: incomingMessage(({ world }, text) => make('messageVideo', { video: videoOf(world), caption: make('formattedText', { text }) })),
   },
   file: {
     takes: 'CHAT 20',
     about: 'a file of so many MB',
-    act: brings(({ world }, size) =>
+    act: incomingMessage(({ world }, size) =>
       make('messageDocument', { document: documentOf(world, 'Scans.zip', { kind: 'filler', size: (Number(size) || 20) * 1024 ** 2 }) }),
     ),
   },
-  gif: { takes: 'CHAT', about: 'a GIF', act: brings(({ world }) => make('messageAnimation', { animation: animationOf(world, 'cat') })) },
-  voice: { takes: 'CHAT', about: 'a voice note', act: brings(({ world }) => voiceContent(world, 6)) },
-  round: { takes: 'CHAT', about: 'a round video', act: brings(({ world }) => roundContent(world)) },
+  gif: { takes: 'CHAT', about: 'a GIF', act: incomingMessage(({ world }) => make('messageAnimation', { animation: animationOf(world, 'cat') })) },
+  voice: { takes: 'CHAT', about: 'a voice note', act: incomingMessage(({ world }) => voiceContent(world, 6)) },
+  round: { takes: 'CHAT', about: 'a round video', act: incomingMessage(({ world }) => roundContent(world)) },
   sticker: {
     takes: 'CHAT [FILE]',
     about: 'a sticker, or one that lies on this computer',
-    act: brings(({ world }, file) => {
+    act: incomingMessage(({ world }, file) => {
       const sticker = file ? strangeSticker(world, file) : stickerNamed(world, DRAWINGS[seed() % DRAWINGS.length]!.name);
       return make('messageSticker', { sticker });
     }),
@@ -93,7 +93,7 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     takes: 'CHAT 200',
     about: 'so many messages at once',
     act(client, words) {
-      const { chat, rest } = named(client, words);
+      const { chat, rest } = findChat(client, words);
       for (let at = 1; at <= (Number(rest) || 200); at++) arrive(client, chat, textContent(`Message ${at}`));
     },
   },
@@ -102,12 +102,12 @@ const COMMANDS: Readonly<Record<string, Command>> = {
 
   type: { takes: 'CHAT', about: 'somebody types', act: acts('chatActionTyping') },
   record: { takes: 'CHAT', about: 'somebody records a voice note', act: acts('chatActionRecordingVoiceNote') },
-  read: { takes: 'CHAT', about: 'the others read what you wrote', act: (client, words) => readByOthers(client, named(client, words).chat) },
+  read: { takes: 'CHAT', about: 'the others read what you wrote', act: (client, words) => readByOthers(client, findChat(client, words).chat) },
   react: {
     takes: 'CHAT [EMOJI]',
     about: 'a reaction to your newest message, or to the newest one',
     act(client, words) {
-      const { chat, rest } = named(client, words);
+      const { chat, rest } = findChat(client, words);
       const speaker = speakerOf(chat, client.world);
       const sender = 'user_id' in speaker ? speaker.user_id : [...client.world.users.values()].find(({ is_contact }) => is_contact)!.id;
       const message = chat.messages.some(({ is_outgoing }) => is_outgoing) ? lastOf(chat, true) : lastOf(chat);
@@ -118,7 +118,7 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     takes: 'CHAT TEXT',
     about: 'the newest message of the others changes',
     act(client, words) {
-      const { chat, rest } = named(client, words);
+      const { chat, rest } = findChat(client, words);
       const message = lastOf(chat, false);
       message.content = textContent(rest || 'On second thoughts, no.');
       message.edit_date = secondsNow();
@@ -130,20 +130,20 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     takes: 'CHAT',
     about: 'the newest message of the others goes',
     act(client, words) {
-      const { chat } = named(client, words);
+      const { chat } = findChat(client, words);
       deleteFrom(client, chat, [lastOf(chat, false).id]);
     },
   },
   pin: {
     takes: 'CHAT',
     about: 'the newest message is pinned',
-    act: (client, words) => setPinned(client, lastOf(named(client, words).chat), true),
+    act: (client, words) => setPinned(client, lastOf(findChat(client, words).chat), true),
   },
   unread: {
     takes: 'CHAT 3',
     about: 'so many messages wait to be read again',
     act(client, words) {
-      const { chat, rest } = named(client, words);
+      const { chat, rest } = findChat(client, words);
       setUnread(client, chat, chat.messages.at(-1 - (Number(rest) || 3))?.id ?? 0);
     },
   },
@@ -155,7 +155,7 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     about: 'a topic is pinned and closed',
     act(client, words) {
       const [title = '', name] = words.split('|').map((part) => part.trim());
-      const { chat } = named(client, title);
+      const { chat } = findChat(client, title);
       const topic = chat.topics?.find(({ info }) => info.name === name);
       if (!topic) throw new Refusal(400, 'No such topic.');
       Object.assign(topic, { is_pinned: true, info: { ...topic.info, is_closed: true } });
@@ -173,14 +173,14 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     about: 'the chat gets another title',
     act(client, words) {
       const [chat = '', title = ''] = words.split('|').map((part) => part.trim());
-      const { record } = named(client, chat).chat;
+      const { record } = findChat(client, chat).chat;
       record.title = title;
       client.emit('updateChatTitle', { chat_id: record.id, title });
     },
   },
   away: { takes: 'CHAT', about: 'the person goes', act: (client, words) => setPresence(client, words, false) },
   back: { takes: 'CHAT', about: 'the person is there again', act: (client, words) => setPresence(client, words, true) },
-  crowd: { takes: '5000', about: 'so many more chats', act: (client, words) => crowd(client, Number(words) || 1000) },
+  crowd: { takes: '5000', about: 'so many more chats', act: (client, words) => addChats(client, Number(words) || 1000) },
 
   accept: { takes: '', about: 'the newest pending secret chat is accepted', act: (client) => answerSecret(client, 'secretChatStateReady') },
   close: {
@@ -193,7 +193,7 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     takes: 'CHAT 30',
     about: 'the other side lets messages disappear so many seconds after they were seen',
     act(client, words) {
-      const { chat, rest } = named(client, words);
+      const { chat, rest } = findChat(client, words);
       tellTimer(client, chat, Number(rest) || 0, false);
     },
   },
@@ -207,7 +207,7 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     takes: 'CHAT',
     about: 'who wants to join a group must ask from now on',
     act(client, words) {
-      const { type } = named(client, words).chat.record;
+      const { type } = findChat(client, words).chat.record;
       if (type['@type'] !== 'chatTypeSupergroup') throw new Error('Only a large group has doors.');
       const supergroup = client.world.supergroups.get(type.supergroup_id)!;
       supergroup.join_by_request = true;
@@ -224,7 +224,7 @@ const COMMANDS: Readonly<Record<string, Command>> = {
       if (words === 'ended') return endCall(client, last, 'callDiscardReasonMissed');
       const isVideo = /\bvideo$/.test(words);
       const caller = words.replace(/\s*video$/, '');
-      const { type } = named(client, caller || 'Mira').chat.record;
+      const { type } = findChat(client, caller || 'Mira').chat.record;
       if (type['@type'] !== 'chatTypePrivate') throw new Error('Only a person calls.');
       return ring(client, type.user_id, isVideo);
     },
@@ -251,8 +251,8 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     },
   },
   logout: { takes: '', about: 'signed out from another device', act: (client) => void leave(client) },
-  keep: { takes: '', about: 'remembers how everything is', act: keepWorld },
-  restore: { takes: '', about: 'everything is as it was at /keep, once the page is loaded again', act: returnWorld },
+  keep: { takes: '', about: 'remembers how everything is', act: takeSnapshot },
+  restore: { takes: '', about: 'everything is as it was at /keep, once the page is loaded again', act: restoreSnapshot },
   crash: { takes: '', about: 'the process that runs Telegram dies', act: () => void process.kill(process.pid, 'SIGKILL') },
 
   fail: {

@@ -4,14 +4,14 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import type * as td from '../../mobile/src/tg-core/td';
 import { open } from './binding';
-import { hindrance, startCentre } from './centre/centre';
+import { whyUnavailable, startCentre } from './centre/centre';
 import { CLUB, MARCUS, MIRA, ONCE, refusal } from './centre/telegram';
 import { command } from './commands';
 import { TestClient } from './fixture';
 import { CLASSES, make } from './records';
 import type { Ask, Name } from './requests';
 
-const why = hindrance();
+const why = whyUnavailable();
 if (why) console.warn(`Skipped, since ${why}: the simulation beside the real Telegram library.`);
 
 interface Side {

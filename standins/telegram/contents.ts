@@ -5,7 +5,7 @@ import { createRandom } from '../site/demo/random';
 import { typed } from './markdown';
 import { type Source, miniature, sizeOf } from './media';
 import { make, type Part } from './records';
-import { type World, addFile, numberIn } from './world';
+import { type World, addFile, nextNumber } from './world';
 
 const slug = (name: string) => name.replace(/[^\p{L}\p{N}.]+/gu, '_');
 const mini = (source: Parameters<typeof miniature>[0]) => make('minithumbnail', miniature(source));
@@ -65,7 +65,7 @@ export const voiceContent = (world: World, seconds: number, caption = ''): td.me
       duration: seconds,
       waveform: waveform(seconds),
       mime_type: 'audio/ogg',
-      voice: fileFrom(world, 'voice', `voice_${seconds}_${numberIn(world)}.ogg`, {
+      voice: fileFrom(world, 'voice', `voice_${seconds}_${nextNumber(world)}.ogg`, {
         kind: 'made',
         name: seconds > 10 ? 'voice-long.ogg' : 'voice.ogg',
       }),
@@ -81,7 +81,7 @@ export const roundContent = (world: World): td.messageVideoNote =>
       waveform: waveform(4),
       minithumbnail: mini({ kind: 'emblem', scene: 'hills', seed: 2, width: 36 }),
       thumbnail: thumbnailOf(world, 'hills', 2),
-      video: fileFrom(world, 'video_notes', `round_${numberIn(world)}.mp4`, { kind: 'made', name: '../../site/demo/round.mp4' }),
+      video: fileFrom(world, 'video_notes', `round_${nextNumber(world)}.mp4`, { kind: 'made', name: '../../site/demo/round.mp4' }),
     }),
   });
 
@@ -95,7 +95,7 @@ export function videoOf(world: World): td.video {
     supports_streaming: true,
     minithumbnail: mini(photoSource('hills', 8, 36)),
     thumbnail: thumbnailOf(world, 'hills', 8),
-    video: fileFrom(world, 'videos', `walk_${numberIn(world)}.mp4`, { kind: 'made', name: 'walk.mp4' }),
+    video: fileFrom(world, 'videos', `walk_${nextNumber(world)}.mp4`, { kind: 'made', name: 'walk.mp4' }),
   });
 }
 
@@ -108,7 +108,7 @@ export function animationOf(world: World, name = 'tea'): td.animation {
     mime_type: 'video/mp4',
     minithumbnail: mini(photoSource('lunch', 3, 36)),
     thumbnail: thumbnailOf(world, 'lunch', 3),
-    animation: fileFrom(world, 'animations', `${name}_${numberIn(world)}.mp4`, { kind: 'made', name: `${name}.mp4` }),
+    animation: fileFrom(world, 'animations', `${name}_${nextNumber(world)}.mp4`, { kind: 'made', name: `${name}.mp4` }),
   });
 }
 
@@ -120,7 +120,7 @@ export const audioOf = (world: World): td.audio =>
     file_name: 'Nine Stiles Home.ogg',
     mime_type: 'audio/ogg',
     album_cover_minithumbnail: mini({ kind: 'emblem', scene: 'harbour', seed: 6, width: 36 }),
-    audio: fileFrom(world, 'music', `nine_stiles_home_${numberIn(world)}.ogg`, { kind: 'made', name: 'tune.ogg' }),
+    audio: fileFrom(world, 'music', `nine_stiles_home_${nextNumber(world)}.ogg`, { kind: 'made', name: 'tune.ogg' }),
   });
 
 const MIME: Readonly<Record<string, string>> = { csv: 'text/csv', pdf: 'application/pdf', txt: 'text/plain', gpx: 'application/gpx+xml' };
@@ -156,7 +156,7 @@ export const pollOf = (
 ): td.poll => {
   const total = votes.reduce((sum, count) => sum + count, 0);
   return make('poll', {
-    id: String(numberIn(world)),
+    id: String(nextNumber(world)),
     question: typed(question),
     options: options.map((option, at) =>
       make('pollOption', {

@@ -82,7 +82,7 @@ function place({ motion, around: [x, y] = [256, 256] }: Layer) {
 }
 
 /** Creates an animated sticker: a compressed Lottie animation of two seconds. */
-export function film({ name, layers }: Drawing): Buffer {
+export function lottieFile({ name, layers }: Drawing): Buffer {
   const made = layers.map((layer, at) => ({
     ty: 4,
     ind: at + 1,

@@ -55,7 +55,7 @@ function answerLetters(): void {
 }
 
 /** Makes friends write by themselves, as in a real account. */
-export function enliven(): void {
+export function startFriends(): void {
   answerLetters();
   const places = new WeakMap<Client, number>();
   setInterval(() => {

@@ -7,7 +7,7 @@ import { document, recording } from '../site/demo/documents';
 import type { Picture } from '../site/demo/picture';
 import { type Look, drawPortrait } from '../site/demo/portraits';
 import { type SceneName, drawEmblem, photograph } from '../site/demo/scenes';
-import { sourceStamp } from '../site/demo/stamp';
+import { sourceHash } from '../site/demo/source-hash';
 
 /** Describes how to create a file's bytes. This is plain data, so that it can be stored with the account. */
 export type Source =
@@ -97,7 +97,7 @@ let stamp: string | undefined;
 
 /** Drawing is slow, so each picture is cached on disk for all accounts and runs. */
 function drawn(source: Drawn): Uint8Array {
-  stamp ??= sourceStamp('standins/telegram/media.ts');
+  stamp ??= sourceHash('standins/telegram/media.ts');
   const file = path.join(
     DRAWN,
     `${createHash('sha256')

@@ -1,4 +1,4 @@
-import { lastOf, named } from './acts';
+import { lastOf, findChat } from './command-helpers';
 import { arrive, secondsNow } from './chats';
 import type { Client } from './client';
 import { textContent } from './contents';
@@ -12,7 +12,7 @@ export const PHONE = {
     takes: 'CHAT [TEXT]',
     about: 'you begin a text on your phone, or delete what was begun',
     act(client: Client, words: string) {
-      const { chat, rest } = named(client, words);
+      const { chat, rest } = findChat(client, words);
       const content = make('draftMessageContentText', { text: text(rest) });
       const draft_message = make('draftMessage', { date: secondsNow(), content });
       void HANDLERS.setChatDraftMessage!(client, {
@@ -26,7 +26,7 @@ export const PHONE = {
     takes: 'CHAT TEXT',
     about: 'you send a text from your phone',
     act(client: Client, words: string) {
-      const { chat, rest } = named(client, words);
+      const { chat, rest } = findChat(client, words);
       arrive(client, chat, textContent(rest), { sender_id: fromUser(client.world.me), is_outgoing: true });
       void HANDLERS.setChatDraftMessage!(client, { '@type': 'setChatDraftMessage', chat_id: chat.record.id });
     },
@@ -35,7 +35,7 @@ export const PHONE = {
     takes: 'CHAT TEXT',
     about: 'you change your newest text on your phone',
     act(client: Client, words: string) {
-      const { chat, rest } = named(client, words);
+      const { chat, rest } = findChat(client, words);
       const input_message_content = make('inputMessageText', { text: text(rest) });
       const message_id = lastOf(chat, true).id;
       void HANDLERS.editMessageText!(client, { '@type': 'editMessageText', chat_id: chat.record.id, message_id, input_message_content });

@@ -60,7 +60,7 @@ const DECIMAL_IN: Readonly<Record<string, RegExp>> = {
   unique_id: /^(call|messageCall|messageGroupCall)$/,
 };
 
-function nothing(type: string, name: string, kind: string): unknown {
+function emptyValue(type: string, name: string, kind: string): unknown {
   if (kind.endsWith('[]')) return [];
   if (kind === 'string') return DECIMAL.test(name) || DECIMAL_IN[name]?.test(type) ? '0' : '';
   if (kind === 'number') return 0;
@@ -76,7 +76,7 @@ export function make<K extends keyof Records>(type: K, part: Part<K> = {}): Reco
   for (const [name, { optional, kind }] of known) {
     const given = (part as Record<string, unknown>)[name];
     if (given !== undefined) made[name] = given;
-    else if (!optional) made[name] = nothing(type, name, kind);
+    else if (!optional) made[name] = emptyValue(type, name, kind);
   }
   for (const name in part) if (name !== '@type' && !known.has(name)) throw new Error(`${type} has no field ${name}`);
   return made as unknown as Records[K];

@@ -2,7 +2,7 @@ import type * as td from '../../mobile/src/tg-core/td';
 import { TEA_ROUND } from './bots';
 import { secretChatId, supergroupChatId } from './demo/chats';
 import { idOf } from './demo/script';
-import { FIRST, SERVER, text } from './world';
+import { FIRST_MESSAGE, SERVER_ID_STEP, text } from './world';
 
 const mira = idOf('mira');
 const [walkers, everything, allotments, leeds, chess] = [2, 5, 4, 6, 8].map((at) => supergroupChatId(1_410_000 + at)) as [
@@ -12,7 +12,7 @@ const [walkers, everything, allotments, leeds, chess] = [2, 5, 4, 6, 8].map((at)
   number,
   number,
 ];
-const first = FIRST * SERVER;
+const first = FIRST_MESSAGE * SERVER_ID_STEP;
 const emoji: td.ReactionType = { '@type': 'reactionTypeEmoji', emoji: '🔥' };
 const main: td.ChatList = { '@type': 'chatListMain' };
 const options: td.messageSendOptions = { '@type': 'messageSendOptions' };
@@ -95,7 +95,7 @@ export const SAMPLES: readonly Sample[] = [
     { '@type': 'getForumTopicHistory', chat_id: allotments, forum_topic_id: 2, from_message_id: 0, offset: 0, limit: 10 },
     { total_count: 40 },
   ],
-  [{ '@type': 'getMessageLinkInfo', url: `https://t.me/leeds_in_pictures/${FIRST}` }, { chat_id: leeds }],
+  [{ '@type': 'getMessageLinkInfo', url: `https://t.me/leeds_in_pictures/${FIRST_MESSAGE}` }, { chat_id: leeds }],
   [{ '@type': 'getInternalLinkType', link: 'https://t.me/tearound_bot/shop?startapp=x' }, { '@type': 'internalLinkTypeWebApp' }],
   [{ '@type': 'getChatSponsoredMessages', chat_id: leeds }, {}],
   [{ '@type': 'joinChat', chat_id: chess }, {}],

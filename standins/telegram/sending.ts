@@ -8,7 +8,7 @@ import { SWITCHBOARD } from './demo/people';
 import { servedPhoto, upload } from './files';
 import { make } from './records';
 import {
-  SERVER,
+  SERVER_ID_STEP,
   type Chat,
   type Message,
   type StoredFile,
@@ -224,4 +224,4 @@ export function begin(
   return message;
 }
 
-export const albumId = (chat: Chat): string => String(BigInt(nextMessageId(chat)) * 1000n + BigInt(SERVER));
+export const albumId = (chat: Chat): string => String(BigInt(nextMessageId(chat)) * 1000n + BigInt(SERVER_ID_STEP));

@@ -1,10 +1,10 @@
 import path from 'node:path';
 import type * as td from '../../mobile/src/tg-core/td';
 import { fileFrom } from './contents';
-import { DRAWINGS, type Drawing, film } from './drawings';
+import { DRAWINGS, type Drawing, lottieFile } from './drawings';
 import type { Source } from './media';
 import { make } from './records';
-import { type World, numberIn, text } from './world';
+import { type World, nextNumber, text } from './world';
 
 type Format = 'tgs' | 'webm' | 'webp';
 const FORMATS = { tgs: 'stickerFormatTgs', webm: 'stickerFormatWebm', webp: 'stickerFormatWebp' } as const;
@@ -13,7 +13,7 @@ const FORMATS = { tgs: 'stickerFormatTgs', webm: 'stickerFormatWebm', webp: 'sti
 const ONE_COLOR = '⛰️';
 
 function stickerOf(world: World, set_id: string, emoji: string, file: string, source: Source, isEmoji = false): td.sticker {
-  const id = String(9_100_000_000_000_000n + BigInt(numberIn(world)));
+  const id = String(9_100_000_000_000_000n + BigInt(nextNumber(world)));
   const [name = '', format = 'webp'] = file.split('.');
   return make('sticker', {
     id,
@@ -29,8 +29,8 @@ function stickerOf(world: World, set_id: string, emoji: string, file: string, so
   });
 }
 
-const filmed = (world: World, set: string, drawing: Drawing, isEmoji?: boolean): td.sticker =>
-  stickerOf(world, set, drawing.emoji, `${drawing.name}.tgs`, { kind: 'bytes', base64: film(drawing).toString('base64') }, isEmoji);
+const drawnSticker = (world: World, set: string, drawing: Drawing, isEmoji?: boolean): td.sticker =>
+  stickerOf(world, set, drawing.emoji, `${drawing.name}.tgs`, { kind: 'bytes', base64: lottieFile(drawing).toString('base64') }, isEmoji);
 
 function addSet(world: World, id: string, title: string, installed: boolean, stickers: td.sticker[], isEmoji = false): void {
   world.stickerSets.push({
@@ -60,7 +60,7 @@ export function addStickerSets(world: World): void {
     TEA,
     'Tea and weather',
     true,
-    DRAWINGS.map((drawing) => filmed(world, TEA, drawing)),
+    DRAWINGS.map((drawing) => drawnSticker(world, TEA, drawing)),
   );
   const hill = Object.entries(MADE).map(([name, emoji]) => stickerOf(world, HILL, emoji, name, { kind: 'made', name }));
   addSet(world, HILL, 'On the hill', true, hill);
@@ -70,9 +70,9 @@ export function addStickerSets(world: World): void {
     MOODS,
     'Yellow moods',
     false,
-    faces.map((drawing) => filmed(world, MOODS, drawing)),
+    faces.map((drawing) => drawnSticker(world, MOODS, drawing)),
   );
-  const tiny = DRAWINGS.filter(({ name }) => !FACES.has(name)).map((drawing) => filmed(world, TINY, drawing, true));
+  const tiny = DRAWINGS.filter(({ name }) => !FACES.has(name)).map((drawing) => drawnSticker(world, TINY, drawing, true));
   addSet(world, TINY, 'Tiny things', true, tiny, true);
   world.customEmoji.push(...tiny);
 }

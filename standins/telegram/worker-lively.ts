@@ -1,6 +1,6 @@
 // The Telegram worker for `npm start`. It runs on the simulated TDLib, and friends write and answer by themselves.
-import { enliven } from './lively';
+import { startFriends } from './lively';
 import { start } from './program';
 
-enliven();
+startFriends();
 start();

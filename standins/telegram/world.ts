@@ -4,7 +4,7 @@ import { make, type Part } from './records';
 import type { Source } from './media';
 
 /** Messages on the server have ids that are multiples of this. A message that isn't sent yet has an id in between. */
-export const SERVER = 2 ** 20;
+export const SERVER_ID_STEP = 2 ** 20;
 
 /** A stored message. Members with empty values are left out, and `wholeMessage` adds them. */
 export type Message = Part<'message'> & Pick<td.message, 'id' | 'chat_id' | 'sender_id' | 'date' | 'content'>;
@@ -141,7 +141,7 @@ export const emptyWorld = (me: td.user): World => ({
   lastNumber: 1000,
 });
 
-export const numberIn = (world: World): number => ++world.lastNumber;
+export const nextNumber = (world: World): number => ++world.lastNumber;
 
 export const text = (words: string, entities: td.textEntity[] = []): td.formattedText => make('formattedText', { text: words, entities });
 export const fromUser = (user_id: number): td.MessageSender => make('messageSenderUser', { user_id });
@@ -151,7 +151,7 @@ export const fromChat = (chat_id: number): td.MessageSender => make('messageSend
 export const fileStub = (id: number): td.file => ({ '@type': 'file', id }) as td.file;
 
 export function addFile(world: World, file: Omit<StoredFile, 'id'>): td.file {
-  const id = numberIn(world);
+  const id = nextNumber(world);
   world.files.set(id, { id, ...file });
   return fileStub(id);
 }
@@ -194,16 +194,16 @@ export function insertMessage(chat: Chat, message: Message): void {
 }
 
 /** The number of a chat's first message. It leaves room for older messages, which can be added later. */
-export const FIRST = 300_000;
+export const FIRST_MESSAGE = 300_000;
 
 /** Returns the next id on the server. No id is used twice, not even that of a deleted or scheduled message. */
 export const nextMessageId = (chat: Chat): number => {
   const last = Math.max(chat.messages.at(-1)?.id ?? 0, chat.lastGiven ?? 0);
-  return (chat.lastGiven = (last === 0 ? FIRST : Math.floor(last / SERVER) + 1) * SERVER);
+  return (chat.lastGiven = (last === 0 ? FIRST_MESSAGE : Math.floor(last / SERVER_ID_STEP) + 1) * SERVER_ID_STEP);
 };
 
 /** The index of the newest message up to this id, or -1. */
-export function placeOf(messages: readonly Message[], id: number): number {
+export function indexUpTo(messages: readonly Message[], id: number): number {
   let [from, to] = [0, messages.length];
   while (from < to) {
     const middle = (from + to) >> 1;
@@ -214,6 +214,6 @@ export function placeOf(messages: readonly Message[], id: number): number {
 }
 
 export function findMessage(chat: Chat | undefined, id: number): Message | undefined {
-  const found = chat?.messages[placeOf(chat.messages, id)];
+  const found = chat?.messages[indexUpTo(chat.messages, id)];
   return found?.id === id ? found : chat?.scheduled.find((message) => message.id === id);
 }

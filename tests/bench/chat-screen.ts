@@ -83,7 +83,7 @@ async function openChat({ page, chats }: World): Promise<Measured> {
 
 async function typeAmongMany({ site, page, chats: [id] }: World): Promise<Measured> {
   site.control.change({ page_size: 1000 });
-  site.control.lengthen(id, 5000);
+  site.control.repeatMessages(id, 5000);
   // A search without a result loads the whole chat.
   await page.keyboard.press('Control+f');
   await page.keyboard.type('not to be found');

@@ -132,7 +132,7 @@ const up = inChat('files: 25 MiB up beside reading, the cipher and the plain byt
 
 const down = inChat('files: 25 MiB down beside the cipher and the plain bytes', async (desk) => {
   const { name } = await send(desk);
-  const { id } = await desk.marcus.hear();
+  const { id } = await desk.marcus.nextMessage();
   const [figure, plain] = await inTurn(
     () => open(desk, name),
     () => plainlyDown(desk.page, `/api/conversations/${desk.chat}/files/${id}`),

@@ -3,7 +3,7 @@ import { readdirSync, readFileSync, utimesSync } from 'node:fs';
 import path from 'node:path';
 import type { ElementHandle, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
-import { hindrance, startCentre } from '../../standins/telegram/centre/centre';
+import { whyUnavailable, startCentre } from '../../standins/telegram/centre/centre';
 import { CLUB, MIRA, ONCE } from '../../standins/telegram/centre/telegram';
 import { scrollBy } from '../feed/rows';
 import { inside, press, sees, unlock } from '../person';
@@ -11,7 +11,7 @@ import { step } from '../step';
 import { choose, feed, openChat, write } from '../team';
 import { bubble, onTheirWay, startWithMarcus, withTelegram } from './simulated';
 
-const why = hindrance();
+const why = whyUnavailable();
 if (why) console.warn(`Skipped, since ${why}: the app signed in to the real Telegram library.`);
 const real = test.skipIf(why);
 

@@ -3,7 +3,7 @@ import { cpSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import net from 'node:net';
 import path from 'node:path';
 import type { Locator, Page } from 'playwright-core';
-import { placeOf } from '../../standins/telegram/place';
+import { commandSocket } from '../../standins/telegram/command-socket';
 import { type App, type AppOptions, startApp } from '../app';
 import { filesIn } from '../files-in';
 import { press, sees, signIn, siteWithOlena } from '../person';
@@ -23,7 +23,7 @@ export function withTelegram(name: string, built = 'desktop'): Pick<AppOptions, 
 /** Runs a command of the Telegram simulator, which makes something happen there. "@ID " in front chooses the account of this user. */
 export function drive(app: App, command: string): Promise<string> {
   return new Promise((resolve, reject) => {
-    const socket = net.connect(placeOf(path.join(app.profile, 'telegram')));
+    const socket = net.connect(commandSocket(path.join(app.profile, 'telegram')));
     let heard = '';
     socket.on('error', reject);
     socket.on('close', () => reject(new Error('The worker has ended.')));

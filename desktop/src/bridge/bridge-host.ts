@@ -9,7 +9,7 @@ import { isRecord, originOf } from '../lib';
 type Answer<T> = T | Promise<T>;
 
 /** The shell's side of a part of the bridge: its arguments are unchecked, its results have the promised types. */
-type Behind<Members> = {
+type ShellSide<Members> = {
   [Name in keyof Members as Name extends `on${string}` ? never : Name]: Members[Name] extends (...values: infer Values) => infer Result
     ? (...values: { [At in keyof Values]: unknown }) => Answer<Awaited<Result>>
     : never;
@@ -18,17 +18,17 @@ type Page = DesktopBridge;
 
 /** The operations behind the channels. Each checks its own arguments, as they come from the page. */
 export interface BridgeDeps {
-  api: { request(request: unknown, onProgress?: (fraction: number) => void): ReturnType<Behind<Page['api']>['request']> };
-  files: Behind<Page['files']>;
-  store: Omit<Behind<Page['store']>, 'set'> & { set(scope: unknown, key: unknown, value: unknown, options?: { auth: true }): Answer<void> };
-  biometric: Behind<Page['biometric']>;
-  telegram: Behind<Page['telegram']>;
-  instagram: Behind<Page['instagram']> & { piece(name: unknown, at: unknown, size: unknown, bytes: unknown): void };
-  notify: Behind<Page['notifications']>;
-  dialogs: { ask: Behind<Page['ui']>['dialog'] };
-  ui: Omit<Behind<Page['ui']>, 'dialog'>;
-  frames: Behind<Page['frames']>;
-  clipboard: Behind<Page['clipboard']>;
+  api: { request(request: unknown, onProgress?: (fraction: number) => void): ReturnType<ShellSide<Page['api']>['request']> };
+  files: ShellSide<Page['files']>;
+  store: Omit<ShellSide<Page['store']>, 'set'> & { set(scope: unknown, key: unknown, value: unknown, options?: { auth: true }): Answer<void> };
+  biometric: ShellSide<Page['biometric']>;
+  telegram: ShellSide<Page['telegram']>;
+  instagram: ShellSide<Page['instagram']> & { piece(name: unknown, at: unknown, size: unknown, bytes: unknown): void };
+  notify: ShellSide<Page['notifications']>;
+  dialogs: { ask: ShellSide<Page['ui']>['dialog'] };
+  ui: Omit<ShellSide<Page['ui']>, 'dialog'>;
+  frames: ShellSide<Page['frames']>;
+  clipboard: ShellSide<Page['clipboard']>;
   /** The page's answer to the event "leaving": it has ended its calls and saved its drafts. */
   pageLeft(): void;
   /** The page's answer to the event "update-ready": a text about unsent input. */

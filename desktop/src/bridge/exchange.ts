@@ -22,8 +22,8 @@ export interface Answer {
 
 export const TOO_LARGE = 'Response refused: too large.';
 /** The timeout of a request without any progress. */
-export const STILL_MS = 60_000;
-const LOOK_MS = 250;
+export const PROGRESS_TIMEOUT_MS = 60_000;
+const CHECK_INTERVAL_MS = 250;
 const HIDDEN = new Set(['set-cookie', 'set-cookie2']);
 
 function pageHeaders(headers: Record<string, string | string[]>): Record<string, string> {
@@ -62,9 +62,9 @@ export function exchange(open: OpenRequest, { options, headers, body, onProgress
   return new Promise((resolve, reject) => {
     const request = open({ redirect: 'manual', ...options });
     let over = false;
-    let looks = 0;
+    let idleChecks = 0;
     let uploaded = 0;
-    const moved = () => void (looks = 0);
+    const moved = () => void (idleChecks = 0);
     const followUpload = () => {
       const { current = 0 } = request.getUploadProgress();
       // The number falls when Chromium sends the request again.
@@ -73,13 +73,13 @@ export function exchange(open: OpenRequest, { options, headers, body, onProgress
       moved();
       onProgress?.(current / body.length);
     };
-    const look = () => {
+    const checkProgress = () => {
       followUpload();
-      if (looks++ * LOOK_MS < STILL_MS) return;
+      if (idleChecks++ * CHECK_INTERVAL_MS < PROGRESS_TIMEOUT_MS) return;
       fail(new Error('net::ERR_TIMED_OUT'));
       request.abort();
     };
-    const watch = setInterval(look, LOOK_MS);
+    const watch = setInterval(checkProgress, CHECK_INTERVAL_MS);
     const finish = (settle: () => void) => {
       if (over) return;
       over = true;

@@ -218,14 +218,14 @@ test('a shutdown deletes the cache synchronously, except for files in use', asyn
   const held = await files.write(roots, 'opened', 'a', bytes('a'));
   await files.write(roots, 'opened', 'b', bytes('b'));
   await files.write(roots, 'uploads', 'c', bytes('c'));
-  files.wipeNow(roots.opened, (path) => {
+  files.deleteFolderSync(roots.opened, (path) => {
     if (path === held) throw Object.assign(new Error('busy'), { code: 'EBUSY' });
     unlinkSync(path);
   });
   expect(await readdir(roots.opened, { recursive: true })).toEqual(['opened', join('opened', 'a')]);
-  files.wipeNow(roots.opened);
+  files.deleteFolderSync(roots.opened);
   expect(existsSync(roots.opened)).toBe(false);
-  files.wipeNow(roots.opened);
+  files.deleteFolderSync(roots.opened);
 });
 
 test('a closed cache stays empty, even if a file was being written', async () => {

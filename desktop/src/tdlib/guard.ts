@@ -18,17 +18,17 @@ const FILES = new Map<unknown, string>([
  * Whether TDLib could read a request differently from this check. `tdl` sends a field "_" as "@type" and follows "__proto__", and TDLib
  * accepts a number as a type.
  */
-function disguised(value: unknown, depth = 0): boolean {
+function isAmbiguous(value: unknown, depth = 0): boolean {
   if (typeof value !== 'object' || value === null || depth > MAX_DEPTH) return false;
-  if (Array.isArray(value)) return value.some((one) => disguised(one, depth + 1));
+  if (Array.isArray(value)) return value.some((one) => isAmbiguous(one, depth + 1));
   const record = value as JsonRecord;
   if (Object.hasOwn(record, '_') || Object.hasOwn(record, '__proto__')) return true;
   if (Object.hasOwn(record, '@type') && typeof record['@type'] !== 'string') return true;
-  return Object.values(record).some((one) => disguised(one, depth + 1));
+  return Object.values(record).some((one) => isAmbiguous(one, depth + 1));
 }
 
 /** Whether the request names a path for TDLib's language database. */
-function placesLanguages(request: JsonRecord): boolean {
+function setsLanguageDatabase(request: JsonRecord): boolean {
   const { '@type': type, name } = request;
   if (type === 'getLanguagePackString') return Object.hasOwn(request, LANGUAGES_PATH);
   // TDLib drops control characters from an option's name.
@@ -57,17 +57,17 @@ export const tooDeep = (value: unknown): boolean => badFile(value, { readable: (
 /** The reason why a request is refused, or null if it may go to TDLib. */
 export function refusal(request: JsonRecord, guard: PathGuard, packaged: boolean): string | null {
   const type = request['@type'];
-  if (disguised(request) || type === 'setLogStream') return 'Not allowed';
+  if (isAmbiguous(request) || type === 'setLogStream') return 'Not allowed';
   if (type === 'setLogVerbosityLevel' && verbosityTooHigh(request, packaged)) return 'Not allowed';
   if (type === 'setTdlibParameters' && !(guard.inData(request['database_directory']) && guard.inData(request['files_directory'])))
     return 'Directory not allowed';
-  if (placesLanguages(request)) return 'Directory not allowed';
+  if (setsLanguageDatabase(request)) return 'Directory not allowed';
   return badFile(request, guard, 0) ? 'File not allowed' : null;
 }
 
 /** Whether a request may run synchronously, without a client. */
 export function isAllowedExecute(request: unknown, packaged: boolean): boolean {
-  if (!isJsonRecord(request) || disguised(request) || tooDeep(request)) return false;
+  if (!isJsonRecord(request) || isAmbiguous(request) || tooDeep(request)) return false;
   const stream = request['log_stream'];
   switch (request['@type']) {
     case 'getPushReceiverId':

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { TdBareClient, TdBinding, TdBoundRecord } from './binding';
 import type { JsonRecord } from './wire';
-import { createWorker, LAST_WORDS_MS } from './worker';
+import { createWorker, LAST_MESSAGES_MS } from './worker';
 import type { PagePort, ParentPort } from './worker';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
@@ -209,7 +209,7 @@ test('the worker exits when all clients are closed; if one hangs, the process is
   // A message that the page sent before the quit may arrive after it.
   page.ask(1, { '@type': 'setChatDraftMessage' });
   expect(orderly.clients[0]!.asked).toHaveLength(1);
-  await vi.advanceTimersByTimeAsync(LAST_WORDS_MS);
+  await vi.advanceTimersByTimeAsync(LAST_MESSAGES_MS);
   orderly.clients[0]!.end();
   await turn();
   expect(orderly.ended).toEqual([]);
@@ -220,7 +220,7 @@ test('the worker exits when all clients are closed; if one hangs, the process is
   const hanging = start();
   hanging.open().say({ t: 'create', n: 1 });
   hanging.tell({ type: 'quit' });
-  await vi.advanceTimersByTimeAsync(LAST_WORDS_MS + 2499);
+  await vi.advanceTimersByTimeAsync(LAST_MESSAGES_MS + 2499);
   expect(hanging.ended).toEqual([]);
   await vi.advanceTimersByTimeAsync(1);
   expect(hanging.ended).toEqual([true]);
@@ -229,7 +229,7 @@ test('the worker exits when all clients are closed; if one hangs, the process is
   const lively = late.open();
   lively.say({ t: 'create', n: 1 });
   late.tell({ type: 'quit' });
-  await vi.advanceTimersByTimeAsync(LAST_WORDS_MS);
+  await vi.advanceTimersByTimeAsync(LAST_MESSAGES_MS);
   lively.say({ t: 'create', n: 2 });
   late.clients[0]!.end();
   await turn();

@@ -10,7 +10,7 @@ export const MAX_CLIENTS = 16;
 export const PORT_WAIT_MS = 5000;
 export const QUIT_WAIT_MS = 2500;
 /** The page's last messages, such as a draft, don't come over the same port as "quit", and may arrive after it. */
-export const LAST_WORDS_MS = 50;
+export const LAST_MESSAGES_MS = 50;
 
 export interface PagePort {
   on(event: 'message', listener: (message: { data: unknown }) => void): unknown;
@@ -97,7 +97,7 @@ export function createWorker(deps: WorkerDeps) {
     for (const batch of batchFromWorker(items)) post({ t: 'batch', items: batch });
   }
 
-  function put(object: unknown, tags: JsonRecord): void {
+  function sendBatched(object: unknown, tags: JsonRecord): void {
     queue.push(JSON.stringify(Object.assign(toTdlibShape(object) as JsonRecord, tags)));
     if (queue.length >= MAX_BATCH) flush();
     else if (!flushDue) {
@@ -127,7 +127,7 @@ export function createWorker(deps: WorkerDeps) {
     open.add(client);
     // Add the listeners at once: the first state comes immediately and isn't repeated. The last one comes after "close".
     client.on('update', (update) => {
-      if (record.live) put(update, { '@client_id': id });
+      if (record.live) sendBatched(update, { '@client_id': id });
     });
     client.on('error', () => {});
     client.on('close', () => {
@@ -153,7 +153,7 @@ export function createWorker(deps: WorkerDeps) {
     if (!record || tooDeep(record['@extra'])) return say('bad message');
     const { '@extra': extra, '@client_id': _, ...request } = record;
     const tags: JsonRecord = Object.hasOwn(record, '@extra') ? { '@extra': extra, '@client_id': id } : { '@client_id': id };
-    const answer = (object: unknown) => put(object, tags);
+    const answer = (object: unknown) => sendBatched(object, tags);
     const fail = (failure: unknown) => answer(errorObject(failure));
 
     const client = clients.get(id)?.client;
@@ -234,7 +234,7 @@ export function createWorker(deps: WorkerDeps) {
   }
 
   async function quit(): Promise<void> {
-    await wait(LAST_WORDS_MS);
+    await wait(LAST_MESSAGES_MS);
     closeAll();
     await Promise.race([Promise.all(closing), wait(QUIT_WAIT_MS)]);
     exit(open.size > 0);

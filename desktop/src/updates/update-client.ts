@@ -16,7 +16,7 @@ const MAX_FEED_BYTES = 64 * 1024;
 const MAX_BLOCK_MAP_BYTES = 16 * 1024 * 1024;
 
 /** Members of the client that its types don't include. */
-interface Inside {
+interface HiddenMembers {
   app: { quit(): void };
   stagingUserIdPromise: { value: Promise<string> };
   httpExecutor: {
@@ -26,7 +26,7 @@ interface Inside {
 }
 
 /** Limits the size of responses. The client itself has no limit, so an endless response would fill the disk or the memory. */
-function bound({ httpExecutor: http }: Inside, most: (path: string) => number): void {
+function limitResponses({ httpExecutor: http }: HiddenMembers, most: (path: string) => number): void {
   const createRequest = http.createRequest.bind(http);
   http.createRequest = (options, answer) => {
     let left = most(options.path);
@@ -77,11 +77,11 @@ export function createClient(folder: ReleaseFolder, reports: ClientReports): Upd
   client.disableWebInstaller = true;
   client.setFeedURL({ provider: 'custom', updateProvider: SignedFeed as new (...given: unknown[]) => SignedFeed, url: folder.address });
 
-  const inside = client as unknown as Inside;
+  const inside = client as unknown as HiddenMembers;
   // The client would create a permanent id for this installation. Nothing needs one.
   inside.stagingUserIdPromise = { value: Promise.resolve('') };
   // In a partial download each part has a few lines of headers.
-  bound(inside, (path) => (path.endsWith('.blockmap') ? MAX_BLOCK_MAP_BYTES : (approved?.size ?? 0) * 1.1 + 1024 * 1024));
+  limitResponses(inside, (path) => (path.endsWith('.blockmap') ? MAX_BLOCK_MAP_BYTES : (approved?.size ?? 0) * 1.1 + 1024 * 1024));
   // The client quits the app even if the installer could not be started.
   inside.app.quit = () => {
     if (live) app.quit();

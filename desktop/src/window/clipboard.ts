@@ -10,7 +10,7 @@ const waiting = new Map<string, NodeJS.Timeout>();
 const lines = (text: string) => text.replaceAll('\r\n', '\n');
 
 /** Clears the clipboard, unless the user has copied something else since. */
-async function takeBack(text: string): Promise<void> {
+async function clearIfUnchanged(text: string): Promise<void> {
   clearTimeout(waiting.get(text));
   waiting.delete(text);
   try {
@@ -26,12 +26,12 @@ export async function copyForAMinute(text: unknown): Promise<void> {
   clearTimeout(waiting.get(text));
   waiting.set(
     text,
-    setTimeout(() => void takeBack(text), CLEAR_AFTER_MS),
+    setTimeout(() => void clearIfUnchanged(text), CLEAR_AFTER_MS),
   );
   await clipboard.writeText(text);
 }
 
 /** Clears all copied texts now, before their minute is over. Never throws. */
 export async function clearCopied(): Promise<void> {
-  await Promise.all([...waiting.keys()].map(takeBack));
+  await Promise.all([...waiting.keys()].map(clearIfUnchanged));
 }

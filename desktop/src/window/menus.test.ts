@@ -12,9 +12,9 @@ vi.mock('electron', () => ({
 
 vi.mock('../updates/updater', () => ({}));
 vi.mock('./main-window', () => ({ loadCurrentOrApp: () => reload.steps.push('load') }));
-vi.mock('../bridge/page-leaves', () => ({ pageLeaves: async () => reload.steps.push('leave') > 0 }));
-vi.mock('../bridge/posts', () => ({
-  postsSent: () => new Promise<void>((done) => (reload.end = done)),
+vi.mock('../bridge/page-closing', () => ({ announceClose: async () => reload.steps.push('leave') > 0 }));
+vi.mock('../bridge/network-idle', () => ({
+  networkIdle: () => new Promise<void>((done) => (reload.end = done)),
 }));
 
 test('the page reloads after its requests are sent, and only once for several key presses', async () => {

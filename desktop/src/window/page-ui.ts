@@ -26,7 +26,7 @@ export function updateUnread(count: number): void {
   lastCount = count;
 }
 
-const isWatched = (window: BrowserWindow) => window.isVisible() && !window.isMinimized() && window.isFocused();
+const isInUse = (window: BrowserWindow) => window.isVisible() && !window.isMinimized() && window.isFocused();
 
 /** Closes the small call panel when the page is closed, because its calls have ended. */
 export function endPill(window: BrowserWindow): void {
@@ -48,7 +48,7 @@ export const pageUi = (window: BrowserWindow): BridgeDeps['ui'] => ({
   },
   ringing(call) {
     if (isRecord(call)) {
-      if (isWatched(window)) return;
+      if (isInUse(window)) return;
       const title = String(call['name'] || PRODUCT_NAME).slice(0, MAX_CALLER);
       showPill('ring', { title, text: t(call['video'] ? 'incomingVideo' : 'incomingCall') });
     } else if (pillMode() === 'ring') hidePill();

@@ -19,7 +19,7 @@ export function startInstagram({ api, session, realtime, instagram, telegram }: 
         {
           store: ownerMarkStore,
           accounts: instagram.accounts,
-          elsewhere: telegram.accounts,
+          otherMessenger: telegram.accounts,
           ask: (owners) => api.post('/api/devices/telegram-owners', { owners }),
           stillCurrent: () => instagram.accounts.owner === user,
         },

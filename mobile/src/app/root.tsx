@@ -27,11 +27,11 @@ import { onNavigationReady } from './push';
 /** The window below its title bar: the main view once the user's key is open, before that the current step of the sign-in. */
 export function Root() {
   const locale = useLocale();
-  const reached = useStore(services().session.state, (state) => state.phase);
+  const currentPhase = useStore(services().session.state, (state) => state.phase);
   // While the main view renders in the background, the last sign-in step stays visible. The recovery codes can't stay, as they are already
   // deleted. Every other change of phase, such as a lock, shows immediately.
-  const before = useDeferredValue(reached);
-  const phase = reached === 'ready' && before !== 'recovery_codes' ? before : reached;
+  const deferredPhase = useDeferredValue(currentPhase);
+  const phase = currentPhase === 'ready' && deferredPhase !== 'recovery_codes' ? deferredPhase : currentPhase;
   const scheme = useScheme();
   useEffect(listenSettingsMenu, []);
   useLayoutEffect(() => paintPage(scheme), [scheme]);

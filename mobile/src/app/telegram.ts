@@ -22,7 +22,7 @@ export function startTelegram({ api, session, telegram: { accounts, hub }, insta
         {
           store: ownerMarkStore,
           accounts,
-          elsewhere: instagram.accounts,
+          otherMessenger: instagram.accounts,
           ask: (owners) => api.post('/api/devices/telegram-owners', { owners }),
           stillCurrent: () => accounts.owner === owner,
         },

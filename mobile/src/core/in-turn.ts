@@ -10,14 +10,14 @@ export function oneAfterAnother(): InTurn {
   };
 }
 
-interface Lines<Key> {
+interface Queues<Key> {
   get(key: Key): InTurn | undefined;
   set(key: Key, line: InTurn): unknown;
 }
 
 /** Queues a task behind those with the same key. */
-export function inTurnOf<Key, T>(lines: Lines<Key>, key: Key, task: () => T | Promise<T>): Promise<T> {
-  const line = lines.get(key) ?? oneAfterAnother();
-  lines.set(key, line);
-  return line(task);
+export function inTurnOf<Key, T>(queues: Queues<Key>, key: Key, task: () => T | Promise<T>): Promise<T> {
+  const queue = queues.get(key) ?? oneAfterAnother();
+  queues.set(key, queue);
+  return queue(task);
 }

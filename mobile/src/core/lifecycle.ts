@@ -26,10 +26,10 @@ export interface LifecycleServices {
 export function startLifecycle({ api, session, realtime, chats, calls, groupCalls }: LifecycleServices): () => void {
   let ready = false;
   /** The last check for a ringing call failed, so it has to be repeated. */
-  let unsure = false;
+  let callCheckFailed = false;
   const list = () => chats.refreshList(true);
   const look = async () => {
-    unsure = await calls.look().then(
+    callCheckFailed = await calls.look().then(
       () => false,
       () => true,
     );
@@ -50,7 +50,7 @@ export function startLifecycle({ api, session, realtime, chats, calls, groupCall
     for (const poller of pollers) run(poller, ready && !up);
     // While the realtime connection is up nothing polls, so a failed request is retried here.
     run(listAgain, ready && up && chats.list.get().failed);
-    run(lookAgain, ready && up && unsure);
+    run(lookAgain, ready && up && callCheckFailed);
   };
   const ask = () => {
     void list();

@@ -83,9 +83,9 @@ test('a mark stays until no messenger has data of its user', async () => {
   const [telegram, instagram] = [accounts([2, 3]), accounts([2])];
   const marks = store('{"2":"b","3":"c"}');
   const ask = async () => ({ wipe: [2, 3] });
-  await wipeDepartedOwners({ store: marks, ask, accounts: telegram, elsewhere: instagram }, 1);
+  await wipeDepartedOwners({ store: marks, ask, accounts: telegram, otherMessenger: instagram }, 1);
   expect(await ownerMarks(marks)).toEqual([{ id: 2, mark: 'b' }]);
-  await wipeDepartedOwners({ store: marks, ask, accounts: instagram, elsewhere: { hasData: async () => false } }, 1);
+  await wipeDepartedOwners({ store: marks, ask, accounts: instagram, otherMessenger: { hasData: async () => false } }, 1);
   expect(await ownerMarks(marks)).toEqual([]);
 });
 

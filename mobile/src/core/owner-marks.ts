@@ -51,11 +51,11 @@ function parseMarks(text: string | null): Marks {
   return new Map(Object.entries(raw).flatMap(([id, mark]) => (/^\d+$/.test(id) && typeof mark === 'string' ? [[Number(id), mark]] : [])));
 }
 
-const lines = new WeakMap<MarkStore, InTurn>();
+const queues = new WeakMap<MarkStore, InTurn>();
 
 /** Changes run one after another, as each reads and writes all marks. If the read fails, nothing is written. */
 function change(store: MarkStore, edit: (marks: Marks) => void): Promise<void> {
-  return inTurnOf(lines, store, async () => {
+  return inTurnOf(queues, store, async () => {
     const marks = parseMarks(await store.get(KEY));
     edit(marks);
     await store.set(KEY, JSON.stringify(Object.fromEntries(marks)));
@@ -63,7 +63,7 @@ function change(store: MarkStore, edit: (marks: Marks) => void): Promise<void> {
 }
 
 export async function ownerMarks(store: MarkStore): Promise<readonly OwnerMark[]> {
-  await inTurnOf(lines, store, () => {});
+  await inTurnOf(queues, store, () => {});
   return Array.from(parseMarks(await store.get(KEY)), ([id, mark]) => ({ id, mark }));
 }
 
@@ -82,15 +82,15 @@ export function toWipe(asked: readonly OwnerMark[], answer: unknown, current: nu
   return Array.isArray(named) ? asked.map(({ id }) => id).filter((id) => id !== current && named.includes(id)) : [];
 }
 
-interface Place {
+interface OwnerData {
   store: MarkStore;
   accounts: OwnerAccounts;
   /** The other messenger's accounts. Both use the same marks, so a user's mark stays while either has data of that user. */
-  elsewhere?: Pick<OwnerAccounts, 'hasData'> | null;
+  otherMessenger?: Pick<OwnerAccounts, 'hasData'> | null;
 }
 
 /** Returns all other users who have a folder or a mark here. */
-async function others({ store, accounts }: Place, current: number): Promise<OwnerMark[]> {
+async function others({ store, accounts }: OwnerData, current: number): Promise<OwnerMark[]> {
   const marks = new Map((await ownerMarks(store)).map(({ id, mark }) => [id, mark]));
   const stored = await accounts.storedOwners().catch(() => []);
   return [...new Set([...marks.keys(), ...stored])]
@@ -101,7 +101,7 @@ async function others({ store, accounts }: Place, current: number): Promise<Owne
 
 /** Returns the users whose data was deleted. If one fails, that user's mark stays and the others go on. */
 async function wipe(
-  { store, accounts, elsewhere }: Place,
+  { store, accounts, otherMessenger }: OwnerData,
   owners: readonly OwnerMark[],
   go: () => boolean,
   progress?: Progress,
@@ -115,7 +115,7 @@ async function wipe(
       if (!go()) continue;
       try {
         await accounts.wipeOwner(id);
-        if (!(await elsewhere?.hasData(id))) await forgetOwner(store, id, mark);
+        if (!(await otherMessenger?.hasData(id))) await forgetOwner(store, id, mark);
         gone.add(id);
       } catch {
         // The data and the mark are still there: the next run tries again.
@@ -127,7 +127,7 @@ async function wipe(
   return owners.map(({ id }) => id).filter((id) => gone.has(id));
 }
 
-export interface Departure extends Place {
+export interface Departure extends OwnerData {
   /** Asks the site whose data must be deleted. */
   ask(owners: readonly OwnerMark[]): Promise<unknown>;
   stillCurrent?: () => boolean;
@@ -150,12 +150,12 @@ export async function wipeDepartedOwners({ ask, stillCurrent = () => true, ...pl
   );
 }
 
-export async function otherOwnersWithData(place: Place, current: number): Promise<number[]> {
+export async function otherOwnersWithData(place: OwnerData, current: number): Promise<number[]> {
   const owners: number[] = [];
   for (const { id } of await others(place, current)) if (await place.accounts.hasData(id)) owners.push(id);
   return owners;
 }
 
 /** Deletes the data of all other users. */
-export const wipeOtherOwners = async (place: Place, current: number, progress?: Progress): Promise<number[]> =>
+export const wipeOtherOwners = async (place: OwnerData, current: number, progress?: Progress): Promise<number[]> =>
   wipe(place, await others(place, current), () => true, progress);

@@ -39,7 +39,7 @@ export class Poller {
 }
 
 /** Shortens a delay by a random part, up to half. After an outage all clients would otherwise return to the site at the same moment. */
-export const apart = (ms: number): number => ms * (1 - Math.random() / 2);
+export const withJitter = (ms: number): number => ms * (1 - Math.random() / 2);
 
 /** The longest pause between two retries. */
 const MOST_MS = 30_000;
@@ -67,7 +67,7 @@ export class Retry {
       await this.#task().catch(() => {});
       // The retry may have been stopped, or stopped and restarted, during the task.
       if (timer === this.#timer) this.#wait(Math.min(2 * ms, MOST_MS));
-    }, apart(ms));
+    }, withJitter(ms));
     this.#timer = timer;
   }
 }

@@ -32,7 +32,7 @@ export class SessionEntry extends SessionLock {
   }
 
   /** Sends a sign-in request. If the user has cancelled meanwhile, it logs out again and returns null. Call it within `site.inTurn`. */
-  protected async enter(path: string, body: object, since: SessionSnapshot): Promise<SignInAnswer | null> {
+  protected async sendSignIn(path: string, body: object, since: SessionSnapshot): Promise<SignInAnswer | null> {
     const answer = await this.api.post<SignInAnswer>(path, body, { auth: true });
     this.site.replaced();
     if (!this.ended(since)) return answer;
@@ -40,7 +40,7 @@ export class SessionEntry extends SessionLock {
     return null;
   }
 
-  protected welcome(answer: SignInAnswer, recoveryCodes: readonly string[]): void {
+  protected completeSignIn(answer: SignInAnswer, recoveryCodes: readonly string[]): void {
     const { user, device_mark } = answer;
     this.api.changeLogin();
     this.applyLocale(user);

@@ -14,7 +14,7 @@ import { rememberLocale, restoreSavedLocale, type Locale } from '../i18n';
 import type { ApiClient, SignedOutReason } from './api-client';
 import { ApiFailure } from './api-failure';
 import type { BiometricRecord, BiometricStore } from './biometric-store';
-import { apart } from './poller';
+import { withJitter } from './poller';
 import { SessionEntry } from './session-entry';
 import type { SessionSnapshot } from './session-lock';
 import type { CodeMode, SessionUser } from './session-state';
@@ -117,9 +117,9 @@ export class Session extends SessionEntry {
     const path = mode === 'setup' ? '/api/auth/2fa/confirm' : '/api/auth/2fa';
     const body = mode === 'recovery' ? { recovery_code: code.trim() } : { code: code.replace(/\s/g, '') };
     prepareDerivation();
-    const answer = await this.site.inTurn(() => this.enter(path, body, since));
+    const answer = await this.site.inTurn(() => this.sendSignIn(path, body, since));
     if (!answer) return;
-    this.welcome(answer, answer.recovery_codes ?? []);
+    this.completeSignIn(answer, answer.recovery_codes ?? []);
     if (answer.next === 'password_change') {
       return this.update({ phase: 'password_change', passwordKnown: this.password !== null });
     }
@@ -224,14 +224,14 @@ export class Session extends SessionEntry {
       .inTurn(async () => {
         await this.site.settleOldLogin();
         await this.api.refreshCsrf();
-        return this.enter('/api/auth/device', { token: record.device_token }, since);
+        return this.sendSignIn('/api/auth/device', { token: record.device_token }, since);
       })
       .catch(async (failure: unknown) => {
         if (failure instanceof ApiFailure && failure.status === 401) await this.forgetBiometricRecord();
         throw failure;
       });
     if (!answer) return;
-    this.welcome(answer, []);
+    this.completeSignIn(answer, []);
     this.update({ idle: false, notice: null });
     if (answer.next === 'password_change') return this.update({ phase: 'password_change', passwordKnown: false });
     try {
@@ -276,7 +276,7 @@ export class Session extends SessionEntry {
       } catch {
         if (tries === KEY_TRIES || this.ended(since)) return;
       }
-      await new Promise((done) => setTimeout(done, apart(KEY_PAUSE_MS * tries)));
+      await new Promise((done) => setTimeout(done, withJitter(KEY_PAUSE_MS * tries)));
     }
   }
 

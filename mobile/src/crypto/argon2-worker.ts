@@ -1,4 +1,4 @@
-import { type Argon2Task, argon2Here } from './argon2-here';
+import { type Argon2Task, runArgon2 } from './run-argon2';
 
 // The page's type definitions don't include a worker's global scope.
 const scope = globalThis as unknown as {
@@ -7,5 +7,5 @@ const scope = globalThis as unknown as {
 };
 
 scope.onmessage = async ({ data }) => {
-  scope.postMessage(await argon2Here(data));
+  scope.postMessage(await runArgon2(data));
 };

@@ -1,4 +1,4 @@
-import { type Argon2Answer, type Argon2Task, argon2Here } from './argon2-here';
+import { type Argon2Answer, type Argon2Task, runArgon2 } from './run-argon2';
 import { toUtf8, wipe } from './sodium';
 
 /** Argon2id could not run with the requested limits, for example for lack of memory. */
@@ -14,7 +14,7 @@ const startWorker = () => new Worker(new URL('./argon2-worker.ts', import.meta.u
 let prepared: { worker: Worker; timer: ReturnType<typeof setTimeout> } | null = null;
 
 /** Idle workers of `withSharedWorkers`, ready for the next derivation. */
-const warm: Worker[] = [];
+const idleWorkers: Worker[] = [];
 
 /** Starts a worker while the user is still typing the password. It is stopped if nothing uses it within a minute. */
 export function prepareDerivation(): void {
@@ -32,7 +32,7 @@ function keepReady(worker: Worker): void {
 }
 
 function takeWorker(): Worker {
-  const kept = warm.pop();
+  const kept = idleWorkers.pop();
   if (kept) return kept;
   if (!prepared) return startWorker();
   const { worker, timer } = prepared;
@@ -49,7 +49,7 @@ export async function withSharedWorkers<T>(task: () => Promise<T>): Promise<T> {
   try {
     return await task();
   } finally {
-    if (--runningSeries === 0) for (const worker of warm.splice(0)) worker.terminate();
+    if (--runningSeries === 0) for (const worker of idleWorkers.splice(0)) worker.terminate();
   }
 }
 
@@ -67,7 +67,7 @@ async function argon2InWorker(task: Argon2Task): Promise<Argon2Answer> {
     sound = 'key' in answer;
     return answer;
   } finally {
-    if (sound && runningSeries > 0) warm.push(worker);
+    if (sound && runningSeries > 0) idleWorkers.push(worker);
     else worker.terminate();
   }
 }
@@ -81,7 +81,7 @@ export async function derivePasswordKey(
 ): Promise<Uint8Array<ArrayBuffer>> {
   const task = { password: toUtf8(password), salt, opslimit, memlimit };
   try {
-    const answer = await (typeof Worker === 'undefined' ? argon2Here(task) : argon2InWorker(task));
+    const answer = await (typeof Worker === 'undefined' ? runArgon2(task) : argon2InWorker(task));
     if ('failure' in answer) throw new KdfUnavailableError(answer.failure);
     return answer.key;
   } finally {

@@ -1,5 +1,5 @@
 import { type SecretEnvelope, type SecretKeys, decryptEnvelope, sealEnvelope } from './envelopes';
-import { FALLBACK_FILE_NAME, MAX_FILE_NAME_BYTES, truncateUtf8, uprightName, utf8Length } from './file-names';
+import { FALLBACK_FILE_NAME, MAX_FILE_NAME_BYTES, truncateUtf8, withoutDirectionMarks, utf8Length } from './file-names';
 import { FileStreamError } from './file-stream';
 import { toUtf8 } from './sodium';
 
@@ -43,7 +43,7 @@ export function parseManifest(value: unknown): FileManifest {
     (size as number) <= DEFAULT_MAX_FILE_BYTES &&
     (note === undefined || typeof note === 'string');
   if (!fits) throw new FileStreamError('The file description is damaged.');
-  return { kind: 'file', name: uprightName(name) || FALLBACK_FILE_NAME, type, size: size as number, ...(note ? { note } : {}) };
+  return { kind: 'file', name: withoutDirectionMarks(name) || FALLBACK_FILE_NAME, type, size: size as number, ...(note ? { note } : {}) };
 }
 
 export async function openManifest(

@@ -18,7 +18,7 @@ export function truncateUtf8(text: string, most: number): string {
 }
 
 /** Removes direction marks from a received file name or link text: after such a mark, "fdp.exe" is displayed as "exe.pdf". */
-export const uprightName = (name: string): string => name.replace(/[\u202A-\u202E\u2066-\u2069]/g, '');
+export const withoutDirectionMarks = (name: string): string => name.replace(/[\u202A-\u202E\u2066-\u2069]/g, '');
 
 const IMAGE_ENDINGS: Readonly<Record<string, string>> = {
   'image/png': 'png',

@@ -1,4 +1,4 @@
-import { uprightName } from './file-names';
+import { withoutDirectionMarks } from './file-names';
 
 interface Forwardable {
   /** The original author's display name, on a forwarded message. */
@@ -96,7 +96,7 @@ export function asPayload(value: unknown): MessagePayload | null {
     case 'file':
     case 'image':
       return isText(payload['name']) && isText(payload['type']) && isText(payload['key']) && typeof payload['size'] === 'number'
-        ? clean({ ...payload, name: uprightName(payload['name']) })
+        ? clean({ ...payload, name: withoutDirectionMarks(payload['name']) })
         : null;
     case 'poll':
       return validPoll(payload) ? clean({ ...payload }) : null;

@@ -16,12 +16,12 @@ export interface AlertOptions {
 let promptReported = false;
 let locks = 0;
 /** The open dialogs, by title and message. */
-const standing = new Set<string>();
+const openDialogs = new Set<string>();
 
 /** Ignores the answers to all open alerts: another user may give them. */
-export function disownAlerts(): void {
+export function ignoreOpenAlerts(): void {
   locks++;
-  standing.clear();
+  openDialogs.clear();
 }
 
 async function ask(title: string, message: string | undefined, given: readonly AlertButton[], options: AlertOptions): Promise<void> {
@@ -44,12 +44,12 @@ export const Alert = {
   alert(title: string, message?: string, buttons: readonly AlertButton[] = [], options: AlertOptions = {}): void {
     const question = JSON.stringify([title, message]);
     // A double click would open the dialog twice, and each answer would run its action.
-    if (buttons.length > 0 && standing.has(question)) return options.onClosed?.();
-    standing.add(question);
+    if (buttons.length > 0 && openDialogs.has(question)) return options.onClosed?.();
+    openDialogs.add(question);
     ask(title, message, buttons, options)
       .catch((failure: unknown) => console.error('Alert failed:', failure instanceof Error ? failure.message : 'error'))
       .finally(() => {
-        standing.delete(question);
+        openDialogs.delete(question);
         options.onClosed?.();
       });
   },

@@ -1,5 +1,5 @@
 import { ApiFailure } from '../core/api-failure';
-import { insideFolder, uprightName, WipeEpoch } from '../crypto';
+import { insideFolder, withoutDirectionMarks, WipeEpoch } from '../crypto';
 import { yieldToEventLoop } from '../crypto/sodium';
 import { t } from '../i18n';
 import { Alert } from './alert';
@@ -24,7 +24,7 @@ let openedFolder: string | null = null;
 let uploading: () => readonly string[] = () => [];
 
 /** Sets the function that lists the files which Telegram is still sending: `clear` keeps them. */
-export function spareUploads(paths: () => readonly string[]): void {
+export function keepUploadsOnClear(paths: () => readonly string[]): void {
   uploading = paths;
 }
 
@@ -103,7 +103,7 @@ export const nativeFiles = {
     const path = localPath(uri);
     const epoch = epochs.current();
     try {
-      await bridge().files.saveAs(path, uprightName(path.slice(path.lastIndexOf('/') + 1)));
+      await bridge().files.saveAs(path, withoutDirectionMarks(path.slice(path.lastIndexOf('/') + 1)));
     } catch (failure) {
       if (epoch === epochs.current()) throw failure;
       // A lock deleted the file while the dialog was open. It also closed the screen that would have shown the error.

@@ -41,7 +41,7 @@ function plainHeaders(headers: HeadersInit = {}): Record<string, string> {
 }
 
 /** The bridge copies the whole underlying buffer. Copy the bytes first only if they are part of a larger one: each copy blocks the page. */
-const exactly = (bytes: Uint8Array) => (bytes.length === bytes.buffer.byteLength ? bytes : bytes.slice()) as Uint8Array<ArrayBuffer>;
+const withOwnBuffer = (bytes: Uint8Array) => (bytes.length === bytes.buffer.byteLength ? bytes : bytes.slice()) as Uint8Array<ArrayBuffer>;
 
 class BridgeRequest implements RequestObject {
   withCredentials = false;
@@ -66,7 +66,7 @@ class BridgeRequest implements RequestObject {
   }
 
   send(body?: unknown): void {
-    const bytes = body instanceof Uint8Array ? exactly(body) : null;
+    const bytes = body instanceof Uint8Array ? withOwnBuffer(body) : null;
     const sent = bytes?.buffer ?? (typeof body === 'string' ? body : undefined);
     const request: ProxyRequest = {
       method: this.#method,

@@ -1,5 +1,5 @@
 import { createObservable, createStore, type Observable, type Store } from '../core/store';
-import { type IgDraft, written } from './draft';
+import { type IgDraft, newDraft } from './draft';
 import { byId, mergeById, type Order } from './merge';
 import type { IgComment, IgDirectMessage, IgDirectThread, IgMedia, IgPage, IgTrace } from './records';
 import { ThreadMessages } from './thread-messages';
@@ -93,7 +93,7 @@ export class IgAccountStore {
   }
 
   draft(thread: string): Store<IgDraft> {
-    const draft = this.drafts.get(thread) ?? createStore(written(''));
+    const draft = this.drafts.get(thread) ?? createStore(newDraft(''));
     this.drafts.set(thread, draft);
     return draft;
   }

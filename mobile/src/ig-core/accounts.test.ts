@@ -3,7 +3,7 @@ import { IgAccounts, type IgItems } from './accounts';
 import type { BackendStorage } from './backend';
 import { unusableBackend } from './backend';
 import { finishConnect } from './connect';
-import { written } from './draft';
+import { newDraft } from './draft';
 import { IgAccountLimitError, IgDuplicateAccountError } from './errors';
 import { type IgOutgoing, ownMessage } from './records';
 import { credentialFrom } from './token-keeper';
@@ -182,7 +182,7 @@ test('unsent messages and drafts survive a restart and an expired session, but n
   const first = await begin();
   await first.write('One');
   await first.write('Photo', { kind: 'image', bytes: new Uint8Array(3), mime: 'image/jpeg' });
-  const begun = written('Half a th', first.unsent()[0]);
+  const begun = newDraft('Half a th', first.unsent()[0]);
   first.draft.set(begun);
   await first.accounts.saved();
   store.break(/^get secret .*unsent/);
@@ -202,7 +202,7 @@ test('unsent messages and drafts survive a restart and an expired session, but n
   const session = await last.accounts.reconnect(7, profile('1'), 'b');
   await session!.saved();
   expect(stored.get(sealed)).toBe(whole);
-  session!.store.draft('t').set(written('Half a thought'));
+  session!.store.draft('t').set(newDraft('Half a thought'));
   await last.accounts.stop({ isLost: true });
   await last.accounts.start(7);
   const { store: found } = last.accounts.all()[0]!;

@@ -6,7 +6,7 @@ import { IgAccountStore } from './account-store';
 import { IgAccountLimitError, IgDuplicateAccountError } from './errors';
 import { parseJson } from './graph';
 import type { IgAccount, IgAccountKind, IgProfile } from './records';
-import { draftsIn, followUnsent, type KeptUnsent, unsentIn } from './unsent';
+import { draftsIn, autoSaveUnsent, type StoredUnsent, unsentIn } from './unsent';
 import { IdempotentRequests } from './idempotent-requests';
 
 /** The maximum number of Instagram accounts per user. */
@@ -78,7 +78,7 @@ function parseOwners(text: string | null): number[] {
 const keysIn = (text: string | null): string[] => [...(text ?? '').matchAll(/"key"\s*:\s*"([a-z0-9]{2,32})"/gi)].map(([, key]) => key!);
 
 /** Blocks an old session's writes to the device. */
-interface Gate {
+interface WriteGate {
   shut: boolean;
 }
 
@@ -91,9 +91,9 @@ export class IgAccounts {
   readonly views: Observable<readonly IgAccount[]> = createObservable<readonly IgAccount[]>([]);
   readonly #deps: IgAccountsDeps;
   readonly #sessions = new Map<string, IgSession>();
-  readonly #gates = new Map<string, Gate>();
+  readonly #gates = new Map<string, WriteGate>();
   /** The keys of accounts that were opened without their sign-in, as it could not be read. */
-  readonly #unread = new Set<string>();
+  readonly #withoutSignIn = new Set<string>();
   readonly #opened: Listeners<IgSession> = new Set();
   readonly #closed: Listeners<IgSession> = new Set();
   readonly #removed: Listeners<IgAccount> = new Set();
@@ -171,7 +171,7 @@ export class IgAccounts {
       const account: IgAccount = { ...old, ...pickProfile(profile) };
       const next = stored.map((other) => (other === old ? account : other));
       const { secret } = this.#deps;
-      await this.#shut(old.key, async () => {
+      await this.#withWritesBlocked(old.key, async () => {
         await secret.set(igCredentialKey(old.key), credential);
         // Unsent messages that can't be decrypted now never will be. Delete them, or new ones would not be stored either.
         await secret.get(igUnsentKey(old.key)).catch(() => secret.remove(igUnsentKey(old.key)));
@@ -194,7 +194,7 @@ export class IgAccounts {
       if (!account) return;
       const next = stored.filter((other) => other !== account);
       const owner = this.#owner;
-      await this.#shut(key, async () => {
+      await this.#withWritesBlocked(key, async () => {
         await this.#forget(key);
         await this.#save(owner, next);
       });
@@ -238,17 +238,17 @@ export class IgAccounts {
   }
 
   async #load(): Promise<readonly IgAccount[]> {
-    if (this.#stored && this.#unread.size === 0) return this.#stored;
+    if (this.#stored && this.#withoutSignIn.size === 0) return this.#stored;
     const { secret } = this.#deps;
     const listed = this.#stored ?? (await this.#listFor(this.#owner!));
     for (const account of listed) {
       const { key } = account;
-      if (this.#sessions.has(key) && !this.#unread.has(key)) continue;
+      if (this.#sessions.has(key) && !this.#withoutSignIn.has(key)) continue;
       // An account without a readable sign-in is opened, too: it asks the user to reconnect it.
       const credential = await secret.get(igCredentialKey(key)).catch(() => null);
       if (credential === null && this.#sessions.has(key)) continue;
       await this.#open(account, credential ?? '');
-      if (credential === null) this.#unread.add(key);
+      if (credential === null) this.#withoutSignIn.add(key);
     }
     this.#stored = listed;
     this.#publish();
@@ -290,7 +290,7 @@ export class IgAccounts {
     const kept = await this.#deps.secret.get(igUnsentKey(key)).catch(() => undefined);
     const before = this.get(key);
     // An open session already has the stored messages, unless they could not be read when it was opened.
-    const unknown = before && !this.#unread.has(key) ? null : kept;
+    const unknown = before && !this.#withoutSignIn.has(key) ? null : kept;
     const unsent = [...unsentIn(unknown), ...(before?.store.unsent.get() ?? [])];
     const drafts = new Map(before?.store.drafts);
     for (const [thread, draft] of draftsIn(unknown)) if (!drafts.get(thread)?.get().text) drafts.set(thread, draft);
@@ -300,9 +300,9 @@ export class IgAccounts {
     return session;
   }
 
-  #make(account: IgAccount, credential: string, unsent: KeptUnsent, store: IgAccountStore): IgSession {
+  #make(account: IgAccount, credential: string, unsent: StoredUnsent, store: IgAccountStore): IgSession {
     const { key } = account;
-    const gate: Gate = { shut: false };
+    const gate: WriteGate = { shut: false };
     const { plain, secret, backend } = this.#deps;
     const write = (items: IgItems, name: string) => async (text: string) => {
       if (!gate.shut) await items.set(name, text);
@@ -313,7 +313,7 @@ export class IgAccounts {
       saveCredential: write(secret, igCredentialKey(key)),
       seen: { get: () => plain.get(igSeenKey(key)), set: write(plain, igSeenKey(key)) },
     };
-    const saved = followUnsent(store, unsent, write(secret, igUnsentKey(key)));
+    const saved = autoSaveUnsent(store, unsent, write(secret, igUnsentKey(key)));
     const session: IgSession = { account, backend: backend(account, credential, storage), store, idempotent, saved };
     this.#sessions.set(key, session);
     this.#gates.set(key, gate);
@@ -329,11 +329,11 @@ export class IgAccounts {
     session.store.clear();
     this.#sessions.delete(key);
     this.#gates.delete(key);
-    this.#unread.delete(key);
+    this.#withoutSignIn.delete(key);
   }
 
   /** Blocks the open session's writes during a change, as they could restore deleted data. After a failed change they are allowed again. */
-  async #shut(key: string, change: () => Promise<void>): Promise<void> {
+  async #withWritesBlocked(key: string, change: () => Promise<void>): Promise<void> {
     const gate = this.#gates.get(key);
     if (gate) gate.shut = true;
     try {

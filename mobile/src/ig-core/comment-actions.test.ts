@@ -20,7 +20,7 @@ const comment = (id: string): IgComment => ({
 });
 
 /** A session whose requests for comments wait until the test answers them. */
-function slowLine() {
+function slowSession() {
   const store = new IgAccountStore();
   const reads: ((...ids: string[]) => void)[] = [];
   const backend = {
@@ -37,7 +37,7 @@ function slowLine() {
 }
 
 test('a late response to an older request removes no new comment', async () => {
-  const { session, reads, shown } = slowLine();
+  const { session, reads, shown } = slowSession();
   const both = [reloadComments(session, 'post'), reloadComments(session, 'post')];
   reads[1]!('1', '2');
   await both[1];
@@ -47,7 +47,7 @@ test('a late response to an older request removes no new comment', async () => {
 });
 
 test('comments that were requested before the user deleted one are requested again', async () => {
-  const { session, reads, shown } = slowLine();
+  const { session, reads, shown } = slowSession();
   const reload = reloadComments(session, 'post');
   await runCommentAction(session, comment('1'), 'delete');
   reads[0]!('1', '2');

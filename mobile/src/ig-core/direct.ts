@@ -61,14 +61,14 @@ function failureKey(error: unknown, outgoing: IgOutgoing): SendFailureKey {
   return outgoing.kind === 'text' && isTooLong(error, outgoing.text) ? 'ig_error_too_long' : 'ig_error_generic';
 }
 
-export interface Sending {
+export interface IgSendTarget {
   session: IgSession;
   sync: IgSync | null;
   thread: IgDirectThread;
 }
 
 /** Loads a thread's new messages. */
-async function read({ session: { store }, sync, thread: { id } }: Sending): Promise<void> {
+async function read({ session: { store }, sync, thread: { id } }: IgSendTarget): Promise<void> {
   // A stopped sync or a closed account loads nothing, so the messages would not tell whether one has arrived.
   const check = () => {
     if (!sync || !store.thread(id) || store.state.get() === 'reconnect') throw new IgAuthError();
@@ -82,7 +82,7 @@ async function read({ session: { store }, sync, thread: { id } }: Sending): Prom
  * Shows a message at once and sends it. If that fails, the message stays in the thread, marked as failed. To send it again, call this with
  * the same `localId`: then it arrives only once.
  */
-export async function sendMessage(to: Sending, outgoing: IgOutgoing, localId: string): Promise<SendResult> {
+export async function sendMessage(to: IgSendTarget, outgoing: IgOutgoing, localId: string): Promise<SendResult> {
   const { session, sync } = to;
   const { account, backend, store, idempotent } = session;
   const { id } = to.thread;
@@ -144,5 +144,5 @@ export async function sendMessage(to: Sending, outgoing: IgOutgoing, localId: st
 }
 
 /** Sends a failed text message again. */
-export const retryMessage = (to: Sending, { id, text, replyTo }: IgDirectMessage): Promise<SendResult> =>
+export const retryMessage = (to: IgSendTarget, { id, text, replyTo }: IgDirectMessage): Promise<SendResult> =>
   sendMessage(to, { kind: 'text', text, ...(replyTo !== null && { replyTo }) }, id);

@@ -7,7 +7,7 @@ export interface IgDraft {
   replyTo: IgDirectMessage | null;
 }
 
-export const written = (text: string, replyTo: IgDirectMessage | null = null): IgDraft => ({
+export const newDraft = (text: string, replyTo: IgDirectMessage | null = null): IgDraft => ({
   text,
   selection: { start: text.length, end: text.length },
   replyTo,

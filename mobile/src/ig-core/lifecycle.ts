@@ -27,16 +27,16 @@ export function startInstagramLifecycle(deps: IgLifecycleDeps): () => void {
   let listening = false;
 
   /** Accounts that were removed here, but not yet at the site, which limits the number per person. The removal is retried. */
-  const linked = new Set<string>();
+  const pendingUnlinks = new Set<string>();
 
   const setListening = (next: boolean) => {
     listening = next;
     for (const sync of syncs.values()) sync.setRealtime(next);
   };
   const unlink = (igId: string) => {
-    linked.add(igId);
+    pendingUnlinks.add(igId);
     deps.unlink(igId).then(
-      () => linked.delete(igId),
+      () => pendingUnlinks.delete(igId),
       () => {},
     );
   };
@@ -48,7 +48,7 @@ export function startInstagramLifecycle(deps: IgLifecycleDeps): () => void {
     if (phase === 'signed_out') {
       if (started !== null) void accounts.stop({ isLost: idle });
       started = null;
-      linked.clear();
+      pendingUnlinks.clear();
       return;
     }
     if (!user) return;
@@ -68,7 +68,7 @@ export function startInstagramLifecycle(deps: IgLifecycleDeps): () => void {
 
   const stops = [
     accounts.onOpen((opened) => {
-      linked.delete(opened.account.igId);
+      pendingUnlinks.delete(opened.account.igId);
       const sync = deps.makeSync(opened);
       syncs.set(opened.account.key, sync);
       sync.setRealtime(listening);
@@ -93,7 +93,7 @@ export function startInstagramLifecycle(deps: IgLifecycleDeps): () => void {
     }),
     realtime.onListening(() => {
       setListening(true);
-      for (const igId of linked) unlink(igId);
+      for (const igId of pendingUnlinks) unlink(igId);
     }),
     realtime.up.subscribe(() => {
       if (!realtime.up.get()) setListening(false);

@@ -33,7 +33,7 @@ export const MAX_CAROUSEL = 10;
 /** Status codes of a container that can never be published. */
 const UNUSABLE = ['ERROR', 'EXPIRED'];
 /** Two requests with the same values in these fields stand for the same post. */
-const TELLING = ['igId', 'kind', 'caption', 'shareToFeed', 'item', 'video', 'items', 'name'];
+const IDENTIFYING_FIELDS = ['igId', 'kind', 'caption', 'shareToFeed', 'item', 'video', 'items', 'name'];
 
 export interface PublisherDeps {
   graph: GraphClient;
@@ -71,7 +71,7 @@ export class OfficialPublisher {
     const used: string[] = [];
     try {
       await idempotent.once<string>({
-        name: JSON.stringify({ igId, ...request }, TELLING),
+        name: JSON.stringify({ igId, ...request }, IDENTIFYING_FIELDS),
         begin: async () => {
           onProgress({ step: 'uploading', fraction: 0 });
           const container = await this.#prepare(request, used, (fraction) => onProgress({ step: 'uploading', fraction }));

@@ -2,7 +2,7 @@ import { oneAfterAnother } from '../core/in-turn';
 import { createStore, type Store } from '../core/store';
 import { utf8Length } from '../crypto';
 import type { IgAccountStore } from './account-store';
-import { type IgDraft, written } from './draft';
+import { type IgDraft, newDraft } from './draft';
 import { type Json, parseJson } from './graph';
 import { type IgAttachment, type IgDirectMessage, type IgTrace, ownMessage } from './records';
 
@@ -47,25 +47,25 @@ function messageFrom({ id, threadId, from, at, text, file, replyTo, trace }: Jso
 }
 
 /** The stored text. Null means that nothing is stored, undefined that it can't be read. */
-export type KeptUnsent = string | null | undefined;
+export type StoredUnsent = string | null | undefined;
 
-function recordsIn(kept: KeptUnsent): Json[] {
+function recordsIn(kept: StoredUnsent): Json[] {
   const records = parseJson(kept ?? '');
   return Array.isArray(records) ? records.map((record) => Object(record) as Json) : [];
 }
 
-export const unsentIn = (kept: KeptUnsent): IgDirectMessage[] => recordsIn(kept).flatMap((one) => (one['draft'] ? [] : [messageFrom(one)]));
+export const unsentIn = (kept: StoredUnsent): IgDirectMessage[] => recordsIn(kept).flatMap((one) => (one['draft'] ? [] : [messageFrom(one)]));
 
-export const draftsIn = (kept: KeptUnsent): [thread: string, Store<IgDraft>][] =>
+export const draftsIn = (kept: StoredUnsent): [thread: string, Store<IgDraft>][] =>
   recordsIn(kept).flatMap(({ draft, threadId, text, replyTo }) =>
-    draft ? [[String(threadId), createStore(written(String(text), (replyTo as IgDirectMessage | null) ?? null))]] : [],
+    draft ? [[String(threadId), createStore(newDraft(String(text), (replyTo as IgDirectMessage | null) ?? null))]] : [],
   );
 
 /**
  * Stores an account's unsent messages at every change, so that they survive a restart. Stored text that can't be read is not overwritten.
  * Returns a function that also stores the drafts, and resolves when that is done.
  */
-export function followUnsent(store: IgAccountStore, kept: KeptUnsent, write: (text: string) => Promise<void>): () => Promise<void> {
+export function autoSaveUnsent(store: IgAccountStore, kept: StoredUnsent, write: (text: string) => Promise<void>): () => Promise<void> {
   if (kept === undefined) return async () => {};
   let known = kept ?? '[]';
   const inTurn = oneAfterAnother();

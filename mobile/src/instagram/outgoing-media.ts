@@ -1,7 +1,7 @@
 import { ApiFailure } from '../core/api-failure';
 import { readBlob } from '../desktop/files';
 import { chooseFiles } from '../desktop/files-chooser';
-import type { IgOutgoing, Sending } from '../ig-core';
+import type { IgOutgoing, IgSendTarget } from '../ig-core';
 
 /** The largest video that a direct message takes. */
 export const DIRECT_VIDEO_MAX = 25 * 1024 * 1024;
@@ -39,7 +39,7 @@ export const nameOf = ({ name, size, lastModified }: File): string => [name, siz
  * Returns the id of a failed message that ends with `ending`, or null. A failed file can only be chosen again. It must then be sent under
  * the same id, as the first attempt may have arrived.
  */
-export const nextTry = ({ session, thread }: Sending, ending: string): string | null => {
+export const nextTry = ({ session, thread }: IgSendTarget, ending: string): string | null => {
   const messages = session.store.messages(thread.id).get();
   return messages.find(({ id, failed }) => failed && id.endsWith(ending))?.id ?? null;
 };

@@ -1,6 +1,6 @@
 import type { ApiClient } from '../core/api-client';
 import { igHttp, nativeIgPlatform } from '../desktop/instagram';
-import { onLeaving } from '../desktop/leaving';
+import { onBeforeQuit } from '../desktop/shell-messages';
 import { type ConnectDeps, IgAccounts, type IgSession, IgSync, officialBackends, tempMedia } from '../ig-core';
 import { emitNewThreads } from './notifications';
 
@@ -34,7 +34,7 @@ export function createInstagramServices(api: ApiClient): IgServices {
   const { plain, secret, randomId, browser } = nativeIgPlatform();
   const backend = officialBackends({ http: igHttp, media: tempMedia(api), sleep });
   const accounts = new IgAccounts({ plain, secret, randomId, backend });
-  onLeaving(() => void accounts.saved());
+  onBeforeQuit(() => void accounts.saved());
   return {
     accounts,
     browser,

@@ -36,7 +36,7 @@ export class TgAccount {
   readonly typing = new Typing();
   readonly #parameters: () => Promise<td.setTdlibParameters>;
   readonly #features = new Map<string, Feature>();
-  readonly #begun: Map<string, unknown>;
+  readonly #unfinishedInput: Map<string, unknown>;
   readonly #stop: () => void;
   #asking = false;
   #waitsForParameters = false;
@@ -56,7 +56,7 @@ export class TgAccount {
     this.client = client;
     this.folder = folder;
     this.#parameters = parameters;
-    this.#begun = begun;
+    this.#unfinishedInput = begun;
     this.chats = new ChatStore(this);
     this.#stop = client.onUpdate((update) => this.#apply(update));
     startGifSearch(this);
@@ -89,9 +89,9 @@ export class TgAccount {
   }
 
   /** Like `feature`, but for unfinished input of the user: it survives a crash of TDLib. */
-  begun<T>(name: string, make: () => T): T {
-    if (!this.#begun.has(name)) this.#begun.set(name, make());
-    return this.#begun.get(name) as T;
+  unfinishedInput<T>(name: string, make: () => T): T {
+    if (!this.#unfinishedInput.has(name)) this.#unfinishedInput.set(name, make());
+    return this.#unfinishedInput.get(name) as T;
   }
 
   /** Opens the database, unless it is open. After a failure it can be called again. */

@@ -1,11 +1,11 @@
 import { oneAfterAnother } from '../core/in-turn';
 import { listen } from '../core/listeners';
 import { createObservable } from '../core/store';
-import { onLeaving } from '../desktop/leaving';
+import { onBeforeQuit } from '../desktop/shell-messages';
 import { TgAccount } from './account';
 import { AccountData } from './account-data';
 import type { AuthStep } from './auth';
-import { leaveTelegram } from './closing';
+import { signOutAndClose } from './closing';
 import { userName } from './core-store';
 import { DepartedData } from './departed-data';
 import type { TgPlatform } from './platform';
@@ -45,7 +45,7 @@ export class TgAccounts {
   readonly #openListeners = new Set<(account: TgAccount) => void>();
   readonly #leaving = new Set<string>();
   /** The user's unfinished input in each account, such as a text. */
-  readonly #begun = new Map<string, Map<string, unknown>>();
+  readonly #unfinishedInput = new Map<string, Map<string, unknown>>();
   #stored: readonly StoredTgAccount[] = [];
   #owner: number | null = null;
   /** The owner once all queued changes are done. */
@@ -153,7 +153,7 @@ export class TgAccounts {
     const account = this.#open.get(key);
     this.#leaving.add(key);
     let appEnds = false;
-    const stop = onLeaving(() => (appEnds = true));
+    const stop = onBeforeQuit(() => (appEnds = true));
     try {
       const mark = (entry: StoredTgAccount) => (entry.key === key ? { ...entry, leaving: true as const } : entry);
       await this.#lists.change(owner, (old) => old.map(mark)).catch(() => {});
@@ -163,13 +163,13 @@ export class TgAccounts {
       // After a crash of TDLib the account may not be open. Then the stored user id tells whether it was signed in.
       const isSignedIn = account ? account.isReady || isLeaving : Boolean(known?.userId);
       // An account whose data can't be opened can't be signed out. If it asks for the phone number, an earlier sign-out has succeeded.
-      const isShut = !isSignedIn && Boolean(known?.userId) && !(known?.leaving && step === 'phone');
+      const cannotSignOut = !isSignedIn && Boolean(known?.userId) && !(known?.leaving && step === 'phone');
       const request = isLeaving ? null : isSignedIn ? 'logOut' : 'destroy';
-      const { closed, told } = account ? await leaveTelegram(account.client, request, LEAVE_MS) : { closed: true, told: false };
+      const { closed, told } = account ? await signOutAndClose(account.client, request, LEAVE_MS) : { closed: true, told: false };
       // The next start completes the sign-out: Telegram may not know about it yet.
       if (appEnds) return;
       if (!closed) throw new Error('The Telegram account could not be closed');
-      if (isShut || (isSignedIn && !told)) this.notice.set('session_left');
+      if (cannotSignOut || (isSignedIn && !told)) this.notice.set('session_left');
       await this.#forget(owner, key, account);
     } finally {
       stop();
@@ -225,7 +225,7 @@ export class TgAccounts {
   async #end(): Promise<void> {
     await this.#closeAll();
     this.#stored = [];
-    this.#begun.clear();
+    this.#unfinishedInput.clear();
     this.#owner = null;
     this.active.set(null);
     this.signedOut.set(null);
@@ -244,8 +244,8 @@ export class TgAccounts {
 
   async #openAccount(owner: number, key: string): Promise<TgAccount> {
     const client = await this.#hub.createClient();
-    const begun = this.#begun.get(key) ?? new Map<string, unknown>();
-    this.#begun.set(key, begun);
+    const begun = this.#unfinishedInput.get(key) ?? new Map<string, unknown>();
+    this.#unfinishedInput.set(key, begun);
     const parameters = async () => this.#data.parameters(owner, key, await this.#data.keyFor(owner, key));
     const account = new TgAccount(key, client, parameters, begun, this.#data.folder(owner, key));
     this.#open.set(key, account);
@@ -260,7 +260,7 @@ export class TgAccounts {
         this.#leaving.add(key);
         void this.remove(key).catch(() => {});
       }
-      if (step === 'ready') this.#welcome(owner, account).catch(() => {});
+      if (step === 'ready') this.#storeUser(owner, account).catch(() => {});
       // A signed-in account asks for the phone number again: TDLib has reset its damaged data.
       if (step === 'phone' && this.#stored.some((entry) => entry.key === key && entry.userId && !entry.leaving))
         this.notice.set('key_lost');
@@ -283,7 +283,7 @@ export class TgAccounts {
   }
 
   /** Stores who has signed in. If the same Telegram account is already in the list, the new entry is removed. */
-  async #welcome(owner: number, account: TgAccount): Promise<void> {
+  async #storeUser(owner: number, account: TgAccount): Promise<void> {
     const { key, core, client } = account;
     const me = await client.invoke({ '@type': 'getMe' });
     core.meId = me.id;
@@ -308,7 +308,7 @@ export class TgAccounts {
 
   async #forget(owner: number, key: string, account: TgAccount | undefined): Promise<void> {
     account?.dispose();
-    this.#begun.delete(key);
+    this.#unfinishedInput.delete(key);
     if (account && this.#isOpen(account)) this.#open.delete(key);
     await this.#data.remove(owner, key).catch(() => {});
     const list = await this.#lists.change(owner, (old) =>

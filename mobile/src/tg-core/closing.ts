@@ -24,7 +24,7 @@ export async function closeClient(client: TdClient, milliseconds: number): Promi
  * Signs out at Telegram and closes the client. `request` is null if the client is signing out already. `told` is false if Telegram keeps
  * the session: a client without parameters can't sign out, and an offline one may never finish.
  */
-export async function leaveTelegram(
+export async function signOutAndClose(
   client: TdClient,
   request: 'logOut' | 'destroy' | null,
   milliseconds: number,

@@ -1,5 +1,5 @@
 import type { AccountData } from './account-data';
-import { closedOrAfter, leaveTelegram } from './closing';
+import { closedOrAfter, signOutAndClose } from './closing';
 import type { AccountLists } from './stored-accounts';
 import type { TdClient } from './td-client';
 import type { TdHub } from './td-hub';
@@ -65,7 +65,7 @@ export class DepartedData {
     const client = await this.#hub.createClient().catch(() => null);
     if (!client) return;
     const signedIn = await isSignedIn(client, this.#data.parameters(owner, key, secret), milliseconds);
-    if (!(await leaveTelegram(client, signedIn ? 'logOut' : 'destroy', milliseconds)).closed)
+    if (!(await signOutAndClose(client, signedIn ? 'logOut' : 'destroy', milliseconds)).closed)
       throw new Error('The Telegram account could not be closed');
   }
 }

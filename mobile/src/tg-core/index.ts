@@ -35,6 +35,6 @@ export * from './transport';
 export * from './typing';
 export * from './uploads';
 export * from './viewer-media';
-export * from './written';
+export * from './editable-text';
 export * from './waveform';
 export type * as td from './td';

@@ -9,7 +9,7 @@ export const RECOVERY_MAX_MS = 60_000;
 export const RECOVERY_GIVE_UP_AFTER = 5;
 export const RECOVERY_STABLE_MS = 300_000;
 /** How long after a failed start the shell may still report that the worker has crashed. */
-const LATE_WORD_MS = 1000;
+const CRASH_REPORT_MS = 1000;
 
 export interface TelegramLifecycleOptions {
   session: { state: Pick<Store<{ phase: string }>, 'get' | 'subscribe'>; user(): { id: number } | null };
@@ -43,9 +43,9 @@ export function startTelegramLifecycle(options: TelegramLifecycleOptions): { sto
   let gaveUp = false;
   let waiting: ReturnType<typeof setTimeout> | undefined;
   /** Whether the last start failed. The accounts may be closed then, even if the worker is running. */
-  let broken = false;
-  let doubt: ReturnType<typeof setTimeout> | undefined;
-  let heard = 0;
+  let lastStartFailed = false;
+  let crashReportTimer: ReturnType<typeof setTimeout> | undefined;
+  let reportedCrashes = 0;
   let welcomed: number | null = null;
 
   const queue = (task: () => Promise<unknown>) => void inTurn(task).catch(() => {});
@@ -56,21 +56,21 @@ export function startTelegramLifecycle(options: TelegramLifecycleOptions): { sto
   };
   const tellAllOnline = () => accounts.ready().forEach(tellOnline);
   const cancelRecovery = () => {
-    clearTimeout(doubt);
+    clearTimeout(crashReportTimer);
     clearTimeout(waiting);
     waiting = undefined;
   };
 
   /** Starts or restarts the accounts of the user `id`. A failure counts as a crash, even if the worker is running. */
   const open = async (id: number, start: () => Promise<void>) => {
-    const before = heard;
+    const before = reportedCrashes;
     try {
       await start();
-      broken = false;
+      lastStartFailed = false;
     } catch {
-      broken = true;
-      clearTimeout(doubt);
-      if (owner === id && heard === before) doubt = setTimeout(lose, LATE_WORD_MS);
+      lastStartFailed = true;
+      clearTimeout(crashReportTimer);
+      if (owner === id && reportedCrashes === before) crashReportTimer = setTimeout(handleCrash, CRASH_REPORT_MS);
       return;
     }
     if (owner !== id || welcomed === id) return;
@@ -80,7 +80,7 @@ export function startTelegramLifecycle(options: TelegramLifecycleOptions): { sto
 
   const recover = (id: number) =>
     queue(async () => {
-      if (owner !== id || !(hub.isLost || broken)) return;
+      if (owner !== id || !(hub.isLost || lastStartFailed)) return;
       hub.recover();
       await open(id, () => accounts.restart());
     });
@@ -91,7 +91,7 @@ export function startTelegramLifecycle(options: TelegramLifecycleOptions): { sto
     recover(id);
   }
 
-  function lose(): void {
+  function handleCrash(): void {
     if (owner === null || gaveUp || waiting !== undefined) return;
     const id = owner;
     const now = Date.now();
@@ -133,7 +133,7 @@ export function startTelegramLifecycle(options: TelegramLifecycleOptions): { sto
 
   function followWindow(): void {
     if (owner === null) return;
-    if (shown.get() && (hub.isLost || broken)) recover(owner);
+    if (shown.get() && (hub.isLost || lastStartFailed)) recover(owner);
     else tellAllOnline();
   }
 
@@ -146,9 +146,9 @@ export function startTelegramLifecycle(options: TelegramLifecycleOptions): { sto
     }),
     session.state.subscribe(followSession),
     onTransportLost(() => {
-      heard++;
-      clearTimeout(doubt);
-      lose();
+      reportedCrashes++;
+      clearTimeout(crashReportTimer);
+      handleCrash();
     }),
   ];
   followSession();
@@ -163,7 +163,7 @@ export function startTelegramLifecycle(options: TelegramLifecycleOptions): { sto
       cancelRecovery();
       if (gaveUp) onUnavailable(false);
       gaveUp = false;
-      if (owner !== null && (hub.isLost || broken)) attempt(owner);
+      if (owner !== null && (hub.isLost || lastStartFailed)) attempt(owner);
     },
   };
 }

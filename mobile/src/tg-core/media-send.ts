@@ -3,7 +3,7 @@ import { type PickedMedia, pickMedia } from '../desktop/files-picker';
 import { replyTarget, type TgSendOptions } from './history';
 import type * as td from './td';
 import type { TdClient } from './td-client';
-import { holdCopies, registerUpload, unregisterUpload, type Uploads } from './uploads';
+import { registerCopies, registerUpload, unregisterUpload, type Uploads } from './uploads';
 import { encodeWaveform } from './waveform';
 
 /** The largest file that Telegram takes. */
@@ -12,7 +12,7 @@ const ALBUM_MAX = 10;
 
 /** Lets the user choose files, or only photos and videos. They are copied, as the originals may be deleted before they are sent. */
 export const pickUploads = (folder: OutgoingFolder, kind: 'any' | 'media'): Promise<PickedMedia[]> =>
-  holdCopies(pickMedia(kind, { folder, largest: MAX_TG_FILE_BYTES }), (files) => files.map(({ path }) => path));
+  registerCopies(pickMedia(kind, { folder, largest: MAX_TG_FILE_BYTES }), (files) => files.map(({ path }) => path));
 
 /** Telegram takes neither empty files nor those over its limit. */
 export class FileSizeError extends Error {

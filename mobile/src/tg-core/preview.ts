@@ -1,4 +1,4 @@
-import { uprightName } from '../crypto';
+import { withoutDirectionMarks } from '../crypto';
 import { t } from '../i18n';
 import { plainText } from './content';
 import type { ContentOf } from './content-kinds';
@@ -73,10 +73,10 @@ function summary(content: td.MessageContent, words: Words): [kind: PreviewKind, 
       return ['round', ''];
     case 'messageAudio': {
       const { performer, title, file_name } = content.audio;
-      return ['audio', joined([performer, title], ' – ') || uprightName(file_name)];
+      return ['audio', joined([performer, title], ' – ') || withoutDirectionMarks(file_name)];
     }
     case 'messageDocument':
-      return ['file', words(content.caption) || uprightName(content.document.file_name)];
+      return ['file', words(content.caption) || withoutDirectionMarks(content.document.file_name)];
     case 'messagePoll':
       return ['poll', words(content.poll.question)];
     case 'messageLocation':

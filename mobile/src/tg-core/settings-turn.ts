@@ -1,10 +1,10 @@
 import { type InTurn, inTurnOf } from '../core/in-turn';
 
-const lines = new WeakMap<object, Map<string, InTurn>>();
+const queues = new WeakMap<object, Map<string, InTurn>>();
 
 /** Runs the changes of one setting one after another. Each starts from the stored value, so parallel changes would undo each other. */
 export function inTurn(client: object, setting: string, change: () => Promise<void>): Promise<void> {
-  const ofClient = lines.get(client) ?? new Map<string, InTurn>();
-  lines.set(client, ofClient);
+  const ofClient = queues.get(client) ?? new Map<string, InTurn>();
+  queues.set(client, ofClient);
   return inTurnOf(ofClient, setting, change);
 }

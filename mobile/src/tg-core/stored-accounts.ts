@@ -20,7 +20,7 @@ const listKey = (owner: number) => `tessarine.tg.accounts.${owner}`;
 const text = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 /** Stands for a user id that is unknown. It isn't null, since that marks an unfinished sign-in, which the sign-in screen removes. */
-const SOMEBODY = 0;
+const UNKNOWN_USER = 0;
 const ACCOUNT_KEY = /^[A-Za-z0-9]{2,32}$/;
 
 /** Returns null if the text isn't a list. */
@@ -49,7 +49,7 @@ function parseAccounts(stored: string): StoredTgAccount[] | null {
 export class AccountLists {
   readonly #store: TgStore;
   readonly #foldersOf: (owner: number) => Promise<readonly string[]>;
-  readonly #lines = new Map<number, InTurn>();
+  readonly #queues = new Map<number, InTurn>();
 
   /** `foldersOf` returns the names of the folders of a user's accounts. */
   constructor(store: TgStore, foldersOf: (owner: number) => Promise<readonly string[]>) {
@@ -58,12 +58,12 @@ export class AccountLists {
   }
 
   read(owner: number): Promise<readonly StoredTgAccount[]> {
-    return inTurnOf(this.#lines, owner, () => this.#load(owner));
+    return inTurnOf(this.#queues, owner, () => this.#load(owner));
   }
 
   /** Changes a user's list and returns the new one. Nothing is written if `change` returns the same array. */
   change(owner: number, change: (list: readonly StoredTgAccount[]) => readonly StoredTgAccount[]): Promise<readonly StoredTgAccount[]> {
-    return inTurnOf(this.#lines, owner, async () => {
+    return inTurnOf(this.#queues, owner, async () => {
       const old = await this.#load(owner);
       const list = change(old);
       if (list !== old) await this.#store.set(listKey(owner), JSON.stringify(list));
@@ -72,7 +72,7 @@ export class AccountLists {
   }
 
   remove(owner: number): Promise<void> {
-    return inTurnOf(this.#lines, owner, () => this.#store.remove(listKey(owner)));
+    return inTurnOf(this.#queues, owner, () => this.#store.remove(listKey(owner)));
   }
 
   async #load(owner: number): Promise<readonly StoredTgAccount[]> {
@@ -81,6 +81,6 @@ export class AccountLists {
     if (list) return list;
     // If the list is missing or damaged, the accounts may still exist: find them by their folders.
     const keys = (await this.#foldersOf(owner)).filter((name) => ACCOUNT_KEY.test(name)).slice(0, MAX_ACCOUNTS);
-    return keys.map((key) => ({ key, userId: SOMEBODY, name: '', phone: '' }));
+    return keys.map((key) => ({ key, userId: UNKNOWN_USER, name: '', phone: '' }));
   }
 }

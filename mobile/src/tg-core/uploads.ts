@@ -30,7 +30,7 @@ export const registerUpload = (path: string): void => void registered.set(copyId
 export const unregisterUpload = (path: string): void => void registered.delete(copyId(path));
 
 /** Registers copies as soon as they are made, so that they are not deleted as leftovers. */
-export function holdCopies<T>(made: Promise<T>, pathsOf: (made: T) => readonly string[]): Promise<T> {
+export function registerCopies<T>(made: Promise<T>, pathsOf: (made: T) => readonly string[]): Promise<T> {
   const registering = made.then((copies) => {
     pathsOf(copies).forEach(registerUpload);
     return copies;
@@ -43,7 +43,7 @@ export function holdCopies<T>(made: Promise<T>, pathsOf: (made: T) => readonly s
 export const copyInto =
   (folder: OutgoingFolder): WriteCopy =>
   (name, bytes) =>
-    holdCopies(writeOutgoing(folder, name, bytes), (path) => [path]);
+    registerCopies(writeOutgoing(folder, name, bytes), (path) => [path]);
 
 /** Deletes the app's own copy of a file that won't be sent. */
 export function dropUpload(path: string): Promise<void> {

@@ -1,6 +1,6 @@
 import { COLLEAGUE_AGENT } from '../client';
 import { Colleague } from '../colleague';
-import type { Heard } from '../colleague-ears';
+import type { ReceivedMessage } from '../colleague-events';
 import type { RunningSite } from '../server';
 import { ANSWERS, moodOf } from './answers';
 import { byLogin, passwordOf } from './people';
@@ -9,7 +9,7 @@ import { byLogin, passwordOf } from './people';
 const PRESENT = ['olena', 'daniel', 'sofia', 'taras'];
 
 /** Answers messages meant for one person: all in direct chats, and only mentions in groups. */
-function answers(login: string, directChats: ReadonlySet<string>): (message: Heard) => string | null {
+function answers(login: string, directChats: ReadonlySet<string>): (message: ReceivedMessage) => string | null {
   const { speaks } = byLogin(login);
   let turn = 0;
   return ({ conversation_id, payload }) => {
@@ -33,7 +33,7 @@ export async function startColleagues(site: RunningSite, code: (login: string) =
   // Sign in one after another. Each sign-in derives a key, and the app that is starting needs the CPU more.
   for (const login of PRESENT) {
     const colleague = await Colleague.signIn({ ...site, login, password: passwordOf(login), code: () => code(login) });
-    const chats = await colleague.line.chats();
+    const chats = await colleague.client.chats();
     const reply = answers(login, new Set(chats.filter(({ type }) => type === 'direct').map(({ id }) => id)));
     colleague.answer(
       (message) => (isScript(message.sender_id) ? null : reply(message)),

@@ -30,7 +30,7 @@ import {
 } from '../state';
 import { type ChatPlan, type Content, type Row, newRow } from './chats';
 import { payloadOf } from './contents';
-import { pastOf } from './past';
+import { olderMessages } from './older-messages';
 import { byLogin } from './people';
 import { type Random, createRandom } from './random';
 import { emblem } from './scenes';
@@ -138,8 +138,8 @@ function planRows(plan: ChatPlan, now: number, random: Random) {
   const topics = plan.topics ?? [];
   const general = (plan.past?.messages ?? 0) - topics.reduce((sum, { past }) => sum + past, 0);
   const past = [
-    ...topics.map(({ key, past: count }) => pastOf(plan, count, start, key, random)),
-    pastOf(plan, general, start, undefined, random),
+    ...topics.map(({ key, past: count }) => olderMessages(plan, count, start, key, random)),
+    olderMessages(plan, general, start, undefined, random),
   ];
   const rows = [...past.flat(), ...script.rows].sort((one, other) => one.at - other.at);
   // Long chats have changed their key once, as if somebody had left.

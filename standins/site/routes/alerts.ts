@@ -1,8 +1,8 @@
-import type { Group } from '../http';
-import { id, listOf, optional } from '../shape';
+import type { AddRoutes } from '../http';
+import { id, listOf, optional } from '../validation';
 import { pageFields, pageOf } from './people';
 
-export const alerts: Group = (site, { get, post }) => {
+export const alerts: AddRoutes = (site, { get, post }) => {
   get('/api/notifications', ({ user, query }) => {
     const { data, meta } = pageOf([...user.alerts].reverse(), query(pageFields));
     const rows = data.map((alert) => {

@@ -1,17 +1,17 @@
 import { acceptCall, addBatch, callOf, callView, currentCall, endCall, outcomeOf, placeCall, tidyCalls } from '../calls';
 import { chatOf } from '../chats';
-import type { Group } from '../http';
-import { base64, counted, flag, numberIn, oneOf, optional, text } from '../shape';
+import type { AddRoutes } from '../http';
+import { base64, positiveInQuery, flag, numberIn, oneOf, optional, text } from '../validation';
 import type { User } from '../state';
 
 const PER_PAGE = 50;
 
-export const calls: Group = (site, { get, post }) => {
+export const calls: AddRoutes = (site, { get, post }) => {
   const answer = (call: ReturnType<typeof callOf>, { id }: User) => ({ call: callView(site, call, id) });
 
   post('/api/conversations/:id/calls', (call) => {
-    const standing = chatOf(site, call);
-    return answer(placeCall(site, standing, call.read({ video: flag }).video), call.user);
+    const access = chatOf(site, call);
+    return answer(placeCall(site, access, call.read({ video: flag }).video), call.user);
   });
 
   get('/api/calls/current', ({ user }) => {
@@ -20,7 +20,7 @@ export const calls: Group = (site, { get, post }) => {
   });
 
   get('/api/calls/history', ({ user, query }) => {
-    const { page = 1, per_page = PER_PAGE } = query({ page: optional(counted()), per_page: optional(counted(100)) });
+    const { page = 1, per_page = PER_PAGE } = query({ page: optional(positiveInQuery()), per_page: optional(positiveInQuery(100)) });
     const own = site.state.past_calls
       .filter((past) => past.user === user.id)
       .toReversed()

@@ -1,14 +1,14 @@
-import { chatOf, directChat, mustReceive, standingIn } from '../chats';
-import type { Group } from '../http';
+import { chatOf, directChat, recipientWithKey, accessTo } from '../chats';
+import type { AddRoutes } from '../http';
 import { Refusal } from '../refusals';
-import { listOf, memberKeys, oneOf, optional, title, whole } from '../shape';
+import { listOf, memberKeys, oneOf, optional, title, integer } from '../validation';
 import { addConversation, type Conversation, type Membership, newMembership, type User } from '../state';
 import { avatarsOf, conversationDetail, conversationRow } from '../views';
 
 type MemberKeys = ReturnType<typeof memberKeys>;
 
 /** Throws unless there is exactly one new key for each of these people, all of this epoch. */
-export function mustSealFor(keys: MemberKeys, people: readonly number[], epoch: number): void {
+export function checkKeysFor(keys: MemberKeys, people: readonly number[], epoch: number): void {
   const sealedTo = new Set(keys.map(({ user_id }) => user_id));
   const exact = keys.length === people.length && people.every((id) => sealedTo.has(id)) && keys.every((key) => key.epoch === epoch);
   if (!exact) throw new Refusal('invalid_request');
@@ -18,7 +18,7 @@ export const giveKeys = (chat: Conversation, keys: MemberKeys) => {
   for (const { user_id, epoch, sealed_key } of keys) chat.members.get(user_id)?.keys.push({ epoch, sealed_key });
 };
 
-export const conversations: Group = (site, { get, post }) => {
+export const conversations: AddRoutes = (site, { get, post }) => {
   get('/api/conversations', ({ user, query }) => {
     const archived = query({ archived: optional(oneOf('1')) }).archived !== undefined;
     const listed: { chat: Conversation; me: Membership; user: User }[] = [];
@@ -29,7 +29,7 @@ export const conversations: Group = (site, { get, post }) => {
       if (me.archived) archivedCount++;
       if (me.archived === archived) listed.push({ chat, me, user });
     }
-    const rows = listed.map((standing) => conversationRow(site, standing));
+    const rows = listed.map((access) => conversationRow(site, access));
     rows.sort((a, b) => Number(b.pinned) - Number(a.pinned) || (b.last_at ?? 0) - (a.last_at ?? 0) || (a.id < b.id ? 1 : -1));
     return { conversations: rows, avatars: avatarsOf(site), ...(archived ? {} : { archived_count: archivedCount }) };
   });
@@ -38,11 +38,11 @@ export const conversations: Group = (site, { get, post }) => {
 
   post('/api/conversations/group', (call) => {
     const { user } = call;
-    const body = call.read({ title: title(128), member_ids: listOf(whole(1)), keys: memberKeys });
+    const body = call.read({ title: title(128), member_ids: listOf(integer(1)), keys: memberKeys });
     const people = [user.id, ...body.member_ids];
     if (people.length < 2 || new Set(people).size < people.length) throw new Refusal('invalid_request');
-    for (const id of people) mustReceive(site, id);
-    mustSealFor(body.keys, people, 1);
+    for (const id of people) recipientWithKey(site, id);
+    checkKeysFor(body.keys, people, 1);
     const now = site.now();
     const members = new Map(people.map((id) => [id, newMembership({ joined_at: now, role: id === user.id ? 'owner' : 'member' })]));
     const chat = addConversation(site.state, { id: site.newId(), type: 'group', title: body.title, created_at: now, members });
@@ -54,20 +54,20 @@ export const conversations: Group = (site, { get, post }) => {
 
   post('/api/conversations/direct', (call) => {
     const { user } = call;
-    const { user_id: peer, keys } = call.read({ user_id: whole(1), keys: memberKeys });
+    const { user_id: peer, keys } = call.read({ user_id: integer(1), keys: memberKeys });
     const people = [...new Set([user.id, peer])];
     let chat = directChat(site, user.id, peer);
     if (chat && chat.epoch > 0) {
       // The other person may have created the chat at the same time: return it.
-      const { me } = standingIn(site, chat.id, user);
+      const { me } = accessTo(site, chat.id, user);
       if (me.hidden) {
         me.hidden = false;
         site.announce(chat, 'settings', null, user.id, [user.id]);
       }
       return { id: chat.id };
     }
-    for (const id of people) mustReceive(site, id);
-    mustSealFor(keys, people, 1);
+    for (const id of people) recipientWithKey(site, id);
+    checkKeysFor(keys, people, 1);
     const now = site.now();
     chat ??= addConversation(site.state, {
       id: site.newId(),
@@ -77,7 +77,7 @@ export const conversations: Group = (site, { get, post }) => {
       members: new Map(people.map((id) => [id, newMembership({ joined_at: now })])),
     });
     chat.epoch = 1;
-    standingIn(site, chat.id, user).me.hidden = false;
+    accessTo(site, chat.id, user).me.hidden = false;
     giveKeys(chat, keys);
     site.announce(chat, 'members', null, user.id);
     return { id: chat.id };

@@ -1,11 +1,11 @@
-import type { Group } from '../http';
+import type { AddRoutes } from '../http';
 import { Refusal } from '../refusals';
-import { id, listOf, title } from '../shape';
+import { id, listOf, title } from '../validation';
 import type { Folder, User } from '../state';
 
 const MOST = 10;
 
-export const folders: Group = (site, { get, post }) => {
+export const folders: AddRoutes = (site, { get, post }) => {
   const fields = { name: title(40), conversation_ids: listOf(id) };
   const joined = (user: User, ids: string[]) =>
     [...new Set(ids)].filter((chat) => site.state.conversations.get(chat)?.members.has(user.id));

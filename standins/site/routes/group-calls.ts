@@ -1,9 +1,9 @@
 import { chatOf } from '../chats';
 import { callIn, groupCallView, joinCall, leaveCall, raiseHand, stayIn, tidyGroupCalls, tokenFor } from '../group-calls';
-import type { Group } from '../http';
-import { flag } from '../shape';
+import type { AddRoutes } from '../http';
+import { flag } from '../validation';
 
-export const groupCalls: Group = (site, { get, post }) => {
+export const groupCalls: AddRoutes = (site, { get, post }) => {
   get('/api/conversations/:id/group-call', (call) => {
     const { chat } = chatOf(site, call);
     const current = callIn(site, chat.id);
@@ -11,11 +11,11 @@ export const groupCalls: Group = (site, { get, post }) => {
   });
 
   post('/api/conversations/:id/group-call', (call) => {
-    const standing = chatOf(site, call);
+    const access = chatOf(site, call);
     call.read({});
-    const joined = joinCall(site, standing);
+    const joined = joinCall(site, access);
     const url = site.publicOrigin.replace(/^http/, 'ws');
-    return { call: groupCallView(joined), url, token: tokenFor(site, joined, standing.user) };
+    return { call: groupCallView(joined), url, token: tokenFor(site, joined, access.user) };
   });
 
   post('/api/group-calls/:id/stay', ({ params, user, read }) => {

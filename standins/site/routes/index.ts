@@ -1,4 +1,4 @@
-import type { Group } from '../http';
+import type { AddRoutes } from '../http';
 import { alerts } from './alerts';
 import { calls } from './calls';
 import { conversations } from './conversations';
@@ -23,7 +23,7 @@ import { signIn } from './sign-in';
 import { topics } from './topics';
 
 /** All areas of the API: add new ones here. The first route that matches a path answers. */
-export const groups: readonly Group[] = [
+export const apiAreas: readonly AddRoutes[] = [
   signIn,
   keys,
   profile,

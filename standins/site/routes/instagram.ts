@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import { isActive } from '../chats';
-import { Bytes, type Group } from '../http';
+import { BinaryResponse, type AddRoutes } from '../http';
 import { Refusal } from '../refusals';
 import { newSecret } from '../sessions';
-import { base64, text } from '../shape';
+import { base64, text } from '../validation';
 
 const ATTEMPT_SECONDS = 600;
 const MEDIA_SECONDS = 3600;
@@ -11,7 +11,7 @@ const MEDIA_BYTES = 25 * 1024 * 1024;
 const WAITING_PER_USER = 20;
 
 /** Connects Instagram business accounts. The site stores who has connected which account, and passes on the token encrypted. */
-export const instagram: Group = (site, { get, post }) => {
+export const instagram: AddRoutes = (site, { get, post }) => {
   site.regularly(() => {
     const { instagram_attempts: attempts, instagram_links: links, instagram_media: media, users } = site.state;
     for (const [name, { created_at }] of attempts) if (created_at + MEDIA_SECONDS < site.now()) attempts.delete(name);
@@ -76,7 +76,7 @@ export const instagram: Group = (site, { get, post }) => {
     ({ params }) => {
       const file = site.state.instagram_media.get(params.id);
       if (!file) throw new Refusal('not_found');
-      return new Bytes(file.bytes, file.type);
+      return new BinaryResponse(file.bytes, file.type);
     },
     { for: 'anyone' },
   );

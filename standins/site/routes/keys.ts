@@ -1,9 +1,9 @@
 import { announcePerson } from '../chats';
-import type { Group } from '../http';
+import type { AddRoutes } from '../http';
 import { Refusal } from '../refusals';
-import { base64, wrapFields } from '../shape';
+import { base64, wrapFields } from '../validation';
 
-export const keys: Group = (site, { get, post }) => {
+export const keys: AddRoutes = (site, { get, post }) => {
   get('/api/keys/me', ({ user }) => ({ key: user.key }), { for: 'expired' });
 
   post(

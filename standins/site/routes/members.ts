@@ -1,31 +1,31 @@
-import { chatOf, lastId, manages, mustReceive } from '../chats';
-import type { Group } from '../http';
+import { chatOf, lastId, manages, recipientWithKey } from '../chats';
+import type { AddRoutes } from '../http';
 import { postSystemRow } from '../posting';
 import { Refusal } from '../refusals';
-import { listOf, memberKeys, whole } from '../shape';
+import { listOf, memberKeys, integer } from '../validation';
 import { newMembership, type Place } from '../state';
-import { giveKeys, mustSealFor } from './conversations';
+import { giveKeys, checkKeysFor } from './conversations';
 
 /**
  * Changes a group's members. Users do this on the site's own pages, not in this app. The client sends the keys, because only a member can
  * create and encrypt them.
  */
-export const members: Group = (site, { post }) => {
+export const members: AddRoutes = (site, { post }) => {
   post('/api/conversations/:id/members', (call) => {
-    const standing = chatOf(site, call);
-    const { chat, user } = standing;
-    if (!manages(standing)) throw new Refusal('forbidden');
-    const { add, remove, epoch, keys } = call.read({ add: listOf(whole(1)), remove: listOf(whole(1)), epoch: whole(1), keys: memberKeys });
+    const access = chatOf(site, call);
+    const { chat, user } = access;
+    if (!manages(access)) throw new Refusal('forbidden');
+    const { add, remove, epoch, keys } = call.read({ add: listOf(integer(1)), remove: listOf(integer(1)), epoch: integer(1), keys: memberKeys });
     const known = remove.every((id) => chat.members.has(id) && chat.members.get(id)?.role !== 'owner');
     const fresh = add.every((id) => !chat.members.has(id));
     const changed = new Set([...add, ...remove]).size;
     if (!known || !fresh || changed === 0 || changed < add.length + remove.length) throw new Refusal('invalid_request');
-    for (const id of add) mustReceive(site, id);
+    for (const id of add) recipientWithKey(site, id);
     const staying = [...chat.members.keys()].filter((id) => !remove.includes(id));
     // A removal needs a new key, so that removed members can't read later messages.
     const next = remove.length > 0 ? chat.epoch + 1 : chat.epoch;
     if (epoch !== next) throw new Refusal('stale_key');
-    mustSealFor(keys, remove.length > 0 ? [...staying, ...add] : add, next);
+    checkKeysFor(keys, remove.length > 0 ? [...staying, ...add] : add, next);
 
     const now = site.now();
     const told = [...chat.members.keys(), ...add];

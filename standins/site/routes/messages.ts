@@ -1,17 +1,17 @@
-import { chatOf, findMessage, indexFrom, isFromSite, isServed, livingMessage, manages, messageOf, placeOf, topicOf } from '../chats';
-import type { Group } from '../http';
+import { chatOf, findMessage, indexFrom, isFromSite, isServed, undeletedMessage, manages, messageOf, placeOf, topicOf } from '../chats';
+import type { AddRoutes } from '../http';
 import { checkDraft, deleteForAll, placeFields, post as postMessage, removeRows } from '../posting';
 import { Refusal } from '../refusals';
-import { mustBeAhead, schedule } from '../scheduling';
-import { id, listOf, oneOf, optional, sealed, text, whole } from '../shape';
+import { checkSendTime, schedule } from '../scheduling';
+import { id, listOf, oneOf, optional, sealed, text, integer } from '../validation';
 import type { Message, Place } from '../state';
 import { messageRows, pinnedIn } from '../views';
 import type { MessagePage } from '../wire';
 
-export const messages: Group = (site, { get, post }) => {
+export const messages: AddRoutes = (site, { get, post }) => {
   get('/api/conversations/:id/messages', (call): MessagePage => {
-    const standing = chatOf(site, call);
-    const { chat } = standing;
+    const access = chatOf(site, call);
+    const { chat } = access;
     const { topic, thread, kind, before, after } = call.query({
       topic: optional(text(1)),
       thread: optional(text(1)),
@@ -21,12 +21,12 @@ export const messages: Group = (site, { get, post }) => {
     });
     if (before && after) throw new Refusal('invalid_request');
     if (topic && topic !== 'general') topicOf(chat, topic);
-    const root = thread ? findMessage(site, standing, thread) : null;
+    const root = thread ? findMessage(site, access, thread) : null;
     if (thread && !root) throw new Refusal('not_found');
 
     const now = site.now();
     const counts = (message: Message) =>
-      isServed(message, standing, now) &&
+      isServed(message, access, now) &&
       (thread ? message.thread_root_id === thread : kind ? message.kind === kind && !message.deleted : message.thread_root_id === null) &&
       (!topic || placeOf(message) === topic);
 
@@ -50,37 +50,37 @@ export const messages: Group = (site, { get, post }) => {
 
     const place: Place = root ? placeOf(root) : (topic ?? 'general');
     const answer: MessagePage = {
-      messages: messageRows(site, standing, page),
+      messages: messageRows(site, access, page),
       more,
       read_by: Object.fromEntries([...chat.members].map(([member, { read }]) => [member, read.get(place) ?? null])),
     };
-    if (!thread && !kind && !before && !after) answer.pinned = pinnedIn(site, standing, place);
-    const [rootRow] = root ? messageRows(site, standing, [root]) : [];
+    if (!thread && !kind && !before && !after) answer.pinned = pinnedIn(site, access, place);
+    const [rootRow] = root ? messageRows(site, access, [root]) : [];
     if (rootRow) answer.root = rootRow;
     return answer;
   });
 
   post('/api/conversations/:id/messages', (call) => {
-    const standing = chatOf(site, call);
+    const access = chatOf(site, call);
     const { send_at, kind, ...body } = call.read({
       ...sealed,
       ...placeFields,
       kind: optional(oneOf('poll')),
       also_to_chat: optional(oneOf(true)),
-      mentions: optional(listOf(whole(1))),
+      mentions: optional(listOf(integer(1))),
       silent: optional(oneOf(true)),
-      send_at: optional(whole(0)),
+      send_at: optional(integer(0)),
     });
-    if (send_at !== undefined) mustBeAhead(site, send_at);
-    const draft = checkDraft(site, standing, { ...body, kind: kind ?? 'text' });
-    if (send_at !== undefined) return { id: schedule(site, standing, draft, send_at), scheduled: true };
-    return { id: postMessage(site, standing, draft) };
+    if (send_at !== undefined) checkSendTime(site, send_at);
+    const draft = checkDraft(site, access, { ...body, kind: kind ?? 'text' });
+    if (send_at !== undefined) return { id: schedule(site, access, draft, send_at), scheduled: true };
+    return { id: postMessage(site, access, draft) };
   });
 
   post('/api/conversations/:id/messages/:mid/edit', (call) => {
-    const standing = chatOf(site, call);
-    const { chat, user } = standing;
-    const message = livingMessage(site, standing, call.params.mid);
+    const access = chatOf(site, call);
+    const { chat, user } = access;
+    const message = undeletedMessage(site, access, call.params.mid);
     if (message.sender_id !== user.id || message.kind !== 'text') throw new Refusal('forbidden');
     const body = call.read(sealed);
     if (body.epoch !== chat.epoch) throw new Refusal('stale_key');
@@ -89,11 +89,11 @@ export const messages: Group = (site, { get, post }) => {
   });
 
   post('/api/conversations/:id/messages/:mid/delete', (call) => {
-    const standing = chatOf(site, call);
-    const message = messageOf(site, standing, call.params.mid);
-    if (isFromSite(message) || (message.sender_id !== standing.user.id && !manages(standing))) throw new Refusal('forbidden');
+    const access = chatOf(site, call);
+    const message = messageOf(site, access, call.params.mid);
+    if (isFromSite(message) || (message.sender_id !== access.user.id && !manages(access))) throw new Refusal('forbidden');
     call.read({});
-    if (!message.deleted) deleteForAll(site, standing, message);
+    if (!message.deleted) deleteForAll(site, access, message);
   });
 
   site.regularly(() => {

@@ -1,19 +1,19 @@
 import { isActive } from '../chats';
-import { Bytes, type Group } from '../http';
+import { BinaryResponse, type AddRoutes } from '../http';
 import { Refusal } from '../refusals';
-import { counted, numberIn, optional, type Shaped, text } from '../shape';
+import { positiveInQuery, numberIn, optional, type Checked, text } from '../validation';
 
 const MOST_PER_PAGE = 100;
 const byName = new Intl.Collator('uk');
 
-export const pageFields = { page: optional(counted()), per_page: optional(counted(MOST_PER_PAGE)) };
+export const pageFields = { page: optional(positiveInQuery()), per_page: optional(positiveInQuery(MOST_PER_PAGE)) };
 
 /** Returns the page of a list that the query asks for. */
-export function pageOf<T>(rows: readonly T[], { page = 1, per_page: size = 25 }: Shaped<typeof pageFields>) {
+export function pageOf<T>(rows: readonly T[], { page = 1, per_page: size = 25 }: Checked<typeof pageFields>) {
   return { data: rows.slice((page - 1) * size, page * size), meta: { page, last_page: Math.max(Math.ceil(rows.length / size), 1) } };
 }
 
-export const people: Group = (site, { get }) => {
+export const people: AddRoutes = (site, { get }) => {
   get('/api/users', (call) => {
     const { user } = call;
     const { q = '', ...query } = call.query({ q: optional(text()), ...pageFields });
@@ -39,6 +39,6 @@ export const people: Group = (site, { get }) => {
   get('/avatars/:id', ({ params }) => {
     const bytes = site.state.avatars.get(numberIn(params.id));
     if (!bytes) throw new Refusal('not_found');
-    return new Bytes(bytes, 'image/jpeg', 'private, max-age=31536000, immutable');
+    return new BinaryResponse(bytes, 'image/jpeg', 'private, max-age=31536000, immutable');
   });
 };

@@ -1,6 +1,6 @@
-import type { Group } from '../http';
+import type { AddRoutes } from '../http';
 import { Refusal } from '../refusals';
-import { text } from '../shape';
+import { text } from '../validation';
 
 /** The only link previews. The site never fetches a URL for a client, because attackers could reach its network that way. */
 const KNOWN: Record<string, { title: string; description?: string; site?: string }> = {
@@ -13,7 +13,7 @@ const KNOWN: Record<string, { title: string; description?: string; site?: string
   'https://news.tessarine.example/summer': { title: 'Summer party on the roof', site: 'Tessarine News' },
 };
 
-export const previews: Group = (_site, { post }) => {
+export const previews: AddRoutes = (_site, { post }) => {
   post('/api/link-preview', (call) => {
     const { url } = call.read({ url: text(1, 2048) });
     const address = URL.canParse(url) ? new URL(url) : null;

@@ -1,9 +1,9 @@
 import { announcePerson } from '../chats';
-import type { Call, Group } from '../http';
+import type { ApiCall, AddRoutes } from '../http';
 import { jpegSize } from '../jpeg';
 import { Refusal } from '../refusals';
 import { hashOf, newSecret } from '../sessions';
-import { flag, numberIn, oneOf } from '../shape';
+import { flag, numberIn, oneOf } from '../validation';
 import type { TrustedDeviceRecord, User } from '../state';
 import { sessionUser } from '../views';
 
@@ -24,7 +24,7 @@ function deviceName(agent: string): string {
   return [version ? `Tessarine Desktop ${version}` : 'Browser', system].filter(Boolean).join(', ');
 }
 
-export const profile: Group = (site, { get, post }) => {
+export const profile: AddRoutes = (site, { get, post }) => {
   post('/api/profile/locale', (call) => {
     call.user.locale = call.read({ locale: oneOf('en', 'uk') }).locale;
   });
@@ -51,7 +51,7 @@ export const profile: Group = (site, { get, post }) => {
     announcePerson(site, user.id);
   });
 
-  const sessions = (call: Call) => {
+  const sessions = (call: ApiCall) => {
     const own = [...site.state.sessions.values()].filter(({ user, step }) => user === call.user.id && step === 'signed_in');
     const rows = own.map((session) => ({
       id: session.id,
@@ -81,7 +81,7 @@ export const profile: Group = (site, { get, post }) => {
     return sessions(call);
   });
 
-  const devices = ({ user, session }: Call) => {
+  const devices = ({ user, session }: ApiCall) => {
     const own = [...site.state.devices.values()].filter((device) => device.user === user.id);
     return { devices: own.map(({ id, name, used_at }) => ({ id, name, current: session?.device === id, last_used_at: used_at })) };
   };

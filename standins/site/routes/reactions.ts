@@ -1,15 +1,15 @@
-import { chatOf, isFromSite, livingMessage } from '../chats';
-import type { Group } from '../http';
+import { chatOf, isFromSite, undeletedMessage } from '../chats';
+import type { AddRoutes } from '../http';
 import { Refusal } from '../refusals';
-import { listOf, text, whole } from '../shape';
+import { listOf, text, integer } from '../validation';
 
 const MOST_OPTIONS = 10;
 
-export const reactions: Group = (site, { post }) => {
+export const reactions: AddRoutes = (site, { post }) => {
   post('/api/conversations/:id/messages/:mid/react', (call) => {
-    const standing = chatOf(site, call);
-    const { chat, user } = standing;
-    const message = livingMessage(site, standing, call.params.mid);
+    const access = chatOf(site, call);
+    const { chat, user } = access;
+    const message = undeletedMessage(site, access, call.params.mid);
     if (isFromSite(message)) throw new Refusal('forbidden');
     const { emoji } = call.read({ emoji: text(1, 32) });
     if (emoji.length > 32) throw new Refusal('invalid_request');
@@ -22,10 +22,10 @@ export const reactions: Group = (site, { post }) => {
   });
 
   post('/api/conversations/:id/messages/:mid/vote', (call) => {
-    const standing = chatOf(site, call);
-    const { chat, user } = standing;
-    const message = livingMessage(site, standing, call.params.mid);
-    const { options } = call.read({ options: listOf(whole(0, MOST_OPTIONS - 1), MOST_OPTIONS) });
+    const access = chatOf(site, call);
+    const { chat, user } = access;
+    const message = undeletedMessage(site, access, call.params.mid);
+    const { options } = call.read({ options: listOf(integer(0, MOST_OPTIONS - 1), MOST_OPTIONS) });
     if (!message.poll || new Set(options).size < options.length) throw new Refusal('invalid_request');
     if (message.poll.closed) throw new Refusal('poll_closed');
     if (options.length > 0) message.poll.votes.set(user.id, options);
@@ -34,12 +34,12 @@ export const reactions: Group = (site, { post }) => {
   });
 
   post('/api/conversations/:id/messages/:mid/close-poll', (call) => {
-    const standing = chatOf(site, call);
-    const message = livingMessage(site, standing, call.params.mid);
-    if (message.sender_id !== standing.user.id) throw new Refusal('forbidden');
+    const access = chatOf(site, call);
+    const message = undeletedMessage(site, access, call.params.mid);
+    if (message.sender_id !== access.user.id) throw new Refusal('forbidden');
     call.read({});
     if (!message.poll) throw new Refusal('invalid_request');
     message.poll.closed = true;
-    site.announce(standing.chat, 'poll', message.id, standing.user.id);
+    site.announce(access.chat, 'poll', message.id, access.user.id);
   });
 };

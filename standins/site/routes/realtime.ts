@@ -1,8 +1,8 @@
-import type { Group } from '../http';
+import type { AddRoutes } from '../http';
 import { Refusal } from '../refusals';
-import { text } from '../shape';
+import { text } from '../validation';
 
-export const realtime: Group = (site, { post }) => {
+export const realtime: AddRoutes = (site, { post }) => {
   post('/broadcasting/auth', (call) => {
     const { user, sessionHash } = call;
     const { socket_id, channel_name } = call.read({ socket_id: text(1, 50), channel_name: text(1, 200) });

@@ -1,15 +1,15 @@
-import { chatOf, type Standing } from '../chats';
-import type { Group } from '../http';
+import { chatOf, type ChatAccess } from '../chats';
+import type { AddRoutes } from '../http';
 import { Refusal } from '../refusals';
-import { mustBeAhead, sendAllDue } from '../scheduling';
-import { sealed, whole } from '../shape';
+import { checkSendTime, sendAllDue } from '../scheduling';
+import { sealed, integer } from '../validation';
 import type { ScheduledMessage } from '../state';
 import type { ScheduledRow } from '../wire';
 
-export const scheduled: Group = (site, { get, post }) => {
-  const own = ({ chat, user }: Standing) => chat.scheduled.filter(({ sender_id }) => sender_id === user.id);
-  const waitingOf = (standing: Standing, id: string): ScheduledMessage => {
-    const found = own(standing).find((waiting) => waiting.id === id);
+export const scheduled: AddRoutes = (site, { get, post }) => {
+  const own = ({ chat, user }: ChatAccess) => chat.scheduled.filter(({ sender_id }) => sender_id === user.id);
+  const waitingOf = (access: ChatAccess, id: string): ScheduledMessage => {
+    const found = own(access).find((waiting) => waiting.id === id);
     if (!found) throw new Refusal('not_found');
     return found;
   };
@@ -31,20 +31,20 @@ export const scheduled: Group = (site, { get, post }) => {
   });
 
   post('/api/conversations/:id/scheduled/:sid/delete', (call) => {
-    const standing = chatOf(site, call);
-    const waiting = waitingOf(standing, call.params.sid);
-    const { chat, user } = standing;
+    const access = chatOf(site, call);
+    const waiting = waitingOf(access, call.params.sid);
+    const { chat, user } = access;
     call.read({});
     chat.scheduled = chat.scheduled.filter((other) => other !== waiting);
     site.announce(chat, 'scheduled', null, user.id, [user.id]);
   });
 
   post('/api/conversations/:id/scheduled/:sid/edit', (call) => {
-    const standing = chatOf(site, call);
-    const waiting = waitingOf(standing, call.params.sid);
-    const { chat, user } = standing;
-    const body = call.read({ ...sealed, send_at: whole(0) });
-    mustBeAhead(site, body.send_at);
+    const access = chatOf(site, call);
+    const waiting = waitingOf(access, call.params.sid);
+    const { chat, user } = access;
+    const body = call.read({ ...sealed, send_at: integer(0) });
+    checkSendTime(site, body.send_at);
     if (body.epoch !== chat.epoch) throw new Refusal('stale_key');
     Object.assign(waiting, body, { failed: false });
     site.announce(chat, 'scheduled', null, user.id, [user.id]);

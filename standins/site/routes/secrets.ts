@@ -1,11 +1,11 @@
 import { timingSafeEqual } from 'node:crypto';
 import { chatOf, findMessage, isActive } from '../chats';
 import { FRAME_LIMIT, readFrame } from '../frame';
-import { Bytes, type Call, type Group } from '../http';
+import { BinaryResponse, type ApiCall, type AddRoutes } from '../http';
 import { Refusal } from '../refusals';
 import { announceCopy, closeCopy, copiesOf, endCopies } from '../secrets';
 import { hashOf, newSecret } from '../sessions';
-import { base64, id, oneOf, optional, record, type Shaped, text, token, whole } from '../shape';
+import { base64, id, oneOf, optional, record, type Checked, text, token, integer } from '../validation';
 import { type Conversation, type Message, newMessage, type SecretCopy, type User } from '../state';
 import { FRAME_TYPE } from './files';
 
@@ -16,12 +16,12 @@ const WRONG_PASSWORDS = 5;
 const DOWNLOAD_SECONDS = 600;
 
 const headFields = <const V extends 4 | 5>(v: V) => ({
-  recipient_id: whole(1),
+  recipient_id: integer(1),
   ciphertext: base64(16, 750_000),
   nonce: base64(24),
   salt: base64(16),
-  opslimit: whole(2, 4),
-  memlimit: whole(67_108_864, 268_435_456),
+  opslimit: integer(2, 4),
+  memlimit: integer(67_108_864, 268_435_456),
   pwnorm: oneOf(0, 1),
   claim_token: token,
   key_for_recipient: base64(80),
@@ -31,7 +31,7 @@ const headFields = <const V extends 4 | 5>(v: V) => ({
   chat_message_id: optional(id),
 });
 
-export const secrets: Group = (site, { get, post }) => {
+export const secrets: AddRoutes = (site, { get, post }) => {
   const downloads = new Map<string, { copy: SecretCopy; user: number; until: number }>();
 
   post('/api/conversations/:id/secret-line', (call) => {
@@ -63,7 +63,7 @@ export const secrets: Group = (site, { get, post }) => {
     throw new Refusal('not_found');
   }
 
-  function store(user: User, head: Shaped<ReturnType<typeof headFields>>, stream: Buffer | null) {
+  function store(user: User, head: Checked<ReturnType<typeof headFields>>, stream: Buffer | null) {
     const { chat, line } = head.chat_message_id === undefined ? { chat: null, line: null } : lineOf(user, head.chat_message_id);
     const recipient = site.state.users.get(head.recipient_id);
     const isMember = !chat || chat.members.has(head.recipient_id);
@@ -118,14 +118,14 @@ export const secrets: Group = (site, { get, post }) => {
   );
 
   /** Finds the copy named in the path, for its sender or recipient. */
-  function copyOf({ user, params }: Call<{ sid: string }>): SecretCopy {
+  function copyOf({ user, params }: ApiCall<{ sid: string }>): SecretCopy {
     const copy = site.state.secrets.get(params.sid);
     if (!copy || ![copy.sender, copy.recipient].includes(user.id)) throw new Refusal('not_found');
     return copy;
   }
 
   /** Finds a copy that can still be opened, with its contents. */
-  function fullCopy(call: Call<{ sid: string }>) {
+  function fullCopy(call: ApiCall<{ sid: string }>) {
     const copy = copyOf(call);
     if (copy.state === 'locked') throw new Refusal('locked');
     if (!copy.envelope || copy.expires_at <= site.now()) throw new Refusal('not_found');
@@ -171,7 +171,7 @@ export const secrets: Group = (site, { get, post }) => {
     const { user } = call;
     const found = downloads.get(hashOf(call.read({ download_token: text(1, 100) }).download_token));
     if (!found?.copy.stream || found.user !== user.id || found.until <= site.now()) throw new Refusal('not_found');
-    return new Bytes(found.copy.stream);
+    return new BinaryResponse(found.copy.stream);
   });
 
   post('/api/messages/:sid/delete', (call) => {

@@ -1,8 +1,8 @@
 import { chatOf, lastId, manages, mustManage } from '../chats';
-import type { Call, Group } from '../http';
+import type { ApiCall, AddRoutes } from '../http';
 import { postSystemRow } from '../posting';
 import { Refusal } from '../refusals';
-import { flag, nullable, oneOf, optional } from '../shape';
+import { flag, nullable, oneOf, optional } from '../validation';
 import type { Seconds } from '../state';
 import { TIMERS } from '../views';
 
@@ -19,13 +19,13 @@ const mutedUntil = (now: Seconds, muted: boolean | undefined, seconds: number | 
   seconds !== undefined ? now + seconds : muted ? now + FOR_EVER : null;
 
 /** Returns the time until which the request mutes a chat or topic. Null if it unmutes. */
-export function readMute(call: Call, now: Seconds): Seconds | null {
+export function readMute(call: ApiCall, now: Seconds): Seconds | null {
   const body = call.read(muteFields);
   only(body);
   return mutedUntil(now, body.muted, body.mute_seconds);
 }
 
-export const settings: Group = (site, { post }) => {
+export const settings: AddRoutes = (site, { post }) => {
   post('/api/conversations/:id/settings', (call) => {
     const { chat, me, user } = chatOf(site, call);
     const body = call.read({ ...muteFields, pinned: optional(flag), archived: optional(flag) });
@@ -37,9 +37,9 @@ export const settings: Group = (site, { post }) => {
   });
 
   post('/api/conversations/:id/timer', (call) => {
-    const standing = chatOf(site, call);
-    const { chat, user } = standing;
-    mustManage(standing);
+    const access = chatOf(site, call);
+    const { chat, user } = access;
+    mustManage(access);
     if (chat.saved) throw new Refusal('forbidden');
     chat.timer = call.read({ seconds: nullable(oneOf(...TIMERS)) }).seconds;
     postSystemRow(site, chat, user.id);
@@ -47,9 +47,9 @@ export const settings: Group = (site, { post }) => {
   });
 
   post('/api/conversations/:id/forum', (call) => {
-    const standing = chatOf(site, call);
-    if (!manages(standing)) throw new Refusal('forbidden');
-    const { chat, user } = standing;
+    const access = chatOf(site, call);
+    if (!manages(access)) throw new Refusal('forbidden');
+    const { chat, user } = access;
     chat.forum = call.read({ on: flag }).on;
     site.announce(chat, 'settings', null, user.id);
   });

@@ -1,10 +1,10 @@
 import { randomInt } from 'node:crypto';
 import { isActive, userByLogin } from '../chats';
-import type { Call, Group } from '../http';
+import type { ApiCall, AddRoutes } from '../http';
 import { checkNewPassword, createTries, passwordFits } from '../passwords';
 import { Refusal } from '../refusals';
 import { hashOf, newSecret } from '../sessions';
-import { optional, record, text, wrapFields } from '../shape';
+import { optional, record, text, wrapFields } from '../validation';
 import { hashPassword, type SessionRecord, type User } from '../state';
 import { newTotpSecret, totpMatch } from '../totp';
 import { sessionUser } from '../views';
@@ -16,7 +16,7 @@ const RECOVERY_LETTERS = 'abcdefghjkmnpqrstuvwxyz23456789';
 const newRecoveryCode = () => Array.from({ length: 12 }, () => RECOVERY_LETTERS[randomInt(RECOVERY_LETTERS.length)]).join('');
 const recoveryHash = (code: string) => hashOf(code.replaceAll(/[\s-]/g, '').toLowerCase());
 
-export const signIn: Group = (site, { get, post }) => {
+export const signIn: AddRoutes = (site, { get, post }) => {
   const tries = createTries(site.now);
 
   get(
@@ -73,7 +73,7 @@ export const signIn: Group = (site, { get, post }) => {
   );
 
   /** Returns the user who has given the right password and still has to give the second factor. */
-  function halfWay(call: Call, confirmed: boolean): { user: User; session: SessionRecord } {
+  function awaitingSecondFactor(call: ApiCall, confirmed: boolean): { user: User; session: SessionRecord } {
     const { session } = call;
     const user = session?.step === 'password' ? site.state.users.get(session.user ?? 0) : undefined;
     if (!session || !user || !isActive(user) || session.step_at < site.now() - PASSWORD_STEP_SECONDS) throw new Refusal('unauthenticated');
@@ -94,7 +94,7 @@ export const signIn: Group = (site, { get, post }) => {
     factor.last_step = step;
   }
 
-  function complete(call: Call, user: User, given: Partial<SessionRecord>, recovery_codes?: string[]) {
+  function complete(call: ApiCall, user: User, given: Partial<SessionRecord>, recovery_codes?: string[]) {
     const { csrf } = call.replaceSession({ user: user.id, step: 'signed_in', step_at: site.now(), ...given });
     const mark = newSecret();
     site.state.device_marks.push({ mark, user: user.id, revoked: false });
@@ -110,7 +110,7 @@ export const signIn: Group = (site, { get, post }) => {
   get(
     '/api/auth/2fa/setup',
     (call) => {
-      const { user } = halfWay(call, false);
+      const { user } = awaitingSecondFactor(call, false);
       // Keep the secret until it is confirmed, because a screen may request it twice.
       user.second_factor ??= { secret: newTotpSecret(), confirmed: false, last_step: 0 };
       site.changes++;
@@ -123,7 +123,7 @@ export const signIn: Group = (site, { get, post }) => {
   post(
     '/api/auth/2fa/confirm',
     (call) => {
-      const { user, session } = halfWay(call, false);
+      const { user, session } = awaitingSecondFactor(call, false);
       useCode(user, session, call.read({ code: text(1, 20) }).code);
       if (user.second_factor) user.second_factor.confirmed = true;
       const codes = Array.from({ length: 10 }, newRecoveryCode);
@@ -136,7 +136,7 @@ export const signIn: Group = (site, { get, post }) => {
   post(
     '/api/auth/2fa',
     (call) => {
-      const { user, session } = halfWay(call, true);
+      const { user, session } = awaitingSecondFactor(call, true);
       const { code, recovery_code } = call.read({ code: optional(text(1, 20)), recovery_code: optional(text(1, 100)) });
       if ((code === undefined) === (recovery_code === undefined)) throw new Refusal('invalid_request');
       if (code !== undefined) useCode(user, session, code);

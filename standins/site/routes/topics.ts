@@ -1,8 +1,8 @@
-import { chatOf, manages, type Standing, topicOf } from '../chats';
-import type { Call, Group } from '../http';
+import { chatOf, manages, type ChatAccess, topicOf } from '../chats';
+import type { ApiCall, AddRoutes } from '../http';
 import { removeRows } from '../posting';
 import { Refusal } from '../refusals';
-import { flag, oneOf, title } from '../shape';
+import { flag, oneOf, title } from '../validation';
 import { newTopic, type Topic } from '../state';
 import { lastLine, lastMessage, unreadByPlace } from '../views';
 import type { TopicsAnswer } from '../wire';
@@ -12,15 +12,15 @@ export const ICONS = ['💬', '📢', '📌', '💡', '🛠️', '📅', '🎉',
 const MOST_TOPICS = 100;
 const MOST_PINNED = 5;
 
-export const topics: Group = (site, { get, post }) => {
+export const topics: AddRoutes = (site, { get, post }) => {
   get('/api/conversations/:id/topics', (call): TopicsAnswer => {
-    const standing = chatOf(site, call);
-    const { chat, user } = standing;
-    const unread = unreadByPlace(site, standing);
+    const access = chatOf(site, call);
+    const { chat, user } = access;
+    const unread = unreadByPlace(site, access);
     const placeView = (place: string) => {
-      const last = lastMessage(site, standing, place);
+      const last = lastMessage(site, access, place);
       const { unread: count = 0, mentions = 0 } = unread.get(place) ?? {};
-      return { unread: count, mentions, last: last && lastLine(site, standing, last) };
+      return { unread: count, mentions, last: last && lastLine(site, access, last) };
     };
     const rows = [...chat.topics.values()].map(({ muted, ...topic }) => {
       const view = placeView(topic.id);
@@ -43,11 +43,11 @@ export const topics: Group = (site, { get, post }) => {
   });
 
   /** Finds the topic named in the path. Throws unless the user may change it. */
-  function changing(call: Call<{ id: string; topic: string }>): Standing & { topic: Topic } {
-    const standing = chatOf(site, call);
-    const topic = topicOf(standing.chat, call.params.topic);
-    if (!manages(standing) && topic.created_by !== standing.user.id) throw new Refusal('forbidden');
-    return { ...standing, topic };
+  function changing(call: ApiCall<{ id: string; topic: string }>): ChatAccess & { topic: Topic } {
+    const access = chatOf(site, call);
+    const topic = topicOf(access.chat, call.params.topic);
+    if (!manages(access) && topic.created_by !== access.user.id) throw new Refusal('forbidden');
+    return { ...access, topic };
   }
 
   post('/api/conversations/:id/topics/:topic', (call) => {
@@ -79,10 +79,10 @@ export const topics: Group = (site, { get, post }) => {
   });
 
   post('/api/conversations/:id/topics/:topic/pin', (call) => {
-    const standing = chatOf(site, call);
-    const { chat, user } = standing;
+    const access = chatOf(site, call);
+    const { chat, user } = access;
     const topic = topicOf(chat, call.params.topic);
-    if (!manages(standing)) throw new Refusal('forbidden');
+    if (!manages(access)) throw new Refusal('forbidden');
     const { pinned } = call.read({ pinned: flag });
     const orders = [...chat.topics.values()].flatMap(({ pinned_order }) => pinned_order ?? []);
     if (!pinned) topic.pinned_order = null;

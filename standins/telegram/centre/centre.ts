@@ -17,7 +17,7 @@ import { Telegram } from './telegram';
 const AIM = fileURLToPath(new URL('aim.cjs', import.meta.url));
 
 /** Returns a copy of TDLib with our public key in place of Telegram's keys, which have the same length. */
-function trusting(file: string): Buffer {
+function withOurKeys(file: string): Buffer {
   const bytes = readFileSync(file);
   const [begin = '', end = ''] = publicPem.split(/\n[^-]+\n/);
   let at = -1;
@@ -32,7 +32,7 @@ function trusting(file: string): Buffer {
 }
 
 /** Why these tests can't run on this machine, or an empty string if they can. */
-export function hindrance(): string {
+export function whyUnavailable(): string {
   // Other systems refuse to load a signed library that was changed.
   if (process.platform !== 'linux') return 'the library is only turned to a data centre of ours on Linux';
   return findLibrary() ? '' : 'the Telegram library is not installed';
@@ -49,7 +49,7 @@ export interface Centre extends Disposable {
 }
 
 export async function startCentre(): Promise<Centre> {
-  const copy = trusting(findLibrary()!.file);
+  const copy = withOurKeys(findLibrary()!.file);
   const home = mkdtempSync(path.join(os.tmpdir(), 'tessarine-centre-'));
   const library = path.join(home, 'library');
   writeFileSync(library, copy);

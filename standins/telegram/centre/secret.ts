@@ -66,7 +66,7 @@ export class SecretChat {
   private hear(data: Buffer, file?: Value): Value {
     const { message } = new Reader(new Reader(open(this.secret, data.subarray(8))).read('sized')).read();
     this.received++;
-    if (message.action) this.obey(message.action);
+    if (message.action) this.handleAction(message.action);
     else this.messages.push(message);
     if (!file) return { _: 'messages.sentEncryptedMessage', date: now() };
     const { key, iv, size } = message.media;
@@ -75,7 +75,7 @@ export class SecretChat {
     return { _: 'messages.sentEncryptedFile', date: now(), file: this.passed(sealed, file.key_fingerprint) };
   }
 
-  private obey({ _, ttl_seconds, random_ids }: Value): void {
+  private handleAction({ _, ttl_seconds, random_ids }: Value): void {
     if (_ === 'decryptedMessageActionNotifyLayer') this.send({ _: 'decryptedMessageService', action: { _, layer: LAYER } });
     if (_ === 'decryptedMessageActionSetMessageTTL') this.timer = ttl_seconds;
     if (_ === 'decryptedMessageActionReadMessages') this.seen(({ random_id }) => random_ids.includes(random_id));

@@ -1,7 +1,7 @@
 import type * as td from '../../../mobile/src/tg-core/td';
 import type { Source } from '../media';
 import { make, type Part } from '../records';
-import { FIRST, SERVER, type Chat, type World } from '../world';
+import { FIRST_MESSAGE, SERVER_ID_STEP, type Chat, type World } from '../world';
 import { chatPhotoOf } from './people';
 
 /** What plain members may do. */
@@ -144,7 +144,7 @@ export function sortByDate(chat: Chat): void {
   const ids = new Map<number, number>();
   messages.sort((one, other) => one.date - other.date);
   for (const [at, message] of messages.entries()) {
-    const id = (FIRST + at) * SERVER;
+    const id = (FIRST_MESSAGE + at) * SERVER_ID_STEP;
     ids.set(message.id, id);
     message.id = id;
   }

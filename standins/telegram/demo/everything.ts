@@ -16,7 +16,7 @@ import { typed } from '../markdown';
 import { miniature } from '../media';
 import { CONTENT_TYPES, make } from '../records';
 import { stickerNamed, withCustomEmoji } from '../stickers';
-import { type Chat, type World, fromChat, fromUser, nextMessageId, numberIn, text } from '../world';
+import { type Chat, type World, fromChat, fromUser, nextMessageId, nextNumber, text } from '../world';
 import { canalWalk } from './rich';
 import { idOf } from './script';
 
@@ -38,7 +38,7 @@ function everything(world: World, chat_id: number, now: number): Everything {
   const sticker = (name: string) => stickerNamed(world, name);
   const chatPhoto = (scene: Parameters<typeof photoOf>[1], seed: number) => {
     const { sizes, minithumbnail } = photoOf(world, scene, seed);
-    return make('chatPhoto', { id: String(numberIn(world)), sizes, ...(minithumbnail && { minithumbnail }) });
+    return make('chatPhoto', { id: String(nextNumber(world)), sizes, ...(minithumbnail && { minithumbnail }) });
   };
   const task = (id: number, words: string, by?: number) =>
     make('checklistTask', { id, text: text(words), ...(by && { completed_by: fromUser(by), completion_date: now - 3600 }) });

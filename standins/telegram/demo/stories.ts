@@ -22,7 +22,7 @@ export function tellStories(world: World, now: number): void {
     const id = at + 1;
     const poster_chat_id = idOf(poster);
     const isMine = poster_chat_id === world.me;
-    const content: td.StoryContent = scene === 'video' ? filmed(world) : make('storyContentPhoto', { photo: photoOf(world, scene, seed) });
+    const content: td.StoryContent = scene === 'video' ? videoContent(world) : make('storyContentPhoto', { photo: photoOf(world, scene, seed) });
     world.stories.push(
       make('story', {
         id,
@@ -43,7 +43,7 @@ export function tellStories(world: World, now: number): void {
   world.seenStories.set(idOf('farah'), 5);
 }
 
-function filmed(world: World): td.StoryContent {
+function videoContent(world: World): td.StoryContent {
   const { duration, width, height, video, minithumbnail, thumbnail } = videoOf(world);
   const film = make('storyVideo', {
     duration,

@@ -7,7 +7,7 @@ import { make, ok } from '../records';
 import { Refusal } from '../refusal';
 import { begin, finish } from '../sending';
 import { stickerNamed } from '../stickers';
-import { numberIn, text, wholeMessage } from '../world';
+import { nextNumber, text, wholeMessage } from '../world';
 import type { Handlers } from './handler';
 import { messageOf } from './history';
 import { clearDraft } from './sending';
@@ -17,7 +17,7 @@ const appUrl = (more = '') => make('webAppUrl', { url: `${TEA_APP}${more}#tgWebA
 
 /** The inline results of a bot, page by page. Each page has other kinds of results. */
 function offers({ world }: Client, bot: number, query: string): (readonly [result: td.InlineQueryResult, content: td.MessageContent])[][] {
-  const id = () => String(numberIn(world));
+  const id = () => String(nextNumber(world));
   const words = query.trim() || 'tea';
   if (bot === GIF_BOT)
     return [
@@ -111,7 +111,7 @@ export const botHandlers: Handlers = {
     const pages = offers(client, bot_user_id, query);
     const at = Number(offset) || 0;
     const page = pages[at] ?? [];
-    const inline_query_id = String(numberIn(client.world));
+    const inline_query_id = String(nextNumber(client.world));
     client.session.offers.set(inline_query_id, new Map(page.map(([result, content]) => [result.id, content])));
     return make('inlineQueryResults', {
       inline_query_id,
@@ -140,7 +140,7 @@ export const botHandlers: Handlers = {
 
   openWebApp(client, { chat_id }) {
     chatOf(client, chat_id);
-    client.session.lastLaunch = String(numberIn(client.world));
+    client.session.lastLaunch = String(nextNumber(client.world));
     return make('webAppInfo', { launch_id: client.session.lastLaunch, url: appUrl() });
   },
   getMainWebApp: (_, { start_parameter = '' }) =>

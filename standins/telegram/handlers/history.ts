@@ -4,7 +4,7 @@ import type { Client } from '../client';
 import { make, ok } from '../records';
 import { Refusal } from '../refusal';
 import { isIn } from '../topics';
-import { type Chat, type Message, findMessage, placeOf, wholeMessage } from '../world';
+import { type Chat, type Message, findMessage, indexUpTo, wholeMessage } from '../world';
 import type { Handlers } from './handler';
 
 const MOST = 100;
@@ -12,7 +12,7 @@ const MOST = 100;
 /** The messages before `from`, the newest first. An `offset` of -1 includes `from` itself, and a lower one also newer messages. */
 export function pageOf(messages: readonly Message[], from: number, offset: number, limit: number): td.messages {
   if (limit <= 0) throw new Refusal(400, 'Parameter limit must be positive');
-  const anchor = from ? placeOf(messages, from - 1) : messages.length - 1;
+  const anchor = from ? indexUpTo(messages, from - 1) : messages.length - 1;
   const end = Math.min(anchor - offset, messages.length - 1);
   const page = messages.slice(Math.max(0, end - Math.min(limit, MOST) + 1), end + 1).toReversed();
   return make('messages', { total_count: messages.length, messages: page.map(wholeMessage) });

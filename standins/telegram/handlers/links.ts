@@ -4,7 +4,7 @@ import type { Client } from '../client';
 import { addPrivate, supergroupChatId } from '../demo/chats';
 import { make, ok } from '../records';
 import { Refusal } from '../refusal';
-import { SERVER, type Chat, findMessage, wholeMessage } from '../world';
+import { SERVER_ID_STEP, type Chat, findMessage, wholeMessage } from '../world';
 import type { Handlers } from './handler';
 import { wholeChat } from './lists';
 
@@ -85,7 +85,7 @@ export const linkHandlers: Handlers = {
     const [name = '', ...rest] = read(url)?.parts ?? [];
     const isPrivate = name === 'c';
     const chat = isPrivate ? client.world.chats.get(supergroupChatId(Number(rest[0]))) : publicChat(client, name);
-    const message = findMessage(chat, Number(rest.at(-1)) * SERVER);
+    const message = findMessage(chat, Number(rest.at(-1)) * SERVER_ID_STEP);
     if (chat) announceChat(client, chat.record.id);
     // A link to a forum has the topic's id before the message's id, or only the topic's.
     const topic = chat?.topics?.find(({ info }) => info.forum_topic_id === Number(rest[isPrivate ? 1 : 0]));

@@ -8,7 +8,7 @@ import { make, ok } from '../records';
 import { Refusal } from '../refusal';
 import { fileOf } from '../files';
 import { SEND_MS } from '../sending';
-import { numberIn, text } from '../world';
+import { nextNumber, text } from '../world';
 import type { Handlers } from './handler';
 
 function storyOf({ world }: Client, chat: number | undefined, id: number | undefined): td.story {
@@ -64,7 +64,7 @@ function finishStory(client: Client, story: td.story): void {
       client.emit('updateStoryPostFailed', { story, error: make('error', { code: 400, message: 'STORIES_TOO_MUCH' }) });
       return;
     }
-    Object.assign(story, { id: numberIn(world), is_being_posted: false, interaction_info: make('storyInteractionInfo') });
+    Object.assign(story, { id: nextNumber(world), is_being_posted: false, interaction_info: make('storyInteractionInfo') });
     client.emit('updateStoryPostSucceeded', { story, old_story_id });
     tellRing(client, story.poster_chat_id);
   };
@@ -114,7 +114,7 @@ export const storyHandlers: Handlers = {
   postStory(client, { chat_id = 0, content, caption, privacy_settings }) {
     const { world } = client;
     const story = make('story', {
-      id: -numberIn(world),
+      id: -nextNumber(world),
       poster_chat_id: chat_id,
       date: secondsNow(),
       is_being_posted: true,

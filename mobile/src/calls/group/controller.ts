@@ -71,7 +71,7 @@ const MISSING = { mic: 'no_microphone', camera: 'no_camera' } as const;
 const pathOf = (id: string, act: string) => `/api/group-calls/${encodeURIComponent(id)}/${act}`;
 const statusPath = (conversationId: string) => `/api/conversations/${encodeURIComponent(conversationId)}/group-call`;
 const gone = () => new ApiFailure(0, 'call_gone');
-const works = (task: Promise<unknown>): Promise<boolean> =>
+const succeeds = (task: Promise<unknown>): Promise<boolean> =>
   task.then(
     () => true,
     () => false,
@@ -152,8 +152,8 @@ export class GroupCallController {
       await this.#enter(room, call, video, check);
     } catch (failure) {
       if (generation === this.#generation) this.#tearDown();
-      if (room) await works(room.disconnect());
-      if (join && !(room && this.#takenOver.has(room))) await works(api.post(pathOf(join.call.id, 'leave')));
+      if (room) await succeeds(room.disconnect());
+      if (join && !(room && this.#takenOver.has(room))) await succeeds(api.post(pathOf(join.call.id, 'leave')));
       throw failure;
     }
   }
@@ -181,7 +181,7 @@ export class GroupCallController {
     const uuid = (this.#uuid = ulidToUuid(call.id));
     this.#used.add(uuid);
     system.toForeground();
-    const hasMic = await works(this.setMicrophone(true, false));
+    const hasMic = await succeeds(this.setMicrophone(true, false));
     check();
     if (video) await this.setCamera(true);
     check();

@@ -99,9 +99,9 @@ export async function livekitRoom(key: Uint8Array): Promise<GroupCallRoom> {
    * The ids of tracks that were sent unencrypted, which are never played: whoever runs the servers could speak there under a colleague's
    * name.
    */
-  const refused = new Set<string>();
+  const unencrypted = new Set<string>();
   const sounds = new Map<string, HTMLMediaElement>();
-  const isTrusted = (sent: TrackPublication) => !refused.has(sent.trackSid) && (sent.isLocal || sent.isEncrypted);
+  const isTrusted = (sent: TrackPublication) => !unencrypted.has(sent.trackSid) && (sent.isLocal || sent.isEncrypted);
 
   const silence = (sid: string) => {
     sounds.get(sid)?.remove();
@@ -114,7 +114,7 @@ export async function livekitRoom(key: Uint8Array): Promise<GroupCallRoom> {
   });
   room.on(RoomEvent.TrackSubscribed, (track: RemoteTrack, sent: RemoteTrackPublication) => {
     // Decide this once and for all: the server can change the mark of the same track at any later time.
-    if (!sent.isEncrypted) refused.add(sent.trackSid);
+    if (!sent.isEncrypted) unencrypted.add(sent.trackSid);
     if (track.kind !== Track.Kind.Audio || !isTrusted(sent)) return;
     // Play the audio here and not in a view: the call goes on while its screen is closed.
     const sound = track.attach();

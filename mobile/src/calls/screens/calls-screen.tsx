@@ -19,7 +19,7 @@ import { TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { CallHistory } from '../history/history';
 import { telegramCalls, telegramTitle } from '../history/telegram';
-import { tellOfPhone } from './telegram/call-buttons';
+import { showPhoneHint } from './telegram/call-buttons';
 import { callView, type CallHistoryRow, type CallRowView, type CallTitles } from '../history/rows';
 
 const ROW = 64;
@@ -94,7 +94,7 @@ function open({ source, call }: CallHistoryRow, groupCall = false): void {
 }
 
 function callBack(row: CallHistoryRow, { title, callBack: way }: CallRowView): void {
-  if (row.source === 'tg') tellOfPhone();
+  if (row.source === 'tg') showPhoneHint();
   else if (way === 'ours-group') open(row, true);
   else {
     const { calls, chats } = services();

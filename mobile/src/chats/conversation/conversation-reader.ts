@@ -1,5 +1,5 @@
 import { ApiFailure, isRefusal } from '../../core/api-failure';
-import { apart } from '../../core/poller';
+import { withJitter } from '../../core/poller';
 import type { ChatEvent } from '../../core/realtime';
 import { createStore, type Store } from '../../core/store';
 import type { MessagePayload } from '../../crypto';
@@ -413,7 +413,7 @@ export class ConversationReader {
         this.#repeats.delete(timer);
         read(true).catch((next: unknown) => this.#repeat(read, next, repeats + 1));
       },
-      apart(REPEAT_MS * 2 ** repeats),
+      withJitter(REPEAT_MS * 2 ** repeats),
     );
     this.#repeats.add(timer);
   }

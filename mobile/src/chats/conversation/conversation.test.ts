@@ -140,7 +140,7 @@ it('loads a chat of any length without gaps', async () => {
   await Promise.all([hers.open(), his.open()]);
   await anna.write(hers, 'text');
   await his.loadNewer();
-  org.site.control.lengthen(id, 470);
+  org.site.control.repeatMessages(id, 470);
   const stored = () => org.site.state.conversations.get(id)!.messages.map((row) => row.id);
   const shown = () => his.feed.get().messages.map((row) => row.id);
 
@@ -158,7 +158,7 @@ it('loads a chat of any length without gaps', async () => {
   expect(again.feed.get().messages.map((row) => row.id)).toEqual(stored().slice(-50 * (pages + 1)));
 
   // The newest page doesn't reach the loaded messages: those in between are loaded, too.
-  org.site.control.lengthen(id, 120);
+  org.site.control.repeatMessages(id, 120);
   await again.loadLatest(true);
   expect(again.feed.get().messages.map((row) => row.id)).toEqual(stored().slice(-50 * (pages + 1) - 120));
 
@@ -171,7 +171,7 @@ it('loads a chat of any length without gaps', async () => {
   org.site.control.rule({ path: 'after=', hold: 'late' });
   const late = again.refreshFrom(far);
   await org.site.control.held('late');
-  org.site.control.lengthen(id, 1100);
+  org.site.control.repeatMessages(id, 1100);
   await Promise.all([again.loadNewer(true), again.loadNewer(true)]);
   org.site.control.release('late');
   await late;

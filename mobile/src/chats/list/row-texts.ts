@@ -1,4 +1,4 @@
-import { type ChatKeys, decryptPayload, type MessagePayload, uprightName } from '../../crypto';
+import { type ChatKeys, decryptPayload, type MessagePayload, withoutDirectionMarks } from '../../crypto';
 import { folded } from '../../core/folded';
 import { t } from '../../i18n';
 import { stripFormatting } from '../messages/formatting';
@@ -62,7 +62,7 @@ async function body(keys: ChatKeys, conversationId: string, message: LastMessage
 export async function lastLineText(keys: ChatKeys, conversationId: string, message: LastMessage, withSender: boolean): Promise<string> {
   const line = await body(keys, conversationId, message);
   if (!withSender || message.sender_id === null || message.kind === 'system') return line;
-  return `${message.mine ? t('preview_you') : uprightName(message.names[message.sender_id] ?? '?')}: ${line}`;
+  return `${message.mine ? t('preview_you') : withoutDirectionMarks(message.names[message.sender_id] ?? '?')}: ${line}`;
 }
 
 /** Returns the preview line below a chat's title. */

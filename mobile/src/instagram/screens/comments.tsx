@@ -26,7 +26,7 @@ import { useTimedValue } from '../../ui/use-timed-value';
 import { useStore } from '../../ui/use-store';
 import { useIgSession } from '../hooks';
 import { IgAvatar, IgSourceMark } from '../marks';
-import { sayIn, showReason } from '../say';
+import { showAlertIn, showReason } from '../alerts';
 import { NothingRead, PostPicture, Posts, type ReadState } from './posts';
 
 interface CommentsParams {
@@ -214,7 +214,7 @@ function ReplyBar({ session, answer: { comment, action }, onClose, onSent }: Rep
     } catch (error) {
       setBusy(false);
       takeBack(text);
-      if (action === 'reply_privately' && isTooLong(error, trimmed)) sayIn(session, t('ig_error_too_long'));
+      if (action === 'reply_privately' && isTooLong(error, trimmed)) showAlertIn(session, t('ig_error_too_long'));
       else showReason(session, error);
     }
   };

@@ -1,7 +1,7 @@
 import { type LinkRef, safeTarget } from '../../core/link-targets';
 import { Alert } from '../../desktop/alert';
 import { t } from '../../i18n';
-import { NOTHING_WRITTEN, sendContent, type td, type TgAccount } from '../../tg-core';
+import { EMPTY_TEXT, sendContent, type td, type TgAccount } from '../../tg-core';
 import type { Navigation } from '../../ui/stack';
 import { opensChat, watchUser } from '../../ui/user-here';
 import type { TgDraft } from '../chat/draft';
@@ -69,7 +69,7 @@ export class PanelActions {
       await this.#say(text, bot ? undefined : id);
       return true;
     } catch (failure) {
-      draft.putBack({ ...NOTHING_WRITTEN, context: null }, failure);
+      draft.putBack({ ...EMPTY_TEXT, context: null }, failure);
       return false;
     }
   }

@@ -1,4 +1,4 @@
-import { type ChatHistory, cut, trimmed, writtenOf } from '../../tg-core';
+import { type ChatHistory, cut, trimmed, editableTextOf } from '../../tg-core';
 import { type DraftField, filled, type Kept } from './draft-field';
 
 /** A text that was being sent when TDLib crashed. It has returned to the field, but may have been sent. */
@@ -13,7 +13,7 @@ export interface DoubtfulText {
 /** Removes the text from the field if it was sent after all. Resolves to true if it was removed. */
 export async function takeOutSent({ sent, text, after }: DoubtfulText, chat: ChatHistory, { state }: DraftField): Promise<boolean> {
   const newest = await chat.page(0, 0, 10).catch(() => []);
-  if (!newest.some(({ id, is_outgoing, content }) => id > after && is_outgoing && writtenOf(content)?.text === text)) return false;
+  if (!newest.some(({ id, is_outgoing, content }) => id > after && is_outgoing && editableTextOf(content)?.text === text)) return false;
   const { context, ...written } = state.get();
   const isThere = written.text === sent.text || written.text.startsWith(`${sent.text}\n\n`);
   if (!isThere || context?.kind === 'edit') return false;

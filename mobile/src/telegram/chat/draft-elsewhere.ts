@@ -1,4 +1,4 @@
-import { belongsTo, type HistorySource, NOTHING_WRITTEN, type td, type TdUpdate, type Written, writtenOf } from '../../tg-core';
+import { belongsTo, type HistorySource, EMPTY_TEXT, type td, type TdUpdate, type EditableText, editableTextOf } from '../../tg-core';
 
 export const textIn = (draft: td.draftMessage | null) => (draft && 'text' in draft.content ? draft.content.text : null);
 
@@ -21,7 +21,7 @@ export class DraftElsewhere {
    * Returns the text that replaces `text` in the field, or null to keep it. `text` must have no unsaved changes. It is replaced only if
    * another device has added to it, or has sent it.
    */
-  after(update: TdUpdate, text: string): Written | null {
+  after(update: TdUpdate, text: string): EditableText | null {
     if (this.#isOfDraft(update)) {
       const { draft_message: draft } = update;
       this.#isGone = !draft;
@@ -33,9 +33,9 @@ export class DraftElsewhere {
     } else if (update['@type'] === 'updateNewMessage' && this.#isFromElsewhere(update.message)) this.#sent = update.message;
     else return null;
     // The update about the sent message may arrive before or after the deletion of its draft.
-    const sent = this.#isGone && this.#sent && this.#sent.date >= this.#date ? writtenOf(this.#sent.content) : null;
+    const sent = this.#isGone && this.#sent && this.#sent.date >= this.#date ? editableTextOf(this.#sent.content) : null;
     const begun = text.trim();
-    return begun !== '' && sent?.text.startsWith(begun) ? NOTHING_WRITTEN : null;
+    return begun !== '' && sent?.text.startsWith(begun) ? EMPTY_TEXT : null;
   }
 
   #isOfDraft(update: TdUpdate): update is td.updateChatDraftMessage | td.updateForumTopic {

@@ -1,5 +1,5 @@
 import { createStore, type Store } from '../../core/store';
-import { NOTHING_WRITTEN, type td, type Written } from '../../tg-core';
+import { EMPTY_TEXT, type td, type EditableText } from '../../tg-core';
 
 export interface Answering {
   kind: 'reply';
@@ -13,7 +13,7 @@ export interface Answering {
 export interface Editing {
   kind: 'edit';
   message: td.message;
-  original: Written;
+  original: EditableText;
   /** Whether the message was changed elsewhere after the edit began. `message` is its newest version. */
   isReworded: boolean;
   /** Whether the edited text is being sent. */
@@ -21,10 +21,10 @@ export interface Editing {
 }
 
 /** A text with its formatting, and the message that it replies to or edits. */
-export interface Kept extends Written {
+export interface Kept extends EditableText {
   context: Answering | Editing | null;
 }
-export const NOTHING: Kept = { ...NOTHING_WRITTEN, context: null };
+export const NOTHING: Kept = { ...EMPTY_TEXT, context: null };
 
 export interface TgDraftState extends Kept {
   selection: { start: number; end: number };
@@ -61,7 +61,7 @@ export class DraftField {
     else this.state.set(filled(written));
   }
 
-  edit(message: td.message, original: Written): void {
+  edit(message: td.message, original: EditableText): void {
     const { text, entities, context } = this.state.get();
     if (context?.kind !== 'edit') this.#aside = { text, entities, context: context && { ...context, isBack: true } };
     this.state.set(filled({ ...original, context: { kind: 'edit', message, original, isReworded: false, saving: false } }));

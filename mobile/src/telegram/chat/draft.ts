@@ -1,14 +1,14 @@
 import { createStore, type Store } from '../../core/store';
 import type { OutgoingFolder } from '../../desktop/bridge';
 import type { PickedMedia } from '../../desktop/files-picker';
-import { onLeaving } from '../../desktop/leaving';
+import { onBeforeQuit } from '../../desktop/shell-messages';
 import { windowShown } from '../../desktop/window-shown';
 import {
   ChatHistory,
   copyInto,
   dropUpload,
   type HistorySource,
-  joinWritten,
+  joinTexts,
   keepFormatting,
   quoteOf,
   sendMedia,
@@ -20,8 +20,8 @@ import {
   type TgSendTarget,
   trimmed,
   UNSENT,
-  type Written,
-  writtenOf,
+  type EditableText,
+  editableTextOf,
 } from '../../tg-core';
 import { KeptRecordings } from '../voice/kept-recordings';
 import { contentOf, fileName, type TgRecording } from '../voice/recording';
@@ -93,7 +93,7 @@ export class TgDraft {
     const saveWhenHidden = () => {
       if (!windowShown.get()) this.#saved.save();
     };
-    const stops = [windowShown.subscribe(saveWhenHidden), onLeaving(() => this.#restorePending())];
+    const stops = [windowShown.subscribe(saveWhenHidden), onBeforeQuit(() => this.#restorePending())];
     return () => {
       for (const stop of stops) stop();
       this.#isOpen = false;
@@ -155,7 +155,7 @@ export class TgDraft {
   }
 
   edit(message: td.message): void {
-    const original = writtenOf(message.content);
+    const original = editableTextOf(message.content);
     if (!original) return;
     if (!this.#field.editing) this.#saved.save();
     this.#field.edit(message, original);
@@ -258,7 +258,7 @@ export class TgDraft {
     }
   }
 
-  async #captionOf(written: Written): Promise<td.formattedText | null> {
+  async #captionOf(written: EditableText): Promise<td.formattedText | null> {
     const text = trimmed(written);
     if (text.text === '') return null;
     const caption = await this.#chat.formatted(text);
@@ -324,7 +324,7 @@ export class TgDraft {
     const typed = this.#field.written;
     const { context } = returned;
     const reply: Answering | null = context?.kind === 'reply' ? { ...context, isBack: true } : null;
-    this.#field.written = { ...joinWritten(returned, typed), context: typed.context ?? reply };
+    this.#field.written = { ...joinTexts(returned, typed), context: typed.context ?? reply };
     if (this.#isOpen) this.#saved.touch();
     else this.#saved.saveNow();
   }
@@ -342,7 +342,7 @@ const draftKey = (chatId: number, source: HistorySource) => `${chatId} ${JSON.st
 
 /** Returns the draft of a chat, topic or thread. All its screens share one. */
 export function draftOf(account: TgAccount, chatId: number, source: HistorySource): TgDraft {
-  const drafts = account.begun('drafts', () => new Map<string, TgDraft>());
+  const drafts = account.unfinishedInput('drafts', () => new Map<string, TgDraft>());
   const key = draftKey(chatId, source);
   const draft = drafts.get(key) ?? new TgDraft(account, chatId, source);
   draft.follow(account);

@@ -1,8 +1,8 @@
-import { asFormatted, type ChatHistory, type td, type TgAccount, trimmed, type Written, writtenOf } from '../../tg-core';
+import { asFormatted, type ChatHistory, type td, type TgAccount, trimmed, type EditableText, editableTextOf } from '../../tg-core';
 import type { DraftField, Editing } from './draft-field';
 import { checkLength, whyNotSent } from './failure';
 
-const isSame = (one: Written, other: Written) => one.text === other.text && one.entities.length === other.entities.length;
+const isSame = (one: EditableText, other: EditableText) => one.text === other.text && one.entities.length === other.entities.length;
 
 /** Sends the edited text of a message. It stays in the field until Telegram has accepted it. */
 export async function saveEdit(account: TgAccount, chat: ChatHistory, field: DraftField): Promise<void> {
@@ -44,7 +44,7 @@ export function reword({ chatId }: ChatHistory, field: DraftField, update: td.up
   const { chat_id, message_id, new_content } = update;
   const { context, ...written } = field.state.get();
   if (context?.kind !== 'edit' || context.saving || chat_id !== chatId || message_id !== context.message.id) return;
-  const original = writtenOf(new_content);
+  const original = editableTextOf(new_content);
   // The update may only be about the message's link preview.
   if (!original || isSame(original, context.original)) return;
   const message = { ...context.message, content: new_content };

@@ -1,6 +1,6 @@
 import { memo, useMemo, useState, type CSSProperties, type ReactNode } from 'react';
 import { safeTarget, type LinkRef, type LinkTarget } from '../../core/link-targets';
-import { uprightName } from '../../crypto';
+import { withoutDirectionMarks } from '../../crypto';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
 import { segments, type EntitySegment } from '../../tg-core/segments';
@@ -75,7 +75,7 @@ export function TextRuns({ text, onLink, style, account, colors, heading }: Enti
       if (LEADS_NOWHERE.includes(link.kind)) {
         return (
           <span key={at} dir="auto" style={{ ...look, color }}>
-            {parted(uprightName(shown))}
+            {parted(withoutDirectionMarks(shown))}
           </span>
         );
       }
@@ -84,7 +84,7 @@ export function TextRuns({ text, onLink, style, account, colors, heading }: Enti
       const press = pressable('link', () => openTarget(link, target, onLink));
       return (
         <span key={at} dir="auto" {...press} style={{ ...underlined, color, cursor: 'pointer' }}>
-          {parted(uprightName(shown))}
+          {parted(withoutDirectionMarks(shown))}
         </span>
       );
     }

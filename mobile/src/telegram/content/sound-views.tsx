@@ -1,6 +1,6 @@
 import { useMemo, type CSSProperties, type ReactNode } from 'react';
 import { minutes } from '../../core/labels';
-import { uprightName } from '../../crypto';
+import { withoutDirectionMarks } from '../../crypto';
 import { t } from '../../i18n';
 import { decodeWaveform, type td, type TgAccount } from '../../tg-core';
 import { Icon } from '../../ui/icon';
@@ -57,7 +57,7 @@ export function AudioPlayer({ account, audio }: { account: TgAccount; audio: td.
       <PlayButton file={file} sound={sound} />
       <View style={{ flex: 1, gap: 2 }}>
         <Text lines={1} style={{ color: text, fontSize: TYPE.name, fontWeight: 600 }}>
-          {audio.title || uprightName(audio.file_name)}
+          {audio.title || withoutDirectionMarks(audio.file_name)}
         </Text>
         {audio.performer && (
           <Text lines={1} style={{ color: muted, fontSize: TYPE.preview }}>

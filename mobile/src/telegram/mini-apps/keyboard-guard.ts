@@ -1,4 +1,4 @@
-import { onEscape, onEscapeAgain } from '../../desktop/leaving';
+import { onEscape, onEscapeAgain } from '../../desktop/shell-messages';
 import { holdsFocus } from '../../ui/focus-layer';
 
 /** A user who has pressed a key within this time is writing, even if the pointer rests on the frame. */

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from '
 import { sizeLabel } from '../../core/labels';
 import { Poller } from '../../core/poller';
 import { services } from '../../core/services';
-import { uprightName } from '../../crypto';
+import { withoutDirectionMarks } from '../../crypto';
 import { localUri } from '../../desktop/files-address';
 import { t } from '../../i18n';
 import { useLocale } from '../../i18n/use-locale';
@@ -82,7 +82,7 @@ function DownloadRow({ account, entry, onChange }: DownloadRowProps) {
   const state = file && fileState(file);
   const { content } = message;
   const preview = messagePreview(message, { group: false, senderName: shortName({ core, chats: chats.chats }) });
-  const name = content['@type'] === 'messageDocument' ? uprightName(content.document.file_name) : previewText(preview);
+  const name = content['@type'] === 'messageDocument' ? withoutDirectionMarks(content.document.file_name) : previewText(preview);
 
   const after = (change: Promise<unknown>) => void change.then(onChange).catch(ignore);
   const pause = () => after(pauseDownload(client, id, !is_paused));

@@ -7,7 +7,7 @@ import { useTheme } from '../../../ui/theme';
 import { useStore } from '../../../ui/use-store';
 
 /** Tells the user that Telegram calls are made on the phone. */
-export const tellOfPhone = () => Alert.alert(t('tg_call'), t('tg_desktop_calls_hint'));
+export const showPhoneHint = () => Alert.alert(t('tg_call'), t('tg_desktop_calls_hint'));
 
 /** The call button of a private Telegram chat. No other chat has one. */
 export function CallButtons({ account, chatId }: { account: TgAccount; chatId: number }) {
@@ -16,7 +16,7 @@ export function CallButtons({ account, chatId }: { account: TgAccount; chatId: n
   if (!isPrivate) return null;
   return (
     <View style={{ opacity: 0.45 }}>
-      <HeaderButton icon="phone" label={t('tg_desktop_calls_hint')} color={text} onPress={tellOfPhone} />
+      <HeaderButton icon="phone" label={t('tg_desktop_calls_hint')} color={text} onPress={showPhoneHint} />
     </View>
   );
 }

@@ -4,7 +4,7 @@ import { MAX_FILE_BYTES } from '../../../core/limits';
 import { nativeFiles } from '../../../desktop/files';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
-import { canAnswer, type IgDirectThread, type IgOutgoing, type Sending, sendMessage } from '../../../ig-core';
+import { canAnswer, type IgDirectThread, type IgOutgoing, type IgSendTarget, sendMessage } from '../../../ig-core';
 import type { ChatTarget } from '../../../ui/nav';
 import { PickList } from '../../../ui/pick-list';
 import type { Navigation, ScreenProps } from '../../../ui/stack';
@@ -75,7 +75,7 @@ class Sharing {
   }
 
   /** Resolves to false if the user has left the screen meanwhile. */
-  async send(to: Sending): Promise<boolean> {
+  async send(to: IgSendTarget): Promise<boolean> {
     this.#content ??= await contentOf(this.#draft, this.#guard);
     if (!this.#content) return false;
     const key = keyOf(to.thread);

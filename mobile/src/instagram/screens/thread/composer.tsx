@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
-import { canAnswer, igMessageText, type IgOutgoing, sendMessage, type Sending, written } from '../../../ig-core';
+import { canAnswer, igMessageText, type IgOutgoing, sendMessage, type IgSendTarget, newDraft } from '../../../ig-core';
 import { actionStyle, ComposerCard, ComposerField } from '../../../ui/composer-card';
 import { useEscapeLayer } from '../../../ui/escape-layers';
 import { Icon } from '../../../ui/icon';
@@ -12,7 +12,7 @@ import { useTimedValue } from '../../../ui/use-timed-value';
 import { useStore } from '../../../ui/use-store';
 import { nextTry, pickOutgoingMedia } from '../../outgoing-media';
 
-export interface IgComposerProps extends Sending {
+export interface IgComposerProps extends IgSendTarget {
   onSent: () => void;
   onError: (text: string) => void;
 }
@@ -43,7 +43,7 @@ export function IgComposer({ session, sync, thread, onSent, onError }: IgCompose
   const sendText = () => {
     const trimmed = text.trim();
     if (trimmed === '' || !canAnswer(session, thread, session.backend.now())) return;
-    draft.set(written(''));
+    draft.set(newDraft(''));
     void send({ kind: 'text', text: trimmed, ...(replyTo && { replyTo: replyTo.id }) });
   };
   const attach = async () => {

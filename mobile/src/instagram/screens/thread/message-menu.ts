@@ -1,6 +1,6 @@
 import { fromInstagram } from '../../../chats';
 import { t } from '../../../i18n';
-import { HEART, type IgDirectMessage, retryMessage, type Sending } from '../../../ig-core';
+import { HEART, type IgDirectMessage, retryMessage, type IgSendTarget } from '../../../ig-core';
 import type { MenuEntry } from '../../../ui/menus';
 
 export interface ForwardParams {
@@ -16,7 +16,7 @@ export interface MessageMenuActions {
 }
 
 /** The menu entries for a message. */
-export function messageMenuItems(to: Sending, message: IgDirectMessage, { onReply, onError, onForward }: MessageMenuActions): MenuEntry[] {
+export function messageMenuItems(to: IgSendTarget, message: IgDirectMessage, { onReply, onError, onForward }: MessageMenuActions): MenuEntry[] {
   const { session, thread } = to;
   const { account, backend, store } = session;
   if (message.pending) return [];

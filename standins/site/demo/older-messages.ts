@@ -53,7 +53,7 @@ function momentsBefore(end: number, days: number, count: number, random: Random)
 }
 
 /** Generates `count` older messages, which all come before `end`. */
-export function pastOf(plan: ChatPlan, count: number, end: number, topic: string | undefined, random: Random): Row[] {
+export function olderMessages(plan: ChatPlan, count: number, end: number, topic: string | undefined, random: Random): Row[] {
   if (!plan.past || count === 0) return [];
   const people = plan.people.map(byLogin);
   const { talk: kinds, only, days } = plan.past;

@@ -6,10 +6,10 @@ import { textContent } from './contents';
 import { addPrivate } from './demo/chats';
 import { setSecretState } from './handlers/secret';
 import { make } from './records';
-import { FIRST, SERVER, type Chat, type Message, fromUser, insertMessage, nextMessageId } from './world';
+import { FIRST_MESSAGE, SERVER_ID_STEP, type Chat, type Message, fromUser, insertMessage, nextMessageId } from './world';
 
 /** Finds the chat that a command names by its title, the beginning of its title, or its id. Returns the rest of the text with it. */
-export function named(client: Client, words: string): { chat: Chat; rest: string } {
+export function findChat(client: Client, words: string): { chat: Chat; rest: string } {
   const [, id] = /^(-?\d{4,})\b/.exec(words) ?? [];
   if (id) return { chat: chatOf(client, Number(id)), rest: words.slice(id.length).trim() };
   const given = words.toLowerCase();
@@ -24,18 +24,18 @@ export function named(client: Client, words: string): { chat: Chat; rest: string
 }
 
 /** The sender and the text of a message: "Ned: Hello" is sent by Ned. */
-export function spoken(client: Client, words: string): { sender: td.MessageSender | undefined; text: string } {
+export function splitSender(client: Client, words: string): { sender: td.MessageSender | undefined; text: string } {
   const [, name, text] = /^([\p{L}]+): (.*)$/su.exec(words) ?? [];
   const user = name && [...client.world.users.values()].find(({ first_name }) => first_name === name);
   return user ? { sender: fromUser(user.id), text: text! } : { sender: undefined, text: words };
 }
 
 /** Creates a command that lets a message with this content arrive. */
-export const brings =
+export const incomingMessage =
   (content: (client: Client, text: string) => td.MessageContent) =>
   (client: Client, words: string): void => {
-    const { chat, rest } = named(client, words);
-    const { sender, text } = spoken(client, rest);
+    const { chat, rest } = findChat(client, words);
+    const { sender, text } = splitSender(client, rest);
     const me = [...client.world.users.values()].find(({ id }) => id === client.world.me);
     const name = me?.usernames?.editable_username;
     arrive(client, chat, content(client, text), {
@@ -47,8 +47,8 @@ export const brings =
 export const acts =
   (type: 'chatActionTyping' | 'chatActionRecordingVoiceNote') =>
   (client: Client, words: string): void => {
-    const { chat, rest } = named(client, words);
-    const sender_id = spoken(client, `${rest}: `).sender ?? speakerOf(chat, client.world);
+    const { chat, rest } = findChat(client, words);
+    const sender_id = splitSender(client, `${rest}: `).sender ?? speakerOf(chat, client.world);
     client.emit('updateChatAction', { chat_id: chat.record.id, sender_id, action: make(type) });
   };
 
@@ -61,17 +61,17 @@ export const lastOf = (chat: Chat, isMine?: boolean): Message => {
 export const seed = () => 30 + (Date.now() % 60);
 
 export function fill(client: Client, words: string): string {
-  const { chat, rest } = named(client, words);
+  const { chat, rest } = findChat(client, words);
   const count = Number(rest) || 100;
   const [first] = chat.messages;
   const sender_id = speakerOf(chat, client.world);
-  const free = Math.floor((first?.id ?? FIRST * SERVER) / SERVER) - 1;
+  const free = Math.floor((first?.id ?? FIRST_MESSAGE * SERVER_ID_STEP) / SERVER_ID_STEP) - 1;
   if (count > free) throw new Error(`There is room for ${free} older messages.`);
   const start = (first?.date ?? secondsNow()) - count * 60;
   const older = Array.from({ length: count }, (_, at): Message => {
     const isMine = at % 3 === 0;
     return {
-      id: (free - count + at + 1) * SERVER,
+      id: (free - count + at + 1) * SERVER_ID_STEP,
       chat_id: chat.record.id,
       sender_id: isMine ? fromUser(client.world.me) : sender_id,
       ...(isMine && { is_outgoing: true }),
@@ -80,7 +80,7 @@ export function fill(client: Client, words: string): string {
     };
   });
   chat.messages = [...older, ...chat.messages];
-  chat.keptFrom ??= first?.id ?? FIRST * SERVER;
+  chat.keptFrom ??= first?.id ?? FIRST_MESSAGE * SERVER_ID_STEP;
   return `${count} older messages stand in ${chat.record.title}.`;
 }
 
@@ -88,7 +88,7 @@ export function fill(client: Client, words: string): string {
 const MOST_MISSED = 100;
 
 export function miss(client: Client, words: string): void {
-  const { chat, rest } = named(client, words);
+  const { chat, rest } = findChat(client, words);
   const { record } = chat;
   const count = Number(rest) || 130;
   const untold = count > MOST_MISSED ? count - 1 : 0;
@@ -102,7 +102,7 @@ export function miss(client: Client, words: string): void {
 }
 
 export function setPresence(client: Client, words: string, isThere: boolean): void {
-  const { type } = named(client, words).chat.record;
+  const { type } = findChat(client, words).chat.record;
   if (type['@type'] !== 'chatTypePrivate') throw new Error('Only a person comes and goes.');
   const now = secondsNow();
   const status = isThere ? make('userStatusOnline', { expires: now + 86_400 }) : make('userStatusOffline', { was_online: now });
@@ -119,7 +119,7 @@ export function answerSecret(client: Client, state: 'secretChatStateReady' | 'se
 }
 
 /** Adds chats with one message each, to test long lists. */
-export function crowd(client: Client, count: number): string {
+export function addChats(client: Client, count: number): string {
   const { world } = client;
   const now = secondsNow();
   for (let at = 0; at < count; at++) {
@@ -135,7 +135,7 @@ export function crowd(client: Client, count: number): string {
     client.emit('updateUser', { user });
     const chat = addPrivate(world, id);
     const content = textContent(`Line ${at + 1}`);
-    chat.messages.push({ id: FIRST * SERVER, chat_id: id, sender_id: fromUser(id), date: now - 3600 - at * 600, content });
+    chat.messages.push({ id: FIRST_MESSAGE * SERVER_ID_STEP, chat_id: id, sender_id: fromUser(id), date: now - 3600 - at * 600, content });
     tellLast(client, chat);
   }
   return `${count} more chats.`;

@@ -3,7 +3,7 @@
 /** A file is dropped after this time without a new piece: the page was reloaded or failed halfway. */
 const FORGET_MS = 60_000;
 
-interface Arriving {
+interface PartialFile {
   space: Buffer;
   length: number;
   forget: NodeJS.Timeout;
@@ -11,9 +11,9 @@ interface Arriving {
 
 const refused = (why: string) => new Error(`Request refused: ${why}`);
 
-export class ArrivingFiles {
+export class FileAssembler {
   readonly #most: number;
-  readonly #files = new Map<unknown, Arriving>();
+  readonly #files = new Map<unknown, PartialFile>();
 
   constructor(most: number) {
     this.#most = most;
@@ -46,7 +46,7 @@ export class ArrivingFiles {
     this.#files.set(name, { space, length: 0, forget: setTimeout(() => this.#drop(name), FORGET_MS) });
   }
 
-  #drop(name: unknown): Arriving | undefined {
+  #drop(name: unknown): PartialFile | undefined {
     const file = this.#files.get(name);
     clearTimeout(file?.forget);
     this.#files.delete(name);

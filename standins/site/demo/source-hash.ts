@@ -6,7 +6,7 @@ import path from 'node:path';
 const IMPORTS = /(?:from |import ?\(?)'(\.[^']*)'/g;
 
 /** Returns a hash of a module, of all modules that it imports, and of the files in `more`. */
-export function sourceStamp(entry: string, more: readonly string[] = []): string {
+export function sourceHash(entry: string, more: readonly string[] = []): string {
   const hash = createHash('sha256');
   const sources = new Set([path.normalize(entry)]);
   for (const source of sources) {

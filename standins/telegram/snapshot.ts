@@ -5,10 +5,10 @@ import type { World } from './world';
 const kept = new Map<number, Buffer>();
 
 /** Takes a snapshot of the account's data. */
-export const keepWorld = ({ world }: Client): void => void kept.set(world.me, serialize(world));
+export const takeSnapshot = ({ world }: Client): void => void kept.set(world.me, serialize(world));
 
 /** Restores the snapshot, for the next client of this account. */
-export function returnWorld(client: Client): void {
+export function restoreSnapshot(client: Client): void {
   const stored = kept.get(client.world.me);
   if (!stored) throw new Error('Nothing was kept.');
   client.account!.world = deserialize(stored) as World;

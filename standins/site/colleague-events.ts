@@ -1,9 +1,9 @@
 import type { SiteSocket } from './client';
-import { type ColleagueLine, type OpenedMessage, Refused } from './colleague-line';
+import { type ColleagueClient, type OpenedMessage, Refused } from './colleague-client';
 import type { CallEvent } from './colleague-phone';
 import type { Id } from './state';
 
-export type Heard = OpenedMessage;
+export type ReceivedMessage = OpenedMessage;
 
 interface ChatEvent {
   conversation_id: Id;
@@ -15,26 +15,26 @@ interface ChatEvent {
 const BEAT_MS = 30_000;
 
 /** Follows the realtime channel: decrypts new messages, passes on calls, and sends typing events. */
-export class ColleagueEars {
+export class ColleagueEvents {
   #socket: SiteSocket | null = null;
   #closed = false;
   /** Each channel is joined only once, even if two replies start at the same time: the site doesn't answer a second subscription. */
   readonly #joined = new Map<Id, Promise<unknown>>();
-  readonly #unheard: Heard[] = [];
+  readonly #unheard: ReceivedMessage[] = [];
   readonly #waiting = new Set<() => void>();
-  readonly #listeners = new Set<(message: Heard) => Promise<void>>();
+  readonly #listeners = new Set<(message: ReceivedMessage) => Promise<void>>();
 
   constructor(
-    private readonly line: ColleagueLine,
+    private readonly client: ColleagueClient,
     private readonly phone: { take(event: CallEvent): Promise<void> },
   ) {}
 
   /** Resolves when the first connection is open. */
   async open(): Promise<void> {
     // This request signs in again if the session has expired. Opening the socket wouldn't, because it needs no session.
-    await this.line.get('/api/me');
-    const socket = await this.line.socket();
-    await this.line.join(socket, `private-user.${this.line.user.id}`);
+    await this.client.get('/api/me');
+    const socket = await this.client.socket();
+    await this.client.join(socket, `private-user.${this.client.user.id}`);
     if (this.#closed) return socket.close();
     this.#socket = socket;
     this.#joined.clear();
@@ -75,9 +75,9 @@ export class ColleagueEars {
   }
 
   async #take({ what, conversation_id: chat, message_id, actor_id }: ChatEvent): Promise<void> {
-    if (what !== 'message' || message_id === null || actor_id === this.line.user.id) return;
+    if (what !== 'message' || message_id === null || actor_id === this.client.user.id) return;
     // Not found if the message was deleted at once or belongs to a thread.
-    const message = (await this.line.read(chat)).find(({ id }) => id === message_id);
+    const message = (await this.client.read(chat)).find(({ id }) => id === message_id);
     if (!message) return;
     this.#unheard.push(message);
     for (const wake of this.#waiting) wake();
@@ -85,10 +85,10 @@ export class ColleagueEars {
   }
 
   #complain(failure: Error): void {
-    if (!this.#closed) console.error(`${this.line.user.login} could not follow: ${failure.message}`);
+    if (!this.#closed) console.error(`${this.client.user.login} could not follow: ${failure.message}`);
   }
 
-  async hear(matches: (message: Heard) => boolean = () => true): Promise<Heard> {
+  async nextMessage(matches: (message: ReceivedMessage) => boolean = () => true): Promise<ReceivedMessage> {
     for (;;) {
       const at = this.#unheard.findIndex(matches);
       if (at >= 0) return this.#unheard.splice(at, 1)[0]!;
@@ -102,7 +102,7 @@ export class ColleagueEars {
     }
   }
 
-  listen(listener: (message: Heard) => Promise<void>): () => void {
+  listen(listener: (message: ReceivedMessage) => Promise<void>): () => void {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);
   }
@@ -111,7 +111,7 @@ export class ColleagueEars {
     const channel = `presence-conversation.${chat}`;
     const socket = this.#socket;
     if (!socket) throw new Error('There is no connection.');
-    const joining = this.#joined.get(chat) ?? this.line.join(socket, channel);
+    const joining = this.#joined.get(chat) ?? this.client.join(socket, channel);
     this.#joined.set(chat, joining);
     try {
       await joining;
@@ -119,7 +119,7 @@ export class ColleagueEars {
       this.#joined.delete(chat);
       throw failure;
     }
-    socket.say('client-typing', { id: this.line.user.id }, channel);
+    socket.say('client-typing', { id: this.client.user.id }, channel);
   }
 
   close(): void {

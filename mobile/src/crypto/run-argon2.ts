@@ -14,7 +14,7 @@ const messageOf = (failure: unknown): string =>
     : String(failure);
 
 /** Runs Argon2id in the calling thread. */
-export async function argon2Here({ password, salt, opslimit, memlimit }: Argon2Task): Promise<Argon2Answer> {
+export async function runArgon2({ password, salt, opslimit, memlimit }: Argon2Task): Promise<Argon2Answer> {
   try {
     await sodium.ready;
     const algorithm = sodium.crypto_pwhash_ALG_ARGON2ID13;

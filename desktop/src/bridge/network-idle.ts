@@ -14,7 +14,7 @@ function awaitNext(): void {
 }
 
 /** Counts a request until it has ended. */
-export async function carry<T>(request: Promise<T>): Promise<T> {
+export async function trackRequest<T>(request: Promise<T>): Promise<T> {
   underWay.add(request);
   clearTimeout(quiet);
   try {
@@ -26,7 +26,7 @@ export async function carry<T>(request: Promise<T>): Promise<T> {
 }
 
 /** Resolves when no request is running and none has followed, or after three seconds. This covers a message sent right before the quit. */
-export function postsSent(): Promise<void> {
+export function networkIdle(): Promise<void> {
   return new Promise((done) => {
     const late = setTimeout(done, MOST_MS);
     whenQuiet.push(() => {
@@ -38,4 +38,4 @@ export function postsSent(): Promise<void> {
 }
 
 /** Resolves when the requests that are running now have ended. */
-export const answered = (): Promise<unknown> => Promise.allSettled(underWay);
+export const runningRequestsEnded = (): Promise<unknown> => Promise.allSettled(underWay);

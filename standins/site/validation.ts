@@ -5,7 +5,7 @@ import type { B64, Id } from './state';
 /** Checks a value from a client and returns it, or throws a `Refusal`. */
 export type Check<T> = (value: unknown) => T;
 type Fields = Record<string, Check<unknown>>;
-export type Shaped<F extends Fields> = { [K in keyof F]: ReturnType<F[K]> };
+export type Checked<F extends Fields> = { [K in keyof F]: ReturnType<F[K]> };
 
 function must(holds: boolean): asserts holds {
   if (!holds) throw new Refusal('invalid_request');
@@ -27,7 +27,7 @@ export const title =
   (value) =>
     text(1, most)(typeof value === 'string' ? value.trim() : value);
 
-export const whole =
+export const integer =
   (least: number, most = Number.MAX_SAFE_INTEGER): Check<number> =>
   (value) => {
     must(typeof value === 'number' && Number.isInteger(value) && value >= least && value <= most);
@@ -61,10 +61,10 @@ export const token: Check<string> = (value) => {
 export const numberIn = (digits: string): number => (/^[1-9]\d{0,14}$/.test(digits) ? Number(digits) : 0);
 
 /** A positive number in a query. */
-export const counted =
+export const positiveInQuery =
   (most?: number): Check<number> =>
   (value) =>
-    whole(1, most)(numberIn(String(value)));
+    integer(1, most)(numberIn(String(value)));
 
 /** Standard base64 with padding; the limits count decoded bytes. */
 export const base64 =
@@ -95,24 +95,24 @@ export const nullable =
 
 /** An object with these fields. Unknown fields are refused unless `strict` is off, to reveal differences between client and site. */
 export const record =
-  <F extends Fields>(fields: F, strict = true): Check<Shaped<F>> =>
+  <F extends Fields>(fields: F, strict = true): Check<Checked<F>> =>
   (value) => {
     must(typeof value === 'object' && value !== null && !Array.isArray(value));
     const given = value as Record<string, unknown>;
     must(!strict || Object.keys(given).every((name) => Object.hasOwn(fields, name)));
-    return Object.fromEntries(Object.entries(fields).map(([name, check]) => [name, check(given[name])])) as Shaped<F>;
+    return Object.fromEntries(Object.entries(fields).map(([name, check]) => [name, check(given[name])])) as Checked<F>;
   };
 
 export const wrapFields = {
   wrapped_secret_key: base64(48),
   key_nonce: base64(24),
   key_salt: base64(16),
-  key_opslimit: whole(2, 4),
-  key_memlimit: whole(67_108_864, 268_435_456),
+  key_opslimit: integer(2, 4),
+  key_memlimit: integer(67_108_864, 268_435_456),
   key_pwnorm: oneOf(0, 1),
 };
 
-export const memberKeys = listOf(record({ user_id: whole(1), epoch: whole(1), sealed_key: base64(80) }));
+export const memberKeys = listOf(record({ user_id: integer(1), epoch: integer(1), sealed_key: base64(80) }));
 
 /** An encrypted payload. The limit leaves room for a text with a preview picture. */
-export const sealed = { epoch: whole(0), ciphertext: base64(16, 196_608), nonce: base64(24) };
+export const sealed = { epoch: integer(0), ciphertext: base64(16, 196_608), nonce: base64(24) };

@@ -40,7 +40,7 @@ export interface OpenedMessage extends MessageRow {
 }
 
 /** A signed-in user with their keys: sends requests, encrypts and decrypts. */
-export class ColleagueLine implements SecretApi {
+export class ColleagueClient implements SecretApi {
   user!: SessionUser;
   readonly #client: SiteClient;
   #key!: UnlockedKey;
@@ -52,14 +52,14 @@ export class ColleagueLine implements SecretApi {
     this.#client.agent = COLLEAGUE_AGENT;
   }
 
-  static async open(options: ColleagueOptions): Promise<ColleagueLine> {
-    const line = new ColleagueLine(options);
-    await line.#signIn();
-    const key = await ensureUserKey(line, line.user.id, options.password);
+  static async open(options: ColleagueOptions): Promise<ColleagueClient> {
+    const client = new ColleagueClient(options);
+    await client.#signIn();
+    const key = await ensureUserKey(client, client.user.id, options.password);
     if (!key) throw new Error(`The password of ${options.login} does not open the key.`);
-    line.#key = key;
-    line.#keys = new ChatKeys(key);
-    return line;
+    client.#key = key;
+    client.#keys = new ChatKeys(key);
+    return client;
   }
 
   /** Signs in once for all requests that find the session expired. */

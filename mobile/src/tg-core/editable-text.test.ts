@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { make } from '../../../standins/telegram/records';
 import type * as td from './td';
-import { keepFormatting, quoteOf, trimmed } from './written';
+import { keepFormatting, quoteOf, trimmed } from './editable-text';
 
 const entity = (type: td.TextEntityType['@type'], offset: number, length: number) =>
   make('textEntity', { type: make(type), offset, length });

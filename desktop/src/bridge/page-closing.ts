@@ -13,7 +13,7 @@ let told = (_unsent: string) => {};
 export const unsentTold = (unsent: unknown): void => told(typeof unsent === 'string' ? unsent.slice(0, MAX_UNSENT) : '');
 
 /** Tells whether a page is loaded. Without one, nobody can answer, so all waiting for an answer ends. */
-export function setPageThere(there: boolean): void {
+export function setPageLoaded(there: boolean): void {
   isThere = there;
   if (there) return;
   left();
@@ -24,7 +24,7 @@ export function setPageThere(there: boolean): void {
  * Tells the page that it will be closed, so that it ends its calls: the other side would wait half a minute in silence. Resolves to false
  * if the page doesn't answer within three seconds.
  */
-export function pageLeaves(): Promise<boolean> {
+export function announceClose(): Promise<boolean> {
   if (!isThere) return Promise.resolve(true);
   return (leaving ??= new Promise<boolean>((done) => {
     const late = setTimeout(done, MOST_MS, false);
@@ -37,7 +37,7 @@ export function pageLeaves(): Promise<boolean> {
 }
 
 /** Asks the page what the user has not sent yet. Returns a text for the user, which is empty if there is nothing or if the page hangs. */
-export async function unsentInPage(): Promise<string> {
+export async function askUnsentInput(): Promise<string> {
   if (!isThere) return '';
   return new Promise((done) => {
     const late = setTimeout(done, MOST_UNSENT_MS, '');

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { clearFrameData } from '../window/frame-data';
-import { carry, postsSent } from './posts';
+import { trackRequest, networkIdle } from './network-idle';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -8,13 +8,13 @@ afterEach(() => void vi.useRealTimers());
 /** A POST that is answered when the test calls the returned function. */
 function post(): () => void {
   let answer = () => {};
-  void carry(new Promise<void>((done) => (answer = done)));
+  void trackRequest(new Promise<void>((done) => (answer = done)));
   return answer;
 }
 
 async function ending(): Promise<() => boolean> {
   let ended = false;
-  void postsSent().then(() => (ended = true));
+  void networkIdle().then(() => (ended = true));
   await vi.advanceTimersByTimeAsync(0);
   return () => ended;
 }

@@ -1,25 +1,25 @@
 import type * as td from './td';
 
 /** A text that is being edited, with its formatting. */
-export interface Written {
+export interface EditableText {
   text: string;
   entities: readonly td.textEntity[];
 }
 
-export const NOTHING_WRITTEN: Written = { text: '', entities: [] };
+export const EMPTY_TEXT: EditableText = { text: '', entities: [] };
 
 /** The server finds these entities in every text by itself. */
 const FOUND = /^textEntityType(Mention|Hashtag|Cashtag|BotCommand|Url|EmailAddress|PhoneNumber|BankCardNumber|MediaTimestamp)$/;
 
 /** Returns a message's text or caption with its formatting, ready to edit. Null if the message has none. */
-export function writtenOf(content: td.MessageContent): Written | null {
+export function editableTextOf(content: td.MessageContent): EditableText | null {
   const formatted = content['@type'] === 'messageText' ? content.text : 'caption' in content ? content.caption : null;
   if (!formatted) return null;
   return { text: formatted.text, entities: formatted.entities.filter(({ type }) => !FOUND.test(type['@type'])) };
 }
 
 /** Returns the part of a text between two positions, with its formatting. */
-export function cut({ text, entities }: Written, from: number, to: number): Written {
+export function cut({ text, entities }: EditableText, from: number, to: number): EditableText {
   const left = entities.flatMap((entity) => {
     const offset = Math.max(entity.offset, from);
     const length = Math.min(entity.offset + entity.length, to) - offset;
@@ -28,13 +28,13 @@ export function cut({ text, entities }: Written, from: number, to: number): Writ
   return { text: text.slice(from, to), entities: left };
 }
 
-export const trimmed = (written: Written): Written => {
+export const trimmed = (written: EditableText): EditableText => {
   const from = written.text.length - written.text.trimStart().length;
   return cut(written, from, Math.max(from, written.text.trimEnd().length));
 };
 
 /** Joins two texts with an empty line between them. */
-export function joinWritten(one: Written, other: Written): Written {
+export function joinTexts(one: EditableText, other: EditableText): EditableText {
   if (other.text === '' || one.text === '') return one.text === '' ? other : one;
   const above = `${one.text}\n\n`;
   const moved = other.entities.map((entity) => ({ ...entity, offset: entity.offset + above.length }));
@@ -42,7 +42,7 @@ export function joinWritten(one: Written, other: Written): Written {
 }
 
 /** Returns the formatting after an edit that ended at the caret. It stays with its words. */
-export function keepFormatting({ text: before, entities }: Written, after: string, caret: number): readonly td.textEntity[] {
+export function keepFormatting({ text: before, entities }: EditableText, after: string, caret: number): readonly td.textEntity[] {
   if (entities.length === 0) return entities;
   let tail = after.length - caret;
   if (tail > before.length || !before.endsWith(after.slice(caret))) {
@@ -73,7 +73,7 @@ const MAX_QUOTE = 1024;
 
 /** Returns the beginning of a message as a quote. Telegram requires the exact text, and allows only some kinds of formatting. */
 export function quoteOf(content: td.MessageContent): td.formattedText | undefined {
-  const written = writtenOf(content);
+  const written = editableTextOf(content);
   if (!written?.text) return undefined;
   let length = Math.min(written.text.length, MAX_QUOTE);
   // Don't split an emoji: it may consist of two UTF-16 units.
@@ -82,7 +82,7 @@ export function quoteOf(content: td.MessageContent): td.formattedText | undefine
   return { '@type': 'formattedText', text, entities: entities.filter(({ type }) => QUOTED.test(type['@type'])) };
 }
 
-export const asFormatted = ({ text, entities }: Written): td.formattedText => ({
+export const asFormatted = ({ text, entities }: EditableText): td.formattedText => ({
   '@type': 'formattedText',
   text,
   entities: [...entities],
