@@ -16,7 +16,11 @@ function runtime({ installing = false, failing = false } = {}) {
     pass({ preventDefault: () => (held = true) });
     log.push(held ? 'held' : 'ended');
   };
-  const { beforeQuit: pass, leave, isUnderWay } = createQuit({
+  const {
+    beforeQuit: pass,
+    leave,
+    isUnderWay,
+  } = createQuit({
     steps: [step('stop'), step('empty')],
     isInstallingUpdate: () => installing,
     running: () => worker,

@@ -75,7 +75,9 @@ export class ColleaguePhone {
     let sent = Promise.resolve();
     const send = (signal: CallSignal) => {
       const said = 'sdp' in signal ? { sdp: { ...signal.sdp, sdp: this.alter(signal.sdp.sdp) } } : signal;
-      sent = sent.then(async () => void (await this.client.post(`/api/calls/${call.id}/signal`, await sealSignal(key, call.id, id, [said]))));
+      sent = sent.then(
+        async () => void (await this.client.post(`/api/calls/${call.id}/signal`, await sealSignal(key, call.id, id, [said]))),
+      );
       // The call may have ended.
       sent = sent.catch(() => {});
     };

@@ -247,7 +247,12 @@ export class Colleague {
   async addMembers(chat: Id, logins: readonly string[]): Promise<void> {
     const [detail, people] = await Promise.all([this.client.detail(chat), this.#people(logins)]);
     const keys = await sealForAll(this.client.chatKey(detail), detail.epoch, people);
-    await this.client.post(`/api/conversations/${chat}/members`, { add: people.map(({ id }) => id), remove: [], epoch: detail.epoch, keys });
+    await this.client.post(`/api/conversations/${chat}/members`, {
+      add: people.map(({ id }) => id),
+      remove: [],
+      epoch: detail.epoch,
+      keys,
+    });
   }
 
   /** Removes people from a group. The remaining members get a new key. */

@@ -106,7 +106,9 @@ test('a script gives the same times in any time zone', () => {
   const timesIn = (zone: string) => {
     vi.stubEnv('TZ', zone);
     const [plan, random] = [GROUPS[0]!, createRandom(1)];
-    return [...readScript(plan.script, SEALED_AT, random).rows, ...olderMessages(plan, 100, SEALED_AT, undefined, random)].map(({ at }) => at);
+    return [...readScript(plan.script, SEALED_AT, random).rows, ...olderMessages(plan, 100, SEALED_AT, undefined, random)].map(
+      ({ at }) => at,
+    );
   };
   expect(timesIn('Pacific/Kiritimati')).toEqual(timesIn('Pacific/Pago_Pago'));
 });

@@ -78,7 +78,11 @@ const COMMANDS: Readonly<Record<string, Command>> = {
       make('messageDocument', { document: documentOf(world, 'Scans.zip', { kind: 'filler', size: (Number(size) || 20) * 1024 ** 2 }) }),
     ),
   },
-  gif: { takes: 'CHAT', about: 'a GIF', act: incomingMessage(({ world }) => make('messageAnimation', { animation: animationOf(world, 'cat') })) },
+  gif: {
+    takes: 'CHAT',
+    about: 'a GIF',
+    act: incomingMessage(({ world }) => make('messageAnimation', { animation: animationOf(world, 'cat') })),
+  },
   voice: { takes: 'CHAT', about: 'a voice note', act: incomingMessage(({ world }) => voiceContent(world, 6)) },
   round: { takes: 'CHAT', about: 'a round video', act: incomingMessage(({ world }) => roundContent(world)) },
   sticker: {
@@ -102,7 +106,11 @@ const COMMANDS: Readonly<Record<string, Command>> = {
 
   type: { takes: 'CHAT', about: 'somebody types', act: acts('chatActionTyping') },
   record: { takes: 'CHAT', about: 'somebody records a voice note', act: acts('chatActionRecordingVoiceNote') },
-  read: { takes: 'CHAT', about: 'the others read what you wrote', act: (client, words) => readByOthers(client, findChat(client, words).chat) },
+  read: {
+    takes: 'CHAT',
+    about: 'the others read what you wrote',
+    act: (client, words) => readByOthers(client, findChat(client, words).chat),
+  },
   react: {
     takes: 'CHAT [EMOJI]',
     about: 'a reaction to your newest message, or to the newest one',

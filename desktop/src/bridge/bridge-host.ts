@@ -20,7 +20,9 @@ type Page = DesktopBridge;
 export interface BridgeDeps {
   api: { request(request: unknown, onProgress?: (fraction: number) => void): ReturnType<ShellSide<Page['api']>['request']> };
   files: ShellSide<Page['files']>;
-  store: Omit<ShellSide<Page['store']>, 'set'> & { set(scope: unknown, key: unknown, value: unknown, options?: { auth: true }): Answer<void> };
+  store: Omit<ShellSide<Page['store']>, 'set'> & {
+    set(scope: unknown, key: unknown, value: unknown, options?: { auth: true }): Answer<void>;
+  };
   biometric: ShellSide<Page['biometric']>;
   telegram: ShellSide<Page['telegram']>;
   instagram: ShellSide<Page['instagram']> & { piece(name: unknown, at: unknown, size: unknown, bytes: unknown): void };

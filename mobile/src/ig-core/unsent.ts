@@ -54,7 +54,8 @@ function recordsIn(kept: StoredUnsent): Json[] {
   return Array.isArray(records) ? records.map((record) => Object(record) as Json) : [];
 }
 
-export const unsentIn = (kept: StoredUnsent): IgDirectMessage[] => recordsIn(kept).flatMap((one) => (one['draft'] ? [] : [messageFrom(one)]));
+export const unsentIn = (kept: StoredUnsent): IgDirectMessage[] =>
+  recordsIn(kept).flatMap((one) => (one['draft'] ? [] : [messageFrom(one)]));
 
 export const draftsIn = (kept: StoredUnsent): [thread: string, Store<IgDraft>][] =>
   recordsIn(kept).flatMap(({ draft, threadId, text, replyTo }) =>

@@ -8,7 +8,7 @@ import { t } from '../i18n';
 import { type IgAccounts, type IgDirectThread, igPreviewText, type IgSession } from '../ig-core';
 import { nav } from '../ui/nav';
 import { navigationRef } from '../ui/navigation-ref';
-import { opensChat, watchUser } from '../ui/user-here';
+import { whileOpeningChat, watchUser } from '../ui/user-here';
 
 type NewThreadsListener = (session: IgSession, threads: readonly IgDirectThread[]) => void;
 const listeners = new Set<NewThreadsListener>();
@@ -91,7 +91,7 @@ export async function openInstagram(
   if (thread !== undefined) return nav.openChat({ kind: 'ig', account, thread });
   if (kind === 'comment') return nav.navigate('IgComments', { account });
   const isHere = watchUser();
-  await opensChat(syncs.get(account)?.refreshInbox());
+  await whileOpeningChat(syncs.get(account)?.refreshInbox());
   const threads = session.store.threads.get();
   const newest = threads.find(({ unread }) => unread > 0) ?? threads[0];
   if (newest && isHere()) nav.openChat({ kind: 'ig', account, thread: newest.id });

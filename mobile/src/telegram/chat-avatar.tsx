@@ -2,7 +2,7 @@ import { localUri } from '../desktop/files-address';
 import type { td, TgAccount } from '../tg-core';
 import { Avatar } from '../ui/avatar';
 import { View } from '../ui/kit';
-import { SentPicture } from '../ui/sent-picture';
+import { ReceivedPicture } from '../ui/received-picture';
 import { SIZE } from '../ui/tokens';
 import { COVER } from './content/media-box';
 import { useFile } from './files/use-file';
@@ -61,5 +61,5 @@ export function TgChatAvatar({
 
 function Photo({ account, file }: { account: TgAccount; file: td.file }) {
   const { path } = useFile(account, file, 'photo');
-  return path !== null && <SentPicture src={localUri(path)} style={COVER} />;
+  return path !== null && <ReceivedPicture src={localUri(path)} style={COVER} />;
 }

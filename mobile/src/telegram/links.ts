@@ -3,7 +3,7 @@ import { Alert } from '../desktop/alert';
 import { errorText, t } from '../i18n';
 import type { td, TdClient, TgAccount } from '../tg-core';
 import type { Navigation } from '../ui/stack';
-import { opensChat, watchUser } from '../ui/user-here';
+import { whileOpeningChat, watchUser } from '../ui/user-here';
 import { openWebApp } from './mini-apps/open';
 
 /** The target of a link to Telegram. */
@@ -68,7 +68,7 @@ function openPlace({ key }: TgAccount, navigation: Navigation, place: Place, fro
  */
 export async function openTelegramUrl(account: TgAccount, navigation: Navigation, url: string, chat = 0): Promise<void> {
   const isHere = watchUser();
-  const target = await opensChat(resolveTelegramLink(account.client, url));
+  const target = await whileOpeningChat(resolveTelegramLink(account.client, url));
   if (!isHere()) return;
   if (!target) return new Promise((onClosed) => Alert.alert(t('tg_chat_link_unsupported'), undefined, [], { onClosed }));
   if (target.kind === 'chat') {
@@ -98,9 +98,9 @@ export async function openLink(link: LinkRef, { account, chatId, command, naviga
   try {
     switch (link.kind) {
       case 'mention':
-        return go(await opensChat(client.invoke({ '@type': 'searchPublicChat', username: link.username })));
+        return go(await whileOpeningChat(client.invoke({ '@type': 'searchPublicChat', username: link.username })));
       case 'mention_id':
-        return go(await opensChat(client.invoke({ '@type': 'createPrivateChat', user_id: link.userId, force: false })));
+        return go(await whileOpeningChat(client.invoke({ '@type': 'createPrivateChat', user_id: link.userId, force: false })));
       case 'command':
         return void (await command(link.command));
       case 'url':

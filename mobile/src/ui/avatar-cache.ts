@@ -36,7 +36,7 @@ async function fetchAvatar(api: Downloads, id: string): Promise<void> {
 }
 
 /** Marks the avatar as recently shown, and downloads it if it isn't cached: one request for all views that show it. */
-export async function wantAvatar(api: Downloads, avatar: AvatarId): Promise<void> {
+export async function loadAvatar(api: Downloads, avatar: AvatarId): Promise<void> {
   const id = String(avatar);
   const link = links.get(id);
   if (link !== undefined) {

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { AVATAR_GRADIENTS, gradientFor, initialsOf } from './avatar';
-import { avatarLink, MAX_AVATARS, wantAvatar } from './avatar-cache';
+import { avatarLink, MAX_AVATARS, loadAvatar } from './avatar-cache';
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -40,12 +40,12 @@ test('avatars are requested once for all views, retried after a failure, and the
       return new Uint8Array(1);
     },
   };
-  await Promise.all([wantAvatar(api, 0), wantAvatar(api, '0')]);
+  await Promise.all([loadAvatar(api, 0), loadAvatar(api, '0')]);
   expect([asked, avatarLink(0)]).toEqual([['/avatars/0'], '']);
   fails = false;
-  for (let id = 0; id < MAX_AVATARS; id++) await wantAvatar(api, id);
+  for (let id = 0; id < MAX_AVATARS; id++) await loadAvatar(api, id);
   expect(asked).toHaveLength(MAX_AVATARS + 1);
-  await wantAvatar(api, 0);
-  await wantAvatar(api, 'one more');
+  await loadAvatar(api, 0);
+  await loadAvatar(api, 'one more');
   expect([avatarLink(0), avatarLink(1), revoked]).toEqual(['blob:/avatars/0', '', ['blob:/avatars/1']]);
 });

@@ -1,5 +1,5 @@
 import { createContext, use, useEffect, useRef, useSyncExternalStore, type ReactNode } from 'react';
-import { avatarLink, subscribeAvatars, wantAvatar, type AvatarId, type Downloads } from './avatar-cache';
+import { avatarLink, subscribeAvatars, loadAvatar, type AvatarId, type Downloads } from './avatar-cache';
 import { View } from './kit';
 import { useTheme } from './theme';
 
@@ -44,7 +44,7 @@ export function useAvatarSource(id: AvatarId): string {
   const link = useSyncExternalStore(subscribeAvatars, () => avatarLink(id) || (shown.current.id === id ? shown.current.link : ''));
   useEffect(() => {
     shown.current = { id, link };
-    if (api && (!link || avatarLink(id))) void wantAvatar(api, id);
+    if (api && (!link || avatarLink(id))) void loadAvatar(api, id);
   });
   return link;
 }

@@ -1,6 +1,6 @@
 import { useState, type CSSProperties, type ReactNode } from 'react';
 import { t } from '../i18n';
-import { holdsFocus } from './focus-layer';
+import { canHaveFocus } from './focus-layer';
 import { Icon, type IconName } from './icon';
 import { Pressable, Text, View } from './kit';
 import { MenuArea, rightClick } from './menu-area';
@@ -217,11 +217,11 @@ export interface ReactionChipsProps {
 }
 
 /** The `ref` of a control that may disappear when it is pressed. When a focused control is removed, its message gets the focus. */
-export const leaveKeyboard = (control: HTMLElement | null) => () => {
+export const returnFocusToMessage = (control: HTMLElement | null) => () => {
   if (!control || control !== document.activeElement) return;
   const message = control.parentElement!.closest<HTMLElement>('[tabindex="0"]');
   // React ignores focus events while it updates the DOM: without the microtask the message would show no focus ring.
-  queueMicrotask(() => !holdsFocus(document.activeElement) && message?.focus({ preventScroll: true }));
+  queueMicrotask(() => !canHaveFocus(document.activeElement) && message?.focus({ preventScroll: true }));
 };
 
 export function ReactionChips({ reactions, onReact }: ReactionChipsProps) {
@@ -232,7 +232,7 @@ export function ReactionChips({ reactions, onReact }: ReactionChipsProps) {
       {reactions.map(({ emoji, key = emoji, count, mine }, at) => (
         <Pressable
           key={key}
-          ref={leaveKeyboard}
+          ref={returnFocusToMessage}
           aria-pressed={mine}
           onPress={() => onReact(emoji, at)}
           style={({ focused }) => ({

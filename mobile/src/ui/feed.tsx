@@ -20,7 +20,7 @@ import {
   type Virtualizer,
 } from '@tanstack/react-virtual';
 import { flushSync } from 'react-dom';
-import { holdsFocus } from './focus-layer';
+import { canHaveFocus } from './focus-layer';
 import { pressedByKey } from './pointer';
 import { useIsFocused } from './stack';
 import { prefersReducedMotion, useTheme } from './theme';
@@ -79,7 +79,7 @@ function stayAtEnd(list: List, height: number): void {
 }
 
 /** Ignores the sizes of a feed that another screen covers. They are all 0, and would reset the scroll position. */
-const keptWhileCovered = {
+const ignoreWhileCovered = {
   observeElementRect: (list: List, onRect: (rect: { width: number; height: number }) => void) =>
     observeElementRect(list, (rect) => {
       if (rect.height === 0) return;
@@ -152,7 +152,7 @@ export function Feed<T extends Row>({
     scrollPaddingEnd: 12,
     anchorTo: 'end',
     followOnAppend: newest,
-    ...keptWhileCovered,
+    ...ignoreWhileCovered,
   });
   const items = list.getVirtualItems();
   const top = list.scrollOffset ?? 0;
@@ -180,7 +180,7 @@ export function Feed<T extends Row>({
     else list.scrollToIndex(at, { align: 'center', onSettled });
   }, [filled, newest]);
 
-  useKeyboardInRows(box, rows);
+  useFocusAfterRemoval(box, rows);
 
   // The oldest row shows its author's name until an older row of the same author is loaded above it. It then gets shorter: keep the rows
   // below in place.
@@ -287,7 +287,7 @@ function useCopying(): boolean {
 }
 
 /** When the focused message is removed, moves the focus of a keyboard user to the nearest message before it, or after it. */
-function useKeyboardInRows(box: { current: HTMLDivElement | null }, rows: readonly Row[]) {
+function useFocusAfterRemoval(box: { current: HTMLDivElement | null }, rows: readonly Row[]) {
   const before = useRef(rows);
   const focused = useRef<string>(undefined);
   useEffect(() => {
@@ -301,7 +301,7 @@ function useKeyboardInRows(box: { current: HTMLDivElement | null }, rows: readon
     const old = before.current;
     before.current = rows;
     const at = focused.current === undefined ? -1 : old.findIndex(({ key }) => key === focused.current);
-    if (at < 0 || !pressedByKey() || holdsFocus(document.activeElement) || rows.some(({ key }) => key === focused.current)) return;
+    if (at < 0 || !pressedByKey() || canHaveFocus(document.activeElement) || rows.some(({ key }) => key === focused.current)) return;
     for (const { key } of [...old.slice(0, at).toReversed(), ...old.slice(at + 1)]) {
       const message = box.current!.querySelector<HTMLElement>(`[data-key="${CSS.escape(key)}"] [tabindex="0"]`);
       if (message) return message.focus({ preventScroll: true });

@@ -20,7 +20,7 @@ export const CODE_FONT = 'Menlo, Consolas, monospace';
 export const hiddenText = (text: string): string => '▒'.repeat([...text].length);
 
 /** The `tabIndex` of a revealed spoiler: it keeps the focus, and screen readers read out its text. */
-export const KEEPS_KEYBOARD = -1;
+export const KEEPS_FOCUS = -1;
 
 // Letters of right-to-left scripts, and invisible characters that change the text direction.
 const TURNING = /[\u0590-\u08FF\u200F\u202A-\u202E\u2066-\u2069\uFB1D-\uFDFF\uFE70-\uFEFC\uD802\uD803\uD83A\uD83B]/;
@@ -28,7 +28,7 @@ const TURNING = /[\u0590-\u08FF\u200F\u202A-\u202E\u2066-\u2069\uFB1D-\uFDFF\uFE
  * Whether parts of the text may run from right to left. Only then do its links need a direction of their own, which is slow in a text with
  * many links.
  */
-export const mayTurn = (text: string): boolean => TURNING.test(text);
+export const mayBeRightToLeft = (text: string): boolean => TURNING.test(text);
 
 /** The props that make a part of a text pressable. */
 export const pressable = (role: 'link' | 'button', onPress: () => void) => ({

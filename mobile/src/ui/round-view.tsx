@@ -5,7 +5,7 @@ import { windowShown } from '../desktop/window-shown';
 import { errorText, t } from '../i18n';
 import { Text, View } from './kit';
 import { Button } from './screen-kit';
-import { useIsInSight } from './stack';
+import { useIsScreenVisible } from './stack';
 import { HeaderButton } from './stack-header';
 import { MEDIA } from './tokens';
 import { useStore } from './use-store';
@@ -32,7 +32,7 @@ export interface RoundViewProps {
 export function RoundView({ types, camera, texts, mayStart, onRecorded, onClose }: RoundViewProps) {
   const mimeType = types.find((type) => MediaRecorder.isTypeSupported(type));
   const shown = useStore(windowShown);
-  const inSight = useIsInSight() && shown;
+  const inSight = useIsScreenVisible() && shown;
   const { stream, refused, ask } = useCamera(inSight && mimeType !== undefined, camera);
   return (
     <View style={{ flex: 1, overflowY: 'auto', backgroundColor: MEDIA.background, color: MEDIA.text }}>

@@ -4,7 +4,7 @@ import { Icon, type IconName } from './icon';
 import { Text, View } from './kit';
 import { useTheme } from './theme';
 import { SIZE, TYPE } from './tokens';
-import { UNSEEN } from './unseen';
+import { VISUALLY_HIDDEN } from './visually-hidden';
 
 /** "rail": a row of the narrow sidebar, with only the avatar and the counters. */
 export type RowVariant = 'phone' | 'desktop' | 'rail';
@@ -32,7 +32,7 @@ export function ListRow({ variant, selected, avatar, title, after, preview, time
   if (variant === 'rail')
     return (
       <View style={{ width: SIZE.sidebar.rail, height: 62, alignItems: 'center', justifyContent: 'center' }}>
-        <span style={UNSEEN}>{title}</span>
+        <span style={VISUALLY_HIDDEN}>{title}</span>
         {avatar}
         <View style={{ position: 'absolute', top: 4, right: 6, flexDirection: 'row', gap: 2 }}>{badges}</View>
       </View>

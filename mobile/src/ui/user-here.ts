@@ -1,13 +1,13 @@
 import { createStore } from '../core/store';
 import { navigationRef } from './navigation-ref';
-import { handsMoved } from './pointer';
+import { userInputCount } from './pointer';
 
-export { opensChat } from './pointer';
+export { whileOpeningChat } from './pointer';
 
 /** The route of the settings while they cover the whole pane, otherwise null. Set by the window's frame. */
 export const coverShown = createStore<unknown>(null);
 
-const sights = () => [navigationRef.getCurrentRoute()?.key, coverShown.get(), handsMoved()];
+const sights = () => [navigationRef.getCurrentRoute()?.key, coverShown.get(), userInputCount()];
 let presses = 0;
 
 /**

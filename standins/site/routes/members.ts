@@ -15,7 +15,12 @@ export const members: AddRoutes = (site, { post }) => {
     const access = chatOf(site, call);
     const { chat, user } = access;
     if (!manages(access)) throw new Refusal('forbidden');
-    const { add, remove, epoch, keys } = call.read({ add: listOf(integer(1)), remove: listOf(integer(1)), epoch: integer(1), keys: memberKeys });
+    const { add, remove, epoch, keys } = call.read({
+      add: listOf(integer(1)),
+      remove: listOf(integer(1)),
+      epoch: integer(1),
+      keys: memberKeys,
+    });
     const known = remove.every((id) => chat.members.has(id) && chat.members.get(id)?.role !== 'owner');
     const fresh = add.every((id) => !chat.members.has(id));
     const changed = new Set([...add, ...remove]).size;

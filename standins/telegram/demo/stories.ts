@@ -22,7 +22,8 @@ export function tellStories(world: World, now: number): void {
     const id = at + 1;
     const poster_chat_id = idOf(poster);
     const isMine = poster_chat_id === world.me;
-    const content: td.StoryContent = scene === 'video' ? videoContent(world) : make('storyContentPhoto', { photo: photoOf(world, scene, seed) });
+    const content: td.StoryContent =
+      scene === 'video' ? videoContent(world) : make('storyContentPhoto', { photo: photoOf(world, scene, seed) });
     world.stories.push(
       make('story', {
         id,

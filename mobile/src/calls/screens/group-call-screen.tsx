@@ -7,7 +7,7 @@ import { Icon } from '../../ui/icon';
 import { Pressable, Text, View } from '../../ui/kit';
 import type { ScreenProps } from '../../ui/stack';
 import { MEDIA, RADIUS } from '../../ui/tokens';
-import { UNSEEN } from '../../ui/unseen';
+import { VISUALLY_HIDDEN } from '../../ui/visually-hidden';
 import { useStore } from '../../ui/use-store';
 import type { ParticipantView, Picture } from '../group/room';
 import { useNow } from '../../ui/use-now';
@@ -114,7 +114,7 @@ function Tile({ participant, hand }: { participant: ParticipantView; hand: boole
         <Text lines={1} style={{ fontSize: 13, fontWeight: 600 }}>
           {local ? `${name} (${t('preview_you')})` : name}
         </Text>
-        {speaking && <span style={UNSEEN}>{t('call_speaking')}</span>}
+        {speaking && <span style={VISUALLY_HIDDEN}>{t('call_speaking')}</span>}
         {!micOn && <Mark icon="mic-off" label={t('muted')} />}
         {hand && <Mark icon="hand" label={t('call_hand_raised')} />}
       </View>

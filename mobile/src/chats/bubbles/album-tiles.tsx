@@ -6,7 +6,7 @@ import { useTheme } from '../../ui/theme';
 import { MEDIA } from '../../ui/tokens';
 import type { MessageRow } from '../messages/records';
 import { Opener } from './attachment';
-import { SentPicture } from '../../ui/sent-picture';
+import { ReceivedPicture } from '../../ui/received-picture';
 
 const WIDTH = 240;
 const GAP = 4;
@@ -44,7 +44,7 @@ function Tile({ item: { payload }, onOpen }: { item: MessageRow; onOpen: (() => 
         overflow: 'hidden',
       }}
     >
-      {thumb ? <SentPicture src={thumb} /> : <Icon name="image" size={28} color={muted} />}
+      {thumb ? <ReceivedPicture src={thumb} /> : <Icon name="image" size={28} color={muted} />}
       {video && (
         <View
           style={{

@@ -6,7 +6,7 @@ import { Pressable, Text, View, type PressableProps } from '../../ui/kit';
 import { focusRing, useTheme } from '../../ui/theme';
 import { RADIUS, TYPE } from '../../ui/tokens';
 import type { MessageRow } from '../messages/records';
-import { SentPicture } from '../../ui/sent-picture';
+import { ReceivedPicture } from '../../ui/received-picture';
 
 const PICTURE_WIDTH = 240;
 /** The largest allowed ratio between a picture's sides. The sender's values are limited to it. */
@@ -38,7 +38,7 @@ export function Attachment({ message: { payload }, onOpen }: AttachmentProps) {
           overflow: 'hidden',
         }}
       >
-        <SentPicture src={thumb} />
+        <ReceivedPicture src={thumb} />
       </Opener>
     );
   }
@@ -57,7 +57,7 @@ export function Attachment({ message: { payload }, onOpen }: AttachmentProps) {
     >
       <Icon name="file" size={24} color={accent} />
       <View>
-        <AtLeast width={144} />
+        <PreferredWidth width={144} />
         <Text lines={1} style={{ color: text, fontSize: TYPE.name, fontWeight: 600 }}>
           {payload.name}
         </Text>
@@ -68,7 +68,7 @@ export function Attachment({ message: { payload }, onOpen }: AttachmentProps) {
 }
 
 /** Makes a column this wide if there is room. A `minWidth` would make it wider than a narrow bubble. */
-export const AtLeast = ({ width }: { width: number }) => <div style={{ width, maxWidth: '100%' }} />;
+export const PreferredWidth = ({ width }: { width: number }) => <div style={{ width, maxWidth: '100%' }} />;
 
 interface OpenerProps {
   label: string;

@@ -5,7 +5,7 @@ export { MessageBubble, type MessageBubbleProps } from './message-bubble';
 export { messageText } from './message-text';
 export { ReactionPicker, type ReactionPickerProps } from './reaction-picker';
 export { nameOf, replyLine } from './reply-line';
-export { Spoken } from './spoken';
+export { MessageAnnouncer as Spoken } from './message-announcer';
 export { TextBody } from './text-body';
 export { ThreadLink, ThreadStrip } from './thread-links';
 export { TopicLabel } from './topic-label';

@@ -1,7 +1,7 @@
 import type { PollPayload } from '../../crypto';
 import { Alert } from '../../desktop/alert';
 import { t } from '../../i18n';
-import { leaveKeyboard } from '../../ui/bubble';
+import { returnFocusToMessage } from '../../ui/bubble';
 import { Pressable, Text, View } from '../../ui/kit';
 import { PollOption } from '../../ui/poll-option';
 import { focusRing, useTheme } from '../../ui/theme';
@@ -9,7 +9,7 @@ import { TYPE } from '../../ui/tokens';
 import type { BubbleContext } from '../messages/message-actions';
 import { closePoll, pollView, vote } from '../conversation/poll-votes';
 import type { MessageRow } from '../messages/records';
-import { AtLeast } from './attachment';
+import { PreferredWidth } from './attachment';
 
 export interface PollBodyProps {
   message: MessageRow;
@@ -30,7 +30,7 @@ export function PollBody({ message, poll, ctx }: PollBodyProps) {
   return (
     <View style={{ gap: 6, overflowWrap: 'anywhere' }}>
       <View>
-        <AtLeast width={220} />
+        <PreferredWidth width={220} />
         <Text dir="auto" style={{ color: text, fontSize: TYPE.title, fontWeight: 700 }}>
           {poll.question}
         </Text>
@@ -51,7 +51,7 @@ export function PollBody({ message, poll, ctx }: PollBodyProps) {
         <span>{closed ? t('poll_ended') : t('poll_votes', { count: voters })}</span>
         {canClose && writable && (
           <Pressable
-            ref={leaveKeyboard}
+            ref={returnFocusToMessage}
             onPress={confirmClose}
             style={({ focused }) => ({ color: accentText, ...focusRing(focused, accent) })}
           >

@@ -4,7 +4,7 @@ import { LinkCard } from '../../ui/link-card';
 import { useTheme } from '../../ui/theme';
 import { extractLinks, validPreview } from '../messages/links';
 import type { LinkPreview } from '../messages/payload';
-import { SentPicture } from '../../ui/sent-picture';
+import { ReceivedPicture } from '../../ui/received-picture';
 
 /** Returns the preview to show below a text, or null if the text doesn't contain the preview's link. */
 export function bubblePreview({ text, preview }: Pick<TextPayload, 'text' | 'preview'>): LinkPreview | null {
@@ -22,7 +22,7 @@ export function PreviewCard({ payload }: { payload: TextPayload }) {
   return (
     <LinkCard url={url} label={title ?? description} gap={4}>
       {image && (
-        <SentPicture src={image} style={{ width: 220, maxWidth: '100%', aspectRatio: 1.91, borderRadius: 8, objectFit: 'cover' }} />
+        <ReceivedPicture src={image} style={{ width: 220, maxWidth: '100%', aspectRatio: 1.91, borderRadius: 8, objectFit: 'cover' }} />
       )}
       {site && (
         <Text lines={1} style={{ color: accentText, fontWeight: 600 }}>

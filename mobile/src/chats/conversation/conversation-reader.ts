@@ -63,16 +63,16 @@ export class ConversationReader {
    * The number of the latest request that returned each message. An older response that arrives later is ignored. The read marks, the
    * details and the pinned message have such a number, too.
    */
-  readonly #spoke = new Map<string, number>();
+  readonly #latestRequest = new Map<string, number>();
   #marksFrom = 0;
   #detailFrom = 0;
   #looking: Promise<void> | null = null;
   #willLook = false;
   /** The number of changes to messages that aren't loaded. */
-  #changesBeyond = 0;
+  #unloadedChanges = 0;
   #pinFrom = 0;
   /** Messages that were last returned by an earlier request than this one may be outdated, because events were missed. */
-  #soundFrom = 0;
+  #upToDateFrom = 0;
   /**
    * The last request before the feed was restarted. Responses to requests up to this one are ignored, or they would leave a gap in the
    * feed.
@@ -141,7 +141,7 @@ export class ConversationReader {
     const key = await this.chats.chatKey(this.id, detail.epoch);
     if (asked < this.#detailFrom) return;
     this.#detailFrom = asked;
-    const takesPin = !('topic_id' in this.place()) && this.#speaksOfPin(asked);
+    const takesPin = !('topic_id' in this.place()) && this.#isNewestPin(asked);
     this.info.set((old) => ({ detail, noKey: key === null, pinned: takesPin ? detail.pinned_message : old.pinned, gone: false }));
     await this.#openLocked();
   }
@@ -166,12 +166,12 @@ export class ConversationReader {
     const oldest = oldestId(this.feed.get());
     if (oldest === null || !this.feed.get().more) return;
     for (;;) {
-      const changes = this.#changesBeyond;
+      const changes = this.#unloadedChanges;
       const [page, asked] = await this.#get([`before=${oldest}`], false);
       // A message that isn't loaded was changed during the request. The page may contain its old version, so load it again.
-      if (changes !== this.#changesBeyond) continue;
+      if (changes !== this.#unloadedChanges) continue;
       await this.merge(page, true, false, asked);
-      if (changes === this.#changesBeyond) return;
+      if (changes === this.#unloadedChanges) return;
     }
   }
 
@@ -193,7 +193,7 @@ export class ConversationReader {
     if (restarted !== this.#restarted) return this.loadNewer(poll);
     this.#restarted = this.#asked;
     this.feed.set(EMPTY_FEED);
-    this.#spoke.clear();
+    this.#latestRequest.clear();
     await this.merge(page, true, true);
   }
 
@@ -212,13 +212,13 @@ export class ConversationReader {
   }
 
   /** Marks all loaded messages as outdated, because events may have been missed. */
-  outdate(): void {
-    this.#soundFrom = this.#asked + 1;
+  markOutdated(): void {
+    this.#upToDateFrom = this.#asked + 1;
   }
 
   /** Loads the outdated messages among the given ids again. Each page also covers the neighbours that the user scrolls to next. */
   async refreshOutdated(among: () => Iterable<string>): Promise<void> {
-    const isOutdated = (id: string) => (this.#spoke.get(id) ?? Infinity) < this.#soundFrom;
+    const isOutdated = (id: string) => (this.#latestRequest.get(id) ?? Infinity) < this.#upToDateFrom;
     for (;;) {
       const outdated = Array.from(among()).filter(isOutdated).toSorted();
       const [first, last] = [outdated[0], outdated.at(-1)];
@@ -233,12 +233,12 @@ export class ConversationReader {
         // newest page instead. If it adds newer messages, the next round starts from those.
         const asked = this.#asked + 1;
         await this.loadLatest(true);
-        if (newestId(this.feed.get()) === last) this.#spoke.set(last, asked);
+        if (newestId(this.feed.get()) === last) this.#latestRequest.set(last, asked);
         continue;
       }
       const [page, asked] = await this.#get([cursor], true);
       // The site may no longer have this message. Mark it as loaded anyway, or it would be requested again and again.
-      this.#spoke.set(isUpwards ? last : first, asked);
+      this.#latestRequest.set(isUpwards ? last : first, asked);
       await this.merge(page, false, false, asked);
     }
   }
@@ -249,16 +249,16 @@ export class ConversationReader {
    */
   async merge(page: MessagePage, takeMore: boolean, latest = false, asked = ++this.#asked): Promise<void> {
     const shown = new Map(this.feed.get().messages.map((row) => [row.id, row]));
-    const rows = page.messages.filter((row) => this.keep(row) && asked >= (this.#spoke.get(row.id) ?? 0));
-    for (const { id } of rows) this.#spoke.set(id, asked);
+    const rows = page.messages.filter((row) => this.keep(row) && asked >= (this.#latestRequest.get(row.id) ?? 0));
+    for (const { id } of rows) this.#latestRequest.set(id, asked);
     const opened = await this.openRows(rows.filter((row) => !isKnown(shown.get(row.id), row)));
     if (asked <= this.#restarted) return;
-    const standing = opened.filter(({ id }) => this.#spoke.get(id) === asked);
+    const standing = opened.filter(({ id }) => this.#latestRequest.get(id) === asked);
     const readBy = asked >= this.#marksFrom ? page.read_by : undefined;
     if (readBy) this.#marksFrom = asked;
     this.feed.set((feed) => mergeMessages(feed, standing, { ...(takeMore && { more: page.more }), ...(readBy && { readBy }) }));
     const { pinned } = page;
-    if (latest && pinned !== undefined && this.#speaksOfPin(asked)) this.info.set((old) => ({ ...old, pinned }));
+    if (latest && pinned !== undefined && this.#isNewestPin(asked)) this.info.set((old) => ({ ...old, pinned }));
     await this.onPage(page);
   }
 
@@ -316,12 +316,12 @@ export class ConversationReader {
       this.#willLook = false;
       if (!this.#close) return;
     }
-    this.#looking = this.#look().finally(() => (this.#looking = null));
+    this.#looking = this.#loadUntilAnswered().finally(() => (this.#looking = null));
     await this.#looking;
   }
 
   /** Loads newer messages, and repeats the request while there is no response. Resolves with the first response. */
-  async #look(): Promise<void> {
+  async #loadUntilAnswered(): Promise<void> {
     const looks: Promise<void>[] = [];
     let isLate: true | void;
     do {
@@ -335,8 +335,8 @@ export class ConversationReader {
   /** Records that a message was changed. Returns whether it is loaded, or may be part of a page that is being loaded. */
   protected noteChange(messageId: string | null): boolean {
     const isLoaded = this.feed.get().messages.some(({ id }) => id === messageId);
-    if (!isLoaded) this.#changesBeyond++;
-    return isLoaded || this.#reading > 0 || this.#spoke.has(messageId ?? '');
+    if (!isLoaded) this.#unloadedChanges++;
+    return isLoaded || this.#reading > 0 || this.#latestRequest.has(messageId ?? '');
   }
 
   protected async onPage(_page: MessagePage): Promise<void> {}
@@ -357,7 +357,7 @@ export class ConversationReader {
     }
   }
 
-  #speaksOfPin(asked: number): boolean {
+  #isNewestPin(asked: number): boolean {
     this.#pinFrom = Math.max(this.#pinFrom, asked);
     return asked === this.#pinFrom;
   }

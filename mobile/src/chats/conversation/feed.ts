@@ -59,15 +59,15 @@ export function mergeMessages(feed: MessageFeed, opened: readonly MessageRow[], 
   return { messages: [...rows.values()].sort(byId), more, readBy: marks };
 }
 
-export const isOver = (row: MessageRow, now: number) => row.expires_at !== null && row.expires_at <= now;
+export const hasExpired = (row: MessageRow, now: number) => row.expires_at !== null && row.expires_at <= now;
 
 /** Returns the messages that haven't expired. */
-export const visible = (feed: MessageFeed, now = Date.now() / 1000): MessageRow[] => feed.messages.filter((row) => !isOver(row, now));
+export const visible = (feed: MessageFeed, now = Date.now() / 1000): MessageRow[] => feed.messages.filter((row) => !hasExpired(row, now));
 
 /** Returns a new feed without the content of expired messages. Their rows stay, as further pages are requested by their ids. */
 export const emptyExpired = (feed: MessageFeed, now: number): MessageFeed => ({
   ...feed,
-  messages: feed.messages.map((row) => (row.payload && isOver(row, now) ? { ...row, payload: null, ciphertext: null, nonce: null } : row)),
+  messages: feed.messages.map((row) => (row.payload && hasExpired(row, now) ? { ...row, payload: null, ciphertext: null, nonce: null } : row)),
 });
 
 /** Returns when the next message expires, or null. */

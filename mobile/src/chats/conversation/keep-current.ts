@@ -18,7 +18,7 @@ const POLLS_PER_REFRESH = 6;
  * Opens a conversation, and retries if that fails. `error` contains the failure until a retry has loaded the messages. Returns a
  * function that ends this.
  */
-export function openOrSayWhy(conversation: Conversation, error: Store<string | null>): () => void {
+export function openOrShowError(conversation: Conversation, error: Store<string | null>): () => void {
   let shownError: string | null = null;
   void conversation.readAfterChange(async (isRetry) => {
     try {
@@ -72,7 +72,7 @@ export function keepCurrent(conversation: Conversation, { realtime, shown }: Kee
   /** Missed events aren't sent again. Load the newest page and the messages on screen now, and all others when they come on screen. */
   const refresh = () =>
     loadWithInfo(async () => {
-      conversation.outdate();
+      conversation.markOutdated();
       await conversation.loadLatest(true);
       await refreshVisible();
     });

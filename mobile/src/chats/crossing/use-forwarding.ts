@@ -3,7 +3,7 @@ import { Alert } from '../../desktop/alert';
 import { errorText } from '../../i18n';
 import { type ChatTarget, nav } from '../../ui/nav';
 import type { Navigation } from '../../ui/stack';
-import { opensChat, watchUser } from '../../ui/user-here';
+import { whileOpeningChat, watchUser } from '../../ui/user-here';
 
 /** The reason why something can't be forwarded, as a text for the user. */
 export class ForwardRefused extends Error {}
@@ -25,7 +25,7 @@ export function useForwarding(title: string, navigation: Navigation, leave: () =
     setBusy(true);
     setError(null);
     try {
-      const target = await opensChat(task());
+      const target = await whileOpeningChat(task());
       if (!target) return;
       const opens = isHere();
       navigation.goBack();

@@ -45,7 +45,7 @@ export interface Place {
 
 type Given<Fields> = { [Name in keyof Fields]?: NonNullable<Fields[Name]> };
 /** Removes the fields that are empty or false. */
-const given = <Fields extends object>(fields: Fields): Given<Fields> =>
+const withoutEmpty = <Fields extends object>(fields: Fields): Given<Fields> =>
   Object.fromEntries(
     Object.entries(fields).filter(([, value]) => (Array.isArray(value) ? value.length > 0 : Boolean(value))),
   ) as Given<Fields>;
@@ -57,7 +57,7 @@ interface TextExtras {
   thread?: string | null | undefined;
 }
 
-export const textPayload = (text: string, extras: TextExtras = {}): TextPayload => ({ t: 'text', text, ...given(extras) });
+export const textPayload = (text: string, extras: TextExtras = {}): TextPayload => ({ t: 'text', text, ...withoutEmpty(extras) });
 
 export interface Attachment {
   name: string;
@@ -86,11 +86,11 @@ export function attachmentPayload({ image, thumb, name, type, size, key, secs, c
     ...thumb,
     // 0 is a valid length: a recording may be shorter than a second.
     ...(secs !== undefined && { secs }),
-    ...given({ caption, album, round } satisfies FileExtras),
+    ...withoutEmpty({ caption, album, round } satisfies FileExtras),
   };
 }
 
-const placeFields = ({ topic_id, thread_root_id, also_to_chat }: Place): Place => given({ topic_id, thread_root_id, also_to_chat });
+const placeFields = ({ topic_id, thread_root_id, also_to_chat }: Place): Place => withoutEmpty({ topic_id, thread_root_id, also_to_chat });
 
 export interface MessageExtras {
   replyTo?: string | null | undefined;
@@ -124,7 +124,7 @@ export function messageBody(
     ...(payload.t === 'poll' ? { kind: 'poll' } : {}),
     ...placeFields(place),
     ...(silent && { silent }),
-    ...given({ reply_to: replyTo, mentions, send_at: sendAt }),
+    ...withoutEmpty({ reply_to: replyTo, mentions, send_at: sendAt }),
   };
 }
 
@@ -141,7 +141,7 @@ export const fileMeta = (
   { ciphertext, nonce }: EncryptedPayload,
   place: Place = {},
   replyTo: string | null = null,
-): FileMeta => ({ kind, epoch, ciphertext, nonce, ...placeFields(place), ...given({ reply_to: replyTo }) });
+): FileMeta => ({ kind, epoch, ciphertext, nonce, ...placeFields(place), ...withoutEmpty({ reply_to: replyTo }) });
 
 /** Returns the request for a forwarded copy. The site copies the encrypted data of a file, and the new payload contains the file's key. */
 export function forwardRequest(
@@ -231,14 +231,14 @@ export const mergeHistory = (old: TextPayload, writtenAt: number, text: string, 
   fitEdit(old, writtenAt, text, kept).history;
 
 /** Replaces the text of a payload and keeps its other fields. The preview is dropped, as it belongs to a link in the old text. */
-export function reworded({ preview: _preview, fwd, ...kept }: TextPayload, text: string): TextPayload {
+export function withNewText({ preview: _preview, fwd, ...kept }: TextPayload, text: string): TextPayload {
   // A changed text is no longer that of the original author.
   return { ...kept, text, ...(fwd !== undefined && text === kept.text.trim() ? { fwd } : {}) };
 }
 
 /** Returns the payload of an edited message, with the old text in its history. */
 export function editedPayload(old: TextPayload, writtenAt: number, text: string, preview: LinkPreview | null): TextPayload {
-  const { history: _history, ...kept } = reworded(old, text);
+  const { history: _history, ...kept } = withNewText(old, text);
   const fitting = fitEdit(old, writtenAt, text, { quote: old.quote, preview });
   return {
     ...kept,

@@ -24,7 +24,7 @@ export const hasUnsent = (): boolean =>
   present !== null && present.me === services().session.user()?.id && present.entries.get().some(({ step }) => step !== 'sent');
 
 /** Whether quitting the app would delete unsent messages or drafts. */
-export const hasUnsavedInput = (): boolean => present?.hasWords() ?? false;
+export const hasUnsavedInput = (): boolean => present?.hasUnsentInput() ?? false;
 
 function open(): Outbox {
   const { api, chats, files, session } = services();
@@ -52,7 +52,7 @@ function open(): Outbox {
     }),
     session.onBeforeSignOut(() => made.settled(SIGN_OUT_MS)),
     made.onEvent(({ what, entry }) => {
-      if (what === 'failed') tellOfFailure(entry.destination.id);
+      if (what === 'failed') notifyFailure(entry.destination.id);
     }),
     // If the site has ended the session, the user wasn't asked about unsent messages. Keep them encrypted until the same user signs in
     // again.
@@ -68,7 +68,7 @@ function open(): Outbox {
 }
 
 /** Notifies the user that a message wasn't sent, unless its chat is open. While the app is locked, the chat's name isn't shown. */
-function tellOfFailure(chat: string): void {
+function notifyFailure(chat: string): void {
   const { chats, session } = services();
   const row = session.state.get().phase === 'ready' ? chats.row(chat) : undefined;
   const title = row ? rowTitle(row) : t('shell_source_ours');

@@ -4,7 +4,7 @@ import type { FileService } from '../conversation/conversation';
 import type { FilesApi } from '../site-api';
 import type { Edits } from './edits';
 import type { Entry, Scheduled, WrittenFile } from './entry';
-import { findScheduled, findSent } from './lost-answers';
+import { findScheduled, findSent } from './find-sent';
 import { chatPath, isStale, payloadOf, requestOf, seal, type SealedRequest } from './requests';
 import { uploadFile } from './upload';
 
@@ -33,7 +33,7 @@ export interface DeliveryHooks {
 /** Sends one entry to the site. Before it repeats an attempt that may have arrived, it looks for the message there. */
 export class Delivery {
   /** Whether an earlier attempt may have arrived although its response was lost. */
-  unclear = false;
+  maybeArrived = false;
   /** The nonces of all attempts, including those of an earlier entry with the same content. */
   readonly #nonces: string[];
   readonly #after: string;
@@ -64,13 +64,13 @@ export class Delivery {
   ) {
     const { content } = hooks.entry();
     // An earlier attempt with the same content may have arrived.
-    const again = kept === 'all' && before?.unclear ? before : null;
-    const doubtful = kept !== 'all' && before?.unclear ? before.#nonces : [];
+    const again = kept === 'all' && before?.maybeArrived ? before : null;
+    const doubtful = kept !== 'all' && before?.maybeArrived ? before.#nonces : [];
     this.#deps = deps;
     this.#hooks = hooks;
     this.#after = before && kept !== 'nothing' ? before.#after : after;
     this.#nonces = again ? again.#nonces : [];
-    this.unclear = again !== null;
+    this.maybeArrived = again !== null;
     this.edits = content?.kind === 'text' && content.context?.kind === 'edit' ? content.context.message.id : null;
     this.#later = content?.kind === 'text' && content.sendAt !== undefined;
     this.#isChanged = kept === 'nothing' || (before !== null && before.#isChanged);
@@ -96,7 +96,7 @@ export class Delivery {
   }
 
   async send(): Promise<Sent> {
-    const found = (this.unclear ? await this.find() : null) ?? (await this.#findMessage(this.#retimed));
+    const found = (this.maybeArrived ? await this.find() : null) ?? (await this.#findMessage(this.#retimed));
     if (found) return found;
     const { content, destination } = this.#hooks.entry();
     if (content?.kind === 'file') return { id: await this.#upload(content), scheduled: false };

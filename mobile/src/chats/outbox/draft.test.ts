@@ -6,7 +6,7 @@ import { decryptPayload, type EncryptedPayload, type MessagePayload, sodiumReady
 import type { MessageFeed } from '../conversation/feed';
 import type { MessageRow } from '../messages/records';
 import { sendPicked } from '../sending/send-files';
-import { STILL_MS } from './draft';
+import { TYPING_PAUSE_MS } from './draft';
 import { Outbox, type OutboxDeps } from './outbox';
 
 beforeAll(() => sodiumReady());
@@ -17,7 +17,7 @@ const message = { id: '01m', payload: { t: 'text', text: 'as it was' }, created_
 const place = { id: 'c1', topic: null, place: () => ({}) };
 const caret = { start: 0, end: 0 };
 const settle = () => vi.advanceTimersByTimeAsync(0);
-const second = () => vi.advanceTimersByTimeAsync(STILL_MS);
+const second = () => vi.advanceTimersByTimeAsync(TYPING_PAUSE_MS);
 
 /** The draft of a chat whose site refuses messages while `refused` contains "all". */
 function written() {
@@ -75,9 +75,9 @@ test('a failed text never mixes with a text that is being typed', async () => {
     await settle();
   }
   // A key that is still held down would also edit the returning text.
-  await vi.advanceTimersByTimeAsync(STILL_MS - 1);
-  draft.typed();
-  await vi.advanceTimersByTimeAsync(STILL_MS - 1);
+  await vi.advanceTimersByTimeAsync(TYPING_PAUSE_MS - 1);
+  draft.keyPressed();
+  await vi.advanceTimersByTimeAsync(TYPING_PAUSE_MS - 1);
   expect([shown(), waiting()]).toEqual([
     ['', null],
     ['first', 'second'],
@@ -107,15 +107,15 @@ test('typing right after a failed text has returned starts a new text, unless th
     await second();
     expect([shown(), waiting()]).toEqual([['first', null], []]);
     refused.clear();
-    await vi.advanceTimersByTimeAsync(STILL_MS - 1);
+    await vi.advanceTimersByTimeAsync(TYPING_PAUSE_MS - 1);
   };
   await back();
   // The field reports its caret, which hasn't moved.
   draft.select({ start: 5, end: 5 });
-  draft.writes();
+  draft.beforeInput();
   expect([shown(), waiting()]).toEqual([['', null], ['first']]);
   type('second');
-  draft.writes();
+  draft.beforeInput();
   draft.send(place);
   await second();
   expect([shown(), waiting(), arrived]).toEqual([['', null], ['first'], ['messages']]);
@@ -123,12 +123,12 @@ test('typing right after a failed text has returned starts a new text, unless th
 
   await back();
   await vi.advanceTimersByTimeAsync(1);
-  draft.writes();
+  draft.beforeInput();
   expect(shown()).toEqual(['first', null]);
   type('');
   await back();
   draft.select({ start: 0, end: 0 });
-  draft.writes();
+  draft.beforeInput();
   expect([shown(), waiting()]).toEqual([['first', null], []]);
 });
 

@@ -118,7 +118,7 @@ export function textIn({ content }: Pick<Entry, 'content'>): Pick<WrittenText, '
 /**
  * Returns a string that is equal for equal content. A text may return to the composer as one kind of content and be sent again as another.
  */
-function wordsOf(content: Content | null, timed: boolean): string {
+function contentKey(content: Content | null, timed: boolean): string {
   if (content?.kind === 'payload' && content.payload.t === 'text') return JSON.stringify([content.payload.text]);
   if (content?.kind === 'file' && content.origin !== undefined) return content.origin;
   if (content?.kind !== 'text') return JSON.stringify(content);
@@ -132,9 +132,9 @@ function wordsOf(content: Content | null, timed: boolean): string {
 }
 
 /** Whether both have the same content and destination and, unless `timed` is false, the same scheduled time. */
-export const sameWords = (
+export const sameContent = (
   one: Pick<Entry, 'destination' | 'content'>,
   other: Pick<Entry, 'destination' | 'content'>,
   timed = true,
 ): boolean =>
-  destinationKey(one.destination) === destinationKey(other.destination) && wordsOf(one.content, timed) === wordsOf(other.content, timed);
+  destinationKey(one.destination) === destinationKey(other.destination) && contentKey(one.content, timed) === contentKey(other.content, timed);

@@ -15,7 +15,7 @@ import { focusRing, useTheme, webTransition } from '../../ui/theme';
 import { MOTION } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { useStableOrder } from '../../ui/use-stable';
-import { opensChat, watchUser } from '../../ui/user-here';
+import { whileOpeningChat, watchUser } from '../../ui/user-here';
 import { forwardAuthor, forwardMessage, type ForwardTarget, forwardTargets } from '../sending/forward-message';
 import { openConversations } from '../conversation/open-conversations';
 import { Attempt } from '../outbox/attempt';
@@ -82,7 +82,7 @@ export function ForwardScreen({ route, navigation }: ScreenProps<{ fromId: strin
       <View style={{ flex: 'none', padding: error ? '0 16px 12px' : 0 }}>
         <ErrorLine text={error} />
       </View>
-      <Targets targets={targets} busy={busy} onChoose={(target) => void run(() => opensChat(forward(target)))} />
+      <Targets targets={targets} busy={busy} onChoose={(target) => void run(() => whileOpeningChat(forward(target)))} />
     </View>
   );
 }

@@ -13,7 +13,7 @@ import { PersonRow } from '../../ui/person-row';
 import { Button, ErrorLine, Field, useAction } from '../../ui/screen-kit';
 import { useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
-import { opensChat, watchUser } from '../../ui/user-here';
+import { whileOpeningChat, watchUser } from '../../ui/user-here';
 import { colleagueLine, createGroup, usableColleague, type Colleague } from '../people/people';
 
 /** Creates a group of the user and the chosen colleagues. */
@@ -36,7 +36,7 @@ export function NewGroupScreen({ navigation }: ScreenProps) {
     });
   const create = async () => {
     const isHere = watchUser();
-    const id = await opensChat(createGroup(newChatServices(), name, [...chosen.values()]));
+    const id = await whileOpeningChat(createGroup(newChatServices(), name, [...chosen.values()]));
     if (isHere()) nav.openChat({ kind: 'tsn', id });
     else navigation.goBack();
   };

@@ -24,18 +24,18 @@ export function useRefresh(load: () => Promise<unknown>): string | null {
       );
       if (!isLatest()) return;
       setError(failure === null ? null : errorText(failure));
-      if (failure === null || isRefusal(failure)) again.stop();
-      else again.start();
+      if (failure === null || isRefusal(failure)) retry.stop();
+      else retry.start();
     };
     // After an outage the first requests often fail, and the next event may take long to arrive. So the load is retried.
-    const again = new Retry(refresh);
+    const retry = new Retry(refresh);
     const look = () => void refresh();
     look();
     window.addEventListener('focus', look);
     const stop = services().realtime.onListening(look);
     return () => {
       start();
-      again.stop();
+      retry.stop();
       stop();
       window.removeEventListener('focus', look);
     };

@@ -31,7 +31,7 @@ export const recipientsOf = ({ members }: Pick<Audience, 'members'>, me: number)
 const derivationsAtOnce = (): number => (((globalThis.navigator as { deviceMemory?: number } | undefined)?.deviceMemory ?? 8) < 8 ? 1 : 3);
 
 /** Derives the keys of all copies, a few at a time, while earlier copies are being sent. */
-class KeysAhead {
+class KeyQueue {
   readonly #password: string;
   readonly #made: Promise<SecretKeys>[] = [];
   #left: number;
@@ -90,7 +90,7 @@ export async function sendSecret(
   try {
     if (content.kind === 'file') bytes = await files.read(content.file.uri, MAX_FILE_BYTES);
     await withSharedWorkers(async () => {
-      const ahead = new KeysAhead(password, recipients.length);
+      const ahead = new KeyQueue(password, recipients.length);
       try {
         for (const [at, recipient] of recipients.entries()) {
           onProgress(at + 1, recipients.length);

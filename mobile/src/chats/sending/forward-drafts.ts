@@ -10,7 +10,7 @@ export const refused = (reason: ForwardRefusal): ForwardVerdict => ({ allowed: f
 
 type Outgoing = Pick<MessageRow, 'kind' | 'deleted' | 'payload'>;
 
-function outward({ kind, deleted, payload }: Outgoing, carried: readonly MessageKind[]): ForwardVerdict {
+function outgoingVerdict({ kind, deleted, payload }: Outgoing, carried: readonly MessageKind[]): ForwardVerdict {
   if (kind === 'secret') return refused('secret');
   if (deleted) return refused('deleted');
   if (!carried.includes(kind)) return refused('kind');
@@ -19,8 +19,8 @@ function outward({ kind, deleted, payload }: Outgoing, carried: readonly Message
   return carried.includes(payload.t) ? { allowed: true, warn: true } : refused('kind');
 }
 
-export const toTelegram = (row: Outgoing): ForwardVerdict => outward(row, ['text', 'image', 'file']);
-export const toInstagram = (row: Outgoing): ForwardVerdict => outward(row, ['text', 'image']);
+export const toTelegram = (row: Outgoing): ForwardVerdict => outgoingVerdict(row, ['text', 'image', 'file']);
+export const toInstagram = (row: Outgoing): ForwardVerdict => outgoingVerdict(row, ['text', 'image']);
 
 /** The content of a team message that is being forwarded to another messenger. */
 export interface ForwardDraft {

@@ -50,7 +50,7 @@ const headed = (label: string, author: string, text = '') => `${label} · ${auth
 const sourceOf = ({ id, size, expected_size }: td.file): TelegramSource => ({ fileId: id, size: size || expected_size || 0 });
 
 /** Fills in a default name and MIME type if the file has none. */
-const named = (file: td.file, { file_name, mime_type }: { file_name?: string; mime_type: string }, name: string, mime: string) => ({
+const withDefaults = (file: td.file, { file_name, mime_type }: { file_name?: string; mime_type: string }, name: string, mime: string) => ({
   name: file_name || name,
   mime: mime_type || mime,
   image: false,
@@ -64,13 +64,13 @@ function telegramFile({ content }: TelegramMessage): (FileFacts & TelegramSource
       return size && { ...PHOTO, ...sourceOf(size.photo) };
     }
     case 'messageVideo':
-      return named(content.video.video, content.video, VIDEO.name, VIDEO.mime);
+      return withDefaults(content.video.video, content.video, VIDEO.name, VIDEO.mime);
     case 'messageDocument':
-      return named(content.document.document, content.document, 'file', 'application/octet-stream');
+      return withDefaults(content.document.document, content.document, 'file', 'application/octet-stream');
     case 'messageAudio':
-      return named(content.audio.audio, content.audio, 'audio', 'audio/mpeg');
+      return withDefaults(content.audio.audio, content.audio, 'audio', 'audio/mpeg');
     case 'messageVoiceNote':
-      return named(content.voice_note.voice, content.voice_note, 'voice.ogg', 'audio/ogg');
+      return withDefaults(content.voice_note.voice, content.voice_note, 'voice.ogg', 'audio/ogg');
     default:
       return null;
   }

@@ -6,7 +6,7 @@ import { Pressable, Text, View } from '../../ui/kit';
 import { Spinner } from '../../ui/spinner';
 import { focusRing, useTheme } from '../../ui/theme';
 import { TYPE } from '../../ui/tokens';
-import { AtLeast } from '../bubbles/attachment';
+import { PreferredWidth } from '../bubbles/attachment';
 import { durationLabel, inlinePlayable } from '../../ui/recording-rules';
 import { UnplayableBody, type RecordingBodyProps } from './unplayable-body';
 
@@ -53,7 +53,7 @@ export function VoiceBody({ message, ctx }: RecordingBodyProps) {
         {opening ? <Spinner size={18} color={onAccent} /> : <Icon name={playing ? 'pause' : 'play'} size={18} color={onAccent} />}
       </Pressable>
       <View>
-        <AtLeast width={130} />
+        <PreferredWidth width={130} />
         <Text style={{ color: text, fontSize: TYPE.message, fontWeight: 600 }}>{t('voice_message')}</Text>
         <Text style={{ color: muted, fontSize: TYPE.preview, fontVariantNumeric: 'tabular-nums' }}>
           {durationLabel(position ?? payload.secs ?? 0)}

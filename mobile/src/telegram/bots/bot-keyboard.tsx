@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import type { TgAccount } from '../../tg-core';
-import { Offered } from '../../ui/announcer';
+import { SuggestionsAnnouncer } from '../../ui/announcer';
 import { useEscapeLayer } from '../../ui/escape-layers';
 import { View } from '../../ui/kit';
 import { useNavigation } from '../../ui/stack';
@@ -11,7 +11,7 @@ import { useStore } from '../../ui/use-store';
 import { botOffer, type BotOffer, filterCommands, NO_OFFER } from './commands';
 import { InlineResults, resultLabel } from './inline-results';
 import { InlineSearch } from './inline-search';
-import { PanelActions, type PanelPlace } from './panel-actions';
+import { PanelActions, type PanelContext } from './panel-actions';
 import { PanelList, PanelRow } from './panel-list';
 import { PanelButton, ReplyKeyboard, useReplyKeyboard } from './reply-keyboard';
 
@@ -31,7 +31,7 @@ function useInlineSearch({ client }: TgAccount, chatId: number, text: string) {
   return { search, found: useStore(search.state) };
 }
 
-export interface BotKeyboardProps extends PanelPlace {
+export interface BotKeyboardProps extends PanelContext {
   /** Called after the user has chosen an entry of a list, which then closes. */
   onChosen: () => void;
 }
@@ -83,7 +83,7 @@ function Panel({ account, chatId, draft, onLink, onChosen }: BotKeyboardProps) {
   ) : null;
   return (
     <>
-      <Offered names={names} />
+      <SuggestionsAnnouncer names={names} />
       {(list || shown || menu) && (
         <Frame>
           {list}

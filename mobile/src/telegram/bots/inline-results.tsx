@@ -1,6 +1,6 @@
 import { t } from '../../i18n';
 import type { td } from '../../tg-core';
-import type { InlineFind } from './inline-search';
+import type { InlineResult } from './inline-search';
 import { PanelList, PanelRow } from './panel-list';
 
 const KINDS = {
@@ -41,10 +41,10 @@ export function resultLabel(result: td.InlineQueryResult): string {
 }
 
 export interface InlineResultsProps {
-  results: readonly InlineFind[];
+  results: readonly InlineResult[];
   button: td.inlineQueryResultsButton | null;
   hasMore: boolean;
-  onPick: (find: InlineFind) => void;
+  onPick: (find: InlineResult) => void;
   onButton: (button: td.inlineQueryResultsButton) => void;
   onMore: () => void;
 }

@@ -15,7 +15,7 @@ export function parseInlineQuery(text: string): InlineQuery | null {
   return bot === undefined || query === undefined ? null : { bot, query };
 }
 
-export interface InlineFind {
+export interface InlineResult {
   /** The id of the response that contained the result. The result's own id is only valid together with it. */
   queryId: string;
   result: td.InlineQueryResult;
@@ -26,7 +26,7 @@ export interface InlineState {
   query: string;
   /** The id of the newest page. */
   queryId: string;
-  results: readonly InlineFind[];
+  results: readonly InlineResult[];
   /** Where the next page begins; empty after the last one. */
   next: string;
   /** A button of the bot above its results. */
@@ -40,7 +40,7 @@ export class InlineSearch {
   readonly #chatId: number;
   #timer: ReturnType<typeof setTimeout> | undefined;
   /** Raised by each new search and by `cancel`. Responses to earlier searches are then ignored. */
-  #turn = 0;
+  #generation = 0;
   #asking = false;
 
   constructor(client: Pick<TdClient, 'invoke'>, chatId: number) {
@@ -57,7 +57,7 @@ export class InlineSearch {
 
   cancel(): void {
     clearTimeout(this.#timer);
-    this.#turn++;
+    this.#generation++;
     this.#asking = false;
     this.state.set(null);
   }
@@ -74,7 +74,7 @@ export class InlineSearch {
   }
 
   async #start({ bot, query }: InlineQuery): Promise<void> {
-    this.#turn++;
+    this.#generation++;
     this.#asking = false;
     await this.#ask(async () => {
       try {
@@ -88,10 +88,10 @@ export class InlineSearch {
 
   async #ask(answer: () => Promise<InlineState | null>): Promise<void> {
     if (this.#asking) return;
-    const turn = this.#turn;
+    const turn = this.#generation;
     this.#asking = true;
     const state = await answer();
-    if (turn !== this.#turn) return;
+    if (turn !== this.#generation) return;
     this.#asking = false;
     this.state.set(state);
   }

@@ -3,12 +3,12 @@ import { Alert } from '../../desktop/alert';
 import { t } from '../../i18n';
 import { EMPTY_TEXT, sendContent, type td, type TgAccount } from '../../tg-core';
 import type { Navigation } from '../../ui/stack';
-import { opensChat, watchUser } from '../../ui/user-here';
+import { whileOpeningChat, watchUser } from '../../ui/user-here';
 import type { TgDraft } from '../chat/draft';
 import { openWebApp, type WebAppParams } from '../mini-apps/open';
-import type { InlineFind } from './inline-search';
+import type { InlineResult } from './inline-search';
 
-export interface PanelPlace {
+export interface PanelContext {
   account: TgAccount;
   chatId: number;
   draft: TgDraft;
@@ -24,20 +24,20 @@ function botOf({ chats }: TgAccount, chatId: number): number {
 
 /** The actions of the bot panel under the text field: commands, inline results, keyboard keys and the menu button. */
 export class PanelActions {
-  readonly #place: PanelPlace;
+  readonly #context: PanelContext;
   readonly #navigation: Navigation;
 
-  constructor(place: PanelPlace, navigation: Navigation) {
-    this.#place = place;
+  constructor(place: PanelContext, navigation: Navigation) {
+    this.#context = place;
     this.#navigation = navigation;
   }
 
   command(command: string): Promise<void> {
-    return this.#sendInstead(() => this.#say(`/${command}`));
+    return this.#sendInstead(() => this.#sendPlainText(`/${command}`));
   }
 
-  pick({ queryId, result }: InlineFind): Promise<void> {
-    const { account, chatId, draft } = this.#place;
+  pick({ queryId, result }: InlineResult): Promise<void> {
+    const { account, chatId, draft } = this.#context;
     return this.#sendInstead(async () => {
       await account.client.invoke({
         '@type': 'sendInlineQueryResultMessage',
@@ -54,7 +54,7 @@ export class PanelActions {
 
   /** Resolves to true if the key did something. A one-time keyboard is hidden after that. */
   async key({ text, type }: td.keyboardButton, { id }: td.message): Promise<boolean> {
-    const { account, chatId, draft } = this.#place;
+    const { account, chatId, draft } = this.#context;
     const bot = botOf(account, chatId);
     if (type['@type'] === 'keyboardButtonTypeWebApp' && bot) {
       this.#openApp({ bot, url: type.url, kind: 'keyboard', buttonText: text });
@@ -66,7 +66,7 @@ export class PanelActions {
     }
     try {
       // In a group a bot may only receive the replies to its own messages.
-      await this.#say(text, bot ? undefined : id);
+      await this.#sendPlainText(text, bot ? undefined : id);
       return true;
     } catch (failure) {
       draft.putBack({ ...EMPTY_TEXT, context: null }, failure);
@@ -75,7 +75,7 @@ export class PanelActions {
   }
 
   menu({ text, url }: td.botMenuButton): void {
-    const { account, chatId, onLink } = this.#place;
+    const { account, chatId, onLink } = this.#context;
     const link: LinkRef = { kind: 'url', url, hidden: true };
     if (safeTarget(link).kind === 'telegram') onLink(link);
     else this.#openApp({ bot: botOf(account, chatId), url, kind: 'menu', buttonText: text });
@@ -85,12 +85,12 @@ export class PanelActions {
   async resultsButton({ text, type }: td.inlineQueryResultsButton, bot: number): Promise<void> {
     if (type['@type'] === 'inlineQueryResultsButtonTypeWebApp')
       return this.#openApp({ bot, url: type.url, kind: 'inline', buttonText: text });
-    const { account, draft } = this.#place;
+    const { account, draft } = this.#context;
     const { client, key } = account;
     const isHere = watchUser();
     try {
-      const { id } = await opensChat(client.invoke({ '@type': 'createPrivateChat', user_id: bot, force: false }));
-      await opensChat(client.invoke({ '@type': 'sendBotStartMessage', bot_user_id: bot, chat_id: id, parameter: type.parameter }));
+      const { id } = await whileOpeningChat(client.invoke({ '@type': 'createPrivateChat', user_id: bot, force: false }));
+      await whileOpeningChat(client.invoke({ '@type': 'sendBotStartMessage', bot_user_id: bot, chat_id: id, parameter: type.parameter }));
       if (!isHere()) return;
       draft.change('', { start: 0, end: 0 });
       this.#navigation.push('TgChat', { account: key, chat: id });
@@ -100,8 +100,8 @@ export class PanelActions {
   }
 
   /** Sends a text exactly as the bot expects it, without parsing Markdown. The draft stays in the field. */
-  async #say(words: string, replyTo?: number): Promise<void> {
-    const { account, chatId, draft } = this.#place;
+  async #sendPlainText(words: string, replyTo?: number): Promise<void> {
+    const { account, chatId, draft } = this.#context;
     const text: td.formattedText = { '@type': 'formattedText', text: words, entities: [] };
     await sendContent(
       { client: account.client, chatId, topic: draft.topic, replyTo: replyTo ? { id: replyTo } : undefined },
@@ -111,7 +111,7 @@ export class PanelActions {
 
   /** Empties the field and sends the chosen entry. If Telegram refuses it, the old text returns to the field with an error. */
   async #sendInstead(send: () => Promise<unknown>): Promise<void> {
-    const { draft } = this.#place;
+    const { draft } = this.#context;
     const { text, entities } = draft.state.get();
     draft.change('', { start: 0, end: 0 });
     try {
@@ -122,7 +122,7 @@ export class PanelActions {
   }
 
   #openApp(app: Pick<WebAppParams, 'bot' | 'url' | 'kind' | 'buttonText'>): void {
-    const { account, chatId } = this.#place;
+    const { account, chatId } = this.#context;
     openWebApp(this.#navigation, account, { chat: chatId, ...app });
   }
 }

@@ -7,7 +7,7 @@ import { asFormatted, canReact, forwardInsideTelegram, writeAccess, type History
 import { FileDropZone } from '../../ui/file-drop';
 import { Pressable, Text, View } from '../../ui/kit';
 import { ActionMenu, MessageMenu, type MenuEntry } from '../../ui/menus';
-import { useIsInSight, useScreenOptions, type ScreenProps } from '../../ui/stack';
+import { useIsScreenVisible, useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { focusRing, useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
 import { watchUser } from '../../ui/user-here';
@@ -55,7 +55,7 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
   useEffect(() => chat.open(), [chat]);
   // Depends on the whole `params` object: it is a new one if the user goes to the same message again.
   useEffect(() => chat.show(route.params.message), [chat, route.params]);
-  const inSight = useIsInSight();
+  const inSight = useIsScreenVisible();
   useEffect(() => chat.setCovered(!inSight), [chat, inSight]);
 
   const info = useTopicInfo(account, chatId, topic);
@@ -130,7 +130,7 @@ function OpenedChat({ route, navigation, account }: ScreenProps<TgChatParams> & 
         </OpenDraft>
       </FileDropZone>
       <ToNewest chat={chat} />
-      {canWrite && <Writing account={account} chatId={chatId} draft={draft} onEditLast={() => void editLast()} onLink={onLink} />}
+      {canWrite && <ComposerWithDraft account={account} chatId={chatId} draft={draft} onEditLast={() => void editLast()} onLink={onLink} />}
       {access === 'join' && <BottomButton onPress={() => chat.run(() => join(account, chatId))}>{t('tg_chat_join')}</BottomButton>}
       {access === 'read_only' && <ReadOnly account={account} chatId={chatId} draft={draft} />}
       {forwarded && (
@@ -164,7 +164,7 @@ async function join({ client }: TgAccount, chat_id: number): Promise<void> {
 }
 
 /** Opens the draft together with the composer. A chat where the user can't write needs none. */
-function Writing(props: ComposerProps) {
+function ComposerWithDraft(props: ComposerProps) {
   const { draft } = props;
   useEffect(() => draft.open(), [draft]);
   return <Composer {...props} />;

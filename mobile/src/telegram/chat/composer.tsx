@@ -5,7 +5,7 @@ import { useLocale } from '../../i18n/use-locale';
 import { pickUploads, type TgAccount } from '../../tg-core';
 import { ComposerCard, ComposerField, SendButton } from '../../ui/composer-card';
 import { useEscapeLayer } from '../../ui/escape-layers';
-import { holdsFocus } from '../../ui/focus-layer';
+import { canHaveFocus } from '../../ui/focus-layer';
 import { Icon } from '../../ui/icon';
 import { Pressable, Text, View } from '../../ui/kit';
 import { ActionMenu } from '../../ui/menus';
@@ -19,8 +19,8 @@ import { StickerPanel } from '../stickers/sticker-panel';
 import { UnsentRecordings, VoiceButton } from '../voice/voice-button';
 import { VoiceRecorder } from '../voice/voice-recorder';
 import type { SendChoice, TgDraft } from './draft';
-import type { Answering, Editing } from './draft-field';
-import { lineOf, senderName } from './names';
+import type { ReplyContext, EditContext } from './draft-field';
+import { previewLine, senderName } from './names';
 import { showFailure } from './open-chat';
 import { SendOptionsSheet } from './send-options';
 
@@ -48,7 +48,7 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
   const recording = useStore(recorder.seconds, (seconds) => seconds !== null);
   useEscapeLayer(context !== null, () => draft.clearContext());
   const topic = context?.message.id;
-  const isBack = context?.kind === 'reply' && context.isBack;
+  const isRestored = context?.kind === 'reply' && context.isRestored;
   const suggested = useStore(draft.suggested);
   // Opening a chat moves the focus to the field, unless it is in a search field or a mini app.
   useEffect(() => {
@@ -56,9 +56,9 @@ export function Composer({ account, chatId, draft, onEditLast, onLink }: Compose
   }, [draft, suggested]);
   // Starting a reply or an edit moves the focus to the field. If a reply ends or is restored, the focus stays, unless its element is gone.
   useEffect(() => {
-    const isAsked = topic !== undefined && !isBack;
-    if (isAsked || !holdsFocus(document.activeElement)) field.current!.focus({ preventScroll: true });
-  }, [topic, isBack]);
+    const isAsked = topic !== undefined && !isRestored;
+    if (isAsked || !canHaveFocus(document.activeElement)) field.current!.focus({ preventScroll: true });
+  }, [topic, isRestored]);
 
   const editing = context?.kind === 'edit' ? context : null;
   // The caption of a picture may be deleted in an edit, but the text of a text message may not.
@@ -145,7 +145,7 @@ const Failure = ({ children }: { children: string }) => (
 );
 
 /** The message that is being replied to or edited, shown above the field. */
-function ContextLine({ account, context, draft }: { account: TgAccount; context: Answering | Editing; draft: TgDraft }) {
+function ContextLine({ account, context, draft }: { account: TgAccount; context: ReplyContext | EditContext; draft: TgDraft }) {
   const { muted, text, accent } = useTheme();
   const { kind, message } = context;
   return (
@@ -153,11 +153,11 @@ function ContextLine({ account, context, draft }: { account: TgAccount; context:
       <View style={{ flex: 1, gap: 2, paddingLeft: 8, borderLeft: `3px solid ${accent}`, fontSize: TYPE.preview }}>
         <Text lines={1} style={{ color: accent }}>
           {kind === 'edit'
-            ? t(context.isReworded ? 'editing_changed' : 'tg_chat_editing')
+            ? t(context.isChangedElsewhere ? 'editing_changed' : 'tg_chat_editing')
             : t('tg_chat_replying', { name: senderName(account, message.sender_id) })}
         </Text>
         <Text lines={1} style={{ color: muted }}>
-          {lineOf(account, message)}
+          {previewLine(account, message)}
         </Text>
       </View>
       {context.kind === 'reply' && (

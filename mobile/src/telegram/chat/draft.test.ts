@@ -374,10 +374,10 @@ test('a message that changes elsewhere during an edit is shown with its new text
     });
   draft.edit(textMessage(5, formatted('Tea at four')));
   changes('Tea at five');
-  expect([text(), draft.state.get().context]).toMatchObject(['Tea at five', { isReworded: false }]);
+  expect([text(), draft.state.get().context]).toMatchObject(['Tea at five', { isChangedElsewhere: false }]);
   type('Tea at five, with Ned');
   changes('Tea at six');
-  const above = { isReworded: true, message: { content: { text: { text: 'Tea at six' } } } };
+  const above = { isChangedElsewhere: true, message: { content: { text: { text: 'Tea at six' } } } };
   expect([text(), draft.state.get().context]).toMatchObject(['Tea at five, with Ned', above]);
   // The user types the same text as the new version: there is nothing to send.
   type('Tea at six');

@@ -23,7 +23,7 @@ export function failureOf(messages: readonly td.message[]): Failure | null {
 }
 
 /** Shows why a message could not be sent again. TDLib refuses a retry that comes too early, for example. */
-export function sayNotResent(failure: unknown): void {
+export function showResendFailure(failure: unknown): void {
   if (failure instanceof TdError && !failure.quiet) Alert.alert(t('tg_chat_refused', { reason: failure.detail }));
   else showFailure(failure);
 }

@@ -16,7 +16,7 @@ import { Sponsored, useSponsored, type SponsoredMessage } from '../sponsored/spo
 import { tgGroupable, tgRows, type TgFeedRow } from './entries';
 import { failureOf } from './failure';
 import { MessageView, type MessageViewProps } from './message-view';
-import { lineOf, senderName } from './names';
+import { previewLine, senderName } from './names';
 import type { OpenTgChat } from './open-chat';
 
 type ShownRow = TgFeedRow | { kind: 'sponsored'; key: string; content: SponsoredMessage };
@@ -119,7 +119,7 @@ function latestOf({ account }: OpenTgChat, row: TgFeedRow | undefined) {
   const message = messages[0]!;
   const text = message.is_outgoing
     ? (failureOf(messages)?.text ?? '')
-    : `${senderName(account, message.sender_id)}: ${lineOf(account, message)}`;
+    : `${senderName(account, message.sender_id)}: ${previewLine(account, message)}`;
   return { key: message.id, text };
 }
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { make } from '../../../../standins/telegram/records';
 import { typed } from '../../../../standins/telegram/markdown';
 import type { td, TgAccount } from '../../tg-core';
-import { lineOf, replyOf } from './names';
+import { previewLine, replyOf } from './names';
 
 const nobody = { core: { users: new Map() }, chats: { chats: new Map() } } as unknown as TgAccount;
 const sender_id = make('messageSenderUser', { user_id: 1 });
@@ -21,7 +21,7 @@ test('spoilers are hidden from screen readers and in replies', () => {
     // A long text is not cut off.
     [words('word '.repeat(150)), 'word '.repeat(150).trim()],
   ];
-  for (const [content, line] of cases) expect(lineOf(nobody, message(content))).toBe(line);
+  for (const [content, line] of cases) expect(previewLine(nobody, message(content))).toBe(line);
 
   const told = message(words('It was ||Ned||'));
   const answer = (quote?: td.textQuote) =>

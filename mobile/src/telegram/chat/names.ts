@@ -42,7 +42,7 @@ function withoutSpoilers(text: td.formattedText): string {
 }
 
 /** Returns the preview of a message in one line, without its sender. */
-export function lineOf(account: Stores, message: td.message): string {
+export function previewLine(account: Stores, message: td.message): string {
   const preview = messagePreview(message, { group: false, senderName: (sender) => senderName(account, sender), words: withoutSpoilers });
   return previewText({ ...preview, outgoing: false });
 }
@@ -59,6 +59,6 @@ export interface Replied {
 export function replyOf(account: Stores, { reply_to: to }: td.message, loaded: td.message | undefined): Replied | null {
   if (to?.['@type'] !== 'messageReplyToMessage') return null;
   const author = loaded && (loaded.is_outgoing ? t('preview_you') : senderName(account, loaded.sender_id));
-  const text = to.quote ? withoutSpoilers(to.quote.text) : loaded && lineOf(account, loaded);
+  const text = to.quote ? withoutSpoilers(to.quote.text) : loaded && previewLine(account, loaded);
   return text === undefined ? null : { text, ...(author && { author }) };
 }

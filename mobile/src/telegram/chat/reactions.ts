@@ -1,6 +1,6 @@
 import type { td, TdClient, TgAccount } from '../../tg-core';
 import type { Navigation } from '../../ui/stack';
-import { opensChat, watchUser } from '../../ui/user-here';
+import { whileOpeningChat, watchUser } from '../../ui/user-here';
 
 const MAX_QUICK = 6;
 
@@ -48,7 +48,7 @@ export async function quickReactions(client: TdClient, message: td.message, prem
 /** Opens the comments on a channel's post. They are a thread in another chat. */
 export async function openComments({ client, key }: TgAccount, { chat_id, id }: td.message, navigation: Navigation): Promise<void> {
   const isHere = watchUser();
-  const { chat_id: chat, message_thread_id: thread } = await opensChat(
+  const { chat_id: chat, message_thread_id: thread } = await whileOpeningChat(
     client.invoke({ '@type': 'getMessageThread', chat_id, message_id: id }),
   );
   if (isHere()) navigation.push('TgChat', { account: key, chat, thread });

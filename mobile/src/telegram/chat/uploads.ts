@@ -6,7 +6,7 @@ const DRAWN_MS = 2000;
 
 async function discard(account: TgAccount, path: string): Promise<void> {
   await dropUpload(path);
-  await fileAccess(account).lookAgain();
+  await fileAccess(account).refetchDeleted();
 }
 
 /** The account's `Uploads`, which keeps copies of files until they are sent. */

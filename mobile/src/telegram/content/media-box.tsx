@@ -6,7 +6,7 @@ import { focusRing, useTheme } from '../../ui/theme';
 import { MEDIA, MEDIA_MAX_WIDTH, RADIUS } from '../../ui/tokens';
 
 /** The highest ratio between the sides of a box, as the sender may claim any size. */
-const MOST = 4;
+const MAX_RATIO = 4;
 
 export interface MediaSize {
   width: number;
@@ -15,7 +15,7 @@ export interface MediaSize {
 
 /** Returns a box with the shape of a picture or video, at most as wide as that. Without a known size the box is a square. */
 export function boxOf({ width, height }: MediaSize): CSSProperties {
-  const ratio = width > 0 && height > 0 ? Math.min(MOST, Math.max(1 / MOST, width / height)) : 1;
+  const ratio = width > 0 && height > 0 ? Math.min(MAX_RATIO, Math.max(1 / MAX_RATIO, width / height)) : 1;
   return {
     width: width > 0 ? `min(${width}px, ${MEDIA_MAX_WIDTH})` : MEDIA_MAX_WIDTH,
     maxWidth: '100%',
@@ -102,7 +102,7 @@ export const Progress = ({ file, side = 'right' }: { file: TgFileState; side?: '
   file.downloading && !file.complete && <Badge side={side}>{percentOf(file)}</Badge>;
 
 /** The icon in the middle of a picture that can be pressed. */
-export const Sign = ({ icon }: { icon: IconName }) => (
+export const CenterIcon = ({ icon }: { icon: IconName }) => (
   <View
     style={{
       position: 'absolute',

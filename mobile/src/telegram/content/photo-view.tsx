@@ -3,9 +3,9 @@ import { localUri } from '../../desktop/files-address';
 import { t } from '../../i18n';
 import { bestPhoto, isOriginal } from '../../tg-core/content';
 import type { td, TgAccount } from '../../tg-core';
-import { SentPicture } from '../../ui/sent-picture';
+import { ReceivedPicture } from '../../ui/received-picture';
 import { useFile } from '../files/use-file';
-import { boxOf, COVER, MediaBox, Miniature, Progress, Sign } from './media-box';
+import { boxOf, COVER, MediaBox, Miniature, Progress, CenterIcon } from './media-box';
 
 const UNKNOWN = { width: 240, height: 240 };
 /** The width that is needed in the widest window. A resize then needs no other file. */
@@ -33,8 +33,8 @@ export function PhotoView({ account, photo, spoiler, onOpen, box }: PhotoViewPro
   return (
     <MediaBox label={t('tg_preview_photo')} box={box ?? boxOf(size ?? UNKNOWN)} onPress={onOpen}>
       <Miniature picture={photo.minithumbnail} blur={spoiler ? 30 : 4} />
-      {path !== null && !spoiler && <SentPicture src={localUri(path)} style={COVER} most={LARGEST} />}
-      {spoiler && <Sign icon="image" />}
+      {path !== null && !spoiler && <ReceivedPicture src={localUri(path)} style={COVER} most={LARGEST} />}
+      {spoiler && <CenterIcon icon="image" />}
       <Progress file={file} />
     </MediaBox>
   );

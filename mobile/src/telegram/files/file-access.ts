@@ -28,7 +28,7 @@ export class FileAccess {
   readonly #account: TgAccount;
   readonly #settings: typeof loadMediaSettings;
   /** True for files that the user has started to download, false for cancelled ones. Those don't start automatically again. */
-  readonly #wishes = new Map<number, boolean>();
+  readonly #isRequested = new Map<number, boolean>();
   /** The kind with which each file was last shown. */
   readonly #kinds = new Map<number, FileKind>();
 
@@ -43,29 +43,29 @@ export class FileAccess {
     const { id, complete, downloading, size } = fileState(file);
     this.#kinds.set(id, kind);
     const doubtful = mayBeGone(file);
-    const isStopped = () => this.#wishes.get(id) === false;
+    const isStopped = () => this.#isRequested.get(id) === false;
     if ((complete && !doubtful) || downloading || isStopped()) return;
     const { auto } = await this.#settings(key);
     const allowed = shouldAutoDownload(kind, size, networkOf(this.#account), auto);
     if (!wanted() || isStopped() || (!allowed && !doubtful)) return;
     await download(client, id, kind === 'photo' ? PHOTO : OTHER).catch(() => {});
     // The download was only started so that TDLib checks whether the file still exists.
-    if (!allowed && !this.#wishes.get(id)) await cancelDownload(client, id).catch(() => {});
+    if (!allowed && !this.#isRequested.get(id)) await cancelDownload(client, id).catch(() => {});
   }
 
   /** Call this after the copy of a sent file was deleted. The file is downloaded again if messages show it. */
-  async lookAgain(): Promise<void> {
+  async refetchDeleted(): Promise<void> {
     const files = [...this.#account.core.files.values()].filter(mayBeGone);
     await Promise.all(files.map((file) => this.offer(file, this.#kinds.get(file.id) ?? 'file', () => true)));
   }
 
   start(id: number): void {
-    this.#wishes.set(id, true);
+    this.#isRequested.set(id, true);
     download(this.#account.client, id, ASKED).catch(() => {});
   }
 
   cancel(id: number): void {
-    this.#wishes.set(id, false);
+    this.#isRequested.set(id, false);
     cancelDownload(this.#account.client, id).catch(() => {});
   }
 }

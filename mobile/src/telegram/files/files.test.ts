@@ -39,11 +39,11 @@ test('automatic downloads follow the settings and the network, and a cancelled o
 
   for (const file of [sentFile(20, 1), sentFile(21, 10 * MIB + 1), fileOf(7, 1, { is_downloading_completed: true, path: '/f' })])
     core.apply(make('updateFile', { file }));
-  await access.lookAgain();
+  await access.refetchDeleted();
   expect(asked.splice(0)).toEqual(['20 at 4', '21 at 4', 'no 21']);
   // A large file that the user has opened is downloaded again.
   access.start(21);
-  await access.lookAgain();
+  await access.refetchDeleted();
   expect(asked.splice(0)).toEqual(['21 at 32', '20 at 4', '21 at 4']);
 
   access.cancel(1);

@@ -23,7 +23,7 @@ const entryOf = (account: string) => `tessarine.tg.media.${account.replace(/[^\w
 const cache = new Map<string, Promise<MediaSettings>>();
 
 /** Fills in the defaults. A stored value of another type is damaged and therefore ignored. */
-function over<T extends object>(defaults: T, stored: unknown): T {
+function withStored<T extends object>(defaults: T, stored: unknown): T {
   const given = (typeof stored === 'object' && stored !== null ? stored : {}) as Record<string, unknown>;
   const entries = Object.entries(defaults).map(([name, value]) => [name, typeof given[name] === typeof value ? given[name] : value]);
   return Object.fromEntries(entries) as T;
@@ -40,8 +40,8 @@ function objectIn(text: string | null): Record<string, unknown> {
 
 function parse(text: string | null): MediaSettings {
   const stored = objectIn(text);
-  const { lastApplied } = over({ lastApplied: 0 }, stored);
-  return { storage: over(DEFAULT_STORAGE, stored.storage), auto: over(DEFAULT_AUTO, stored.auto), lastApplied };
+  const { lastApplied } = withStored({ lastApplied: 0 }, stored);
+  return { storage: withStored(DEFAULT_STORAGE, stored.storage), auto: withStored(DEFAULT_AUTO, stored.auto), lastApplied };
 }
 
 /** Fails if the store can't be read now. Don't save settings then, as that would overwrite the stored ones. */

@@ -7,7 +7,7 @@ import type { Popup, PopupButton } from './events';
 /** The number of dialogs that may directly follow each other, such as a question and its result. */
 const IN_A_ROW = 3;
 /** After that no dialog is shown for this time, so that the user can close the mini app. */
-const REST_MS = 5000;
+const PAUSE_MS = 5000;
 
 /**
  * Limits the dialogs of one mini app. Dialogs of the operating system block the whole app, so only one is open at a time, and there can't
@@ -16,13 +16,13 @@ const REST_MS = 5000;
 export class Dialogs {
   #open = false;
   #shown = 0;
-  #closedAt = -REST_MS;
+  #closedAt = -PAUSE_MS;
   constructor(private readonly now: () => number = () => performance.now()) {}
 
   /** Shows a dialog and returns its result. Beyond the limit it returns null, as if the user had closed the dialog at once. */
   async show<T>(dialog: () => Promise<T>): Promise<T | null> {
     if (this.#open) return null;
-    if (this.now() - this.#closedAt >= REST_MS) this.#shown = 0;
+    if (this.now() - this.#closedAt >= PAUSE_MS) this.#shown = 0;
     if (this.#shown >= IN_A_ROW) return null;
     this.#shown++;
     this.#open = true;
@@ -60,7 +60,7 @@ export async function askPopup({ title, message, buttons }: Popup): Promise<stri
 }
 
 /** Opens a link from a mini app after the user has confirmed it. */
-export async function leaveFor(url: string, openTelegram: (url: string) => Promise<void>): Promise<void> {
+export async function confirmAndOpen(url: string, openTelegram: (url: string) => Promise<void>): Promise<void> {
   const target = safeTarget({ kind: 'url', url, hidden: true });
   if (target.kind !== 'web' && target.kind !== 'telegram') return;
   if (!(await askToOpen(target.url))) return;

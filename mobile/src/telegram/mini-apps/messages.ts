@@ -4,15 +4,15 @@ export interface WebAppMessage {
   eventData: unknown;
 }
 
-/** The limit for messages from a mini app: this many at once, and then `A_SECOND` per second. An endless stream would block the page. */
-const AT_ONCE = 1500;
-const A_SECOND = 100;
+/** The limit for messages from a mini app: this many at once, and then `PER_SECOND` per second. An endless stream would block the page. */
+const BURST = 1500;
+const PER_SECOND = 100;
 /** This many characters take as long to handle as a short message. */
 const PIECE = 1000;
 
 /** Limits the messages from a mini app. An app that exceeds the limit is trying to block the page. */
-export class SpeakingTime {
-  #left = AT_ONCE;
+export class MessageLimit {
+  #left = BURST;
   #at: number;
   constructor(private readonly now: () => number = () => performance.now()) {
     this.#at = now();
@@ -21,7 +21,7 @@ export class SpeakingTime {
   /** Counts a message. Returns whether it is still within the limit. */
   take(data: unknown): boolean {
     const now = this.now();
-    this.#left = Math.min(AT_ONCE, this.#left + ((now - this.#at) / 1000) * A_SECOND);
+    this.#left = Math.min(BURST, this.#left + ((now - this.#at) / 1000) * PER_SECOND);
     this.#at = now;
     this.#left -= 1 + (typeof data === 'string' ? data.length / PIECE : 0);
     return this.#left >= 0;

@@ -1,10 +1,10 @@
 import { useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, type Ref, type RefObject } from 'react';
 import { windowShown } from '../../desktop/window-shown';
 import { t } from '../../i18n';
-import { holdsFocus } from '../../ui/focus-layer';
+import { canHaveFocus } from '../../ui/focus-layer';
 import { View } from '../../ui/kit';
-import { guardKeyboard, type KeyboardGuard } from './keyboard-guard';
-import { parseWebAppMessage, replyMessage, SpeakingTime, type WebAppMessage } from './messages';
+import { guardFocus, type FocusGuard } from './focus-guard';
+import { parseWebAppMessage, replyMessage, MessageLimit, type WebAppMessage } from './messages';
 
 /**
  * A mini app can't open windows or dialogs, download files or navigate this page. Never add `allow-modals`: a mini app could then prevent
@@ -37,15 +37,15 @@ export interface MiniAppFrameProps {
 /** Shows a mini app in a sandboxed frame. It is an untrusted page, and can only exchange messages with this one. */
 export function MiniAppFrame({ url, origin, ref, exit, describedBy, onMessage, onFlood }: MiniAppFrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
-  const guard = useRef<KeyboardGuard>(null);
+  const guard = useRef<FocusGuard>(null);
   const take = useEffectEvent(onMessage);
   const flood = useEffectEvent(onFlood);
   // A layout effect: the listener must exist before the frame can send its first message.
   useLayoutEffect(() => {
-    const time = new SpeakingTime();
+    const limit = new MessageLimit();
     const hear = ({ source, origin: from, data }: MessageEvent<unknown>) => {
       // Frames inside the frame can send messages here too. They are ignored, but count towards the limit.
-      if (source !== window && !time.take(data)) return flood();
+      if (source !== window && !limit.take(data)) return flood();
       if (source !== frame.current?.contentWindow || from !== origin) return;
       const message = parseWebAppMessage(data);
       if (message) take(message);
@@ -54,11 +54,11 @@ export function MiniAppFrame({ url, origin, ref, exit, describedBy, onMessage, o
     return () => removeEventListener('message', hear);
   }, [origin]);
   useLayoutEffect(() => {
-    const { stop } = (guard.current = guardKeyboard(frame.current!, () => exit.current));
+    const { stop } = (guard.current = guardFocus(frame.current!, () => exit.current));
     return stop;
   }, [exit]);
   useImperativeHandle(ref, () => ({
-    mayAsk: () => windowShown.get() && holdsFocus(frame.current) && !guard.current?.hasLeft(),
+    mayAsk: () => windowShown.get() && canHaveFocus(frame.current) && !guard.current?.hasLeft(),
     send: (event, data) => frame.current?.contentWindow?.postMessage(replyMessage(event, data), origin),
   }));
   return (

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { askPopup, Dialogs } from './dialogs';
 import { handleBridgeEvent, type WebAppHost } from './events';
-import { parseWebAppMessage, SpeakingTime, webAppOrigin } from './messages';
+import { parseWebAppMessage, MessageLimit, webAppOrigin } from './messages';
 import { tdlibTheme, webAppTheme } from './theme';
 
 test('each event calls its function, and missing or invalid data counts as empty', async () => {
@@ -85,10 +85,10 @@ test('only JSON text with an event name is accepted, and only an https address i
 
 test('many messages, or very long ones, exceed the rate limit', () => {
   let now = 0;
-  const time = new SpeakingTime(() => now);
+  const limit = new MessageLimit(() => now);
   const heard = (data: unknown) => {
     let count = 0;
-    while (count < 5000 && time.take(data)) count++;
+    while (count < 5000 && limit.take(data)) count++;
     return count;
   };
   expect(heard('{}')).toBeGreaterThan(1000);

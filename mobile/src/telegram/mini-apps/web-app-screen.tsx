@@ -12,7 +12,7 @@ import { useStore } from '../../ui/use-store';
 import { useAccount } from '../hooks';
 import { openTelegramUrl } from '../links';
 import { webAppAddress } from './address';
-import { askPopup, Dialogs, leaveFor } from './dialogs';
+import { askPopup, Dialogs, confirmAndOpen } from './dialogs';
 import { handleBridgeEvent, type MainButton, type WebAppHost } from './events';
 import { webAppOrigin, type WebAppMessage } from './messages';
 import { MiniAppFrame, type MiniAppFrameHandle } from './mini-app-frame';
@@ -20,7 +20,7 @@ import type { WebAppParams } from './open';
 import { webAppTheme } from './theme';
 
 /** The height of everything above and below a mini app in the window. */
-const AROUND_PX = 140;
+const HEADER_AND_BUTTONS_PX = 140;
 /** A longer text on the main button would push the close button out of view. */
 const MAX_TITLE = 64;
 const NO_BUTTON: MainButton = { visible: false, text: '', active: true };
@@ -148,7 +148,7 @@ function useHost(
   const [dialogs] = useState(() => new Dialogs());
   const isSending = useRef(false);
   const show = async <T,>(dialog: () => Promise<T>) => (frame.current?.mayAsk() ? dialogs.show(dialog) : null);
-  const leave = (url: string) => void show(() => leaveFor(url, (link) => openTelegramUrl(account, navigation, link)));
+  const leave = (url: string) => void show(() => confirmAndOpen(url, (link) => openTelegramUrl(account, navigation, link)));
   return {
     openLink: leave,
     openTelegramLink: leave,
@@ -168,6 +168,6 @@ function useHost(
     setMainButton,
     setBackButton,
     theme: () => webAppTheme(palette),
-    viewport: () => ({ height: innerHeight - AROUND_PX, stable: true }),
+    viewport: () => ({ height: innerHeight - HEADER_AND_BUTTONS_PX, stable: true }),
   };
 }

@@ -9,7 +9,7 @@ import { canExport, viewerMedia, type td, type TgAccount } from '../../tg-core';
 import { Text, View } from '../../ui/kit';
 import { MediaFile, MediaNotice } from '../../ui/media-file';
 import { Spinner } from '../../ui/spinner';
-import { useIsInSight, useNavigation, useScreenOptions, type ScreenProps } from '../../ui/stack';
+import { useIsScreenVisible, useNavigation, useScreenOptions, type ScreenProps } from '../../ui/stack';
 import { HeaderButton } from '../../ui/stack-header';
 import { useTheme } from '../../ui/theme';
 import { MEDIA, TYPE } from '../../ui/tokens';
@@ -74,12 +74,12 @@ function useMessage(account: TgAccount | undefined, chat: number, id: number): t
 }
 
 /** Whether the content of a message disappears after it was opened. */
-const passes = ({ self_destruct_type, content }: td.message) =>
+const selfDestructs = ({ self_destruct_type, content }: td.message) =>
   Boolean(self_destruct_type) || ('is_secret' in content && content.is_secret);
 
 /** Whether the update removes the content of such a message. In a secret chat the whole message is deleted. */
-const isOver = (update: td.AnyUpdate, message: td.message): boolean =>
-  passes(message) &&
+const removesContent = (update: td.AnyUpdate, message: td.message): boolean =>
+  selfDestructs(message) &&
   'chat_id' in update &&
   update.chat_id === message.chat_id &&
   (update['@type'] === 'updateMessageContent'
@@ -103,11 +103,11 @@ function Viewer({ account, message, index }: { account: TgAccount; message: td.m
   const opened = useOpened(account, message);
   // The message counts as opened only when it is visible: after a slow download, the picture could otherwise disappear unseen.
   const isWindowShown = useStore(windowShown);
-  const isShown = useIsInSight() && isWindowShown && path !== null;
+  const isShown = useIsScreenVisible() && isWindowShown && path !== null;
   useEffect(() => {
-    if (isShown && passes(message)) opened.begin();
+    if (isShown && selfDestructs(message)) opened.begin();
   }, [opened, isShown]);
-  useEffect(() => account.client.onUpdate((update) => isOver(update, message) && navigation.goBack()), [account, message]);
+  useEffect(() => account.client.onUpdate((update) => removesContent(update, message) && navigation.goBack()), [account, message]);
 
   const type = photo ? 'image/jpeg' : 'video/mp4';
   const shared = path !== null && canExport(message) ? localUri(path) : null;

@@ -10,7 +10,7 @@ import { HeaderButton } from '../../ui/stack-header';
 import { focusRing, useTheme } from '../../ui/theme';
 import { ICON_SIZE, RADIUS, TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
-import { opensChat, watchUser } from '../../ui/user-here';
+import { whileOpeningChat, watchUser } from '../../ui/user-here';
 import { useNarrowWindow } from '../../ui/window-size';
 import { showFailure } from '../chat/open-chat';
 import { partnerOf, startSecretChat, timerLabel } from './secret-chat';
@@ -47,7 +47,7 @@ function Start({ account, chatId }: Props) {
     starting.current = true;
     const isHere = watchUser();
     try {
-      const chat = await opensChat(startSecretChat(account.client, partner.id));
+      const chat = await whileOpeningChat(startSecretChat(account.client, partner.id));
       if (isHere()) navigation.push('TgChat', { account: account.key, chat });
     } catch (failure) {
       showFailure(failure);

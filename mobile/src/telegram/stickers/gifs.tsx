@@ -6,7 +6,7 @@ import { SearchBox } from '../../ui/search-box';
 import { focusRing, useTheme } from '../../ui/theme';
 import { useStore } from '../../ui/use-store';
 import type { TgDraft } from '../chat/draft';
-import { usePaused } from '../search/use-paused';
+import { useDebouncedText } from '../search/use-debounced-text';
 import { type Gif, GifList } from './gif-list';
 import { PanelGrid } from './panel-grid';
 
@@ -30,7 +30,7 @@ export function Gifs({ account, chatId, draft, send }: GifsProps) {
   const [query, setQuery] = useState('');
   const list = useMemo(() => new GifList(account, chatId), [account, chatId]);
   const gifs = useStore(list.gifs);
-  const wanted = usePaused(query);
+  const wanted = useDebouncedText(query);
   useEffect(() => void list.find(wanted).catch(ignore), [list, wanted]);
   const { client } = account;
   const sendOne = ({ animation, result }: Gif) =>

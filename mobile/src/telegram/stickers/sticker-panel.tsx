@@ -13,7 +13,7 @@ import { RADIUS, TYPE } from '../../ui/tokens';
 import { useAsync } from '../../ui/use-async';
 import { useStore } from '../../ui/use-store';
 import type { TgDraft } from '../chat/draft';
-import { usePaused } from '../search/use-paused';
+import { useDebouncedText } from '../search/use-debounced-text';
 import { Gifs } from './gifs';
 import { PanelGrid } from './panel-grid';
 import { StickerView } from './sticker-view';
@@ -87,7 +87,7 @@ function Sets({ account, tab, onTab, children }: { account: TgAccount; tab: stri
   useEffect(() => void store.load().catch(() => {}), [store]);
   const installed = useStore(store.installed);
   const [query, setQuery] = useState('');
-  const wanted = usePaused(query);
+  const wanted = useDebouncedText(query);
   const found = useAsync(async () => (wanted === '' ? NO_SETS : store.search(wanted)), NO_SETS, [store, wanted]);
   const own = [
     { id: 'recent', title: t('tg_stickers_recent') },

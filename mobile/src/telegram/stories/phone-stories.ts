@@ -12,6 +12,6 @@ function sayNotPosted(failure: unknown): void {
 /** Returns the account's story store, which all views share. */
 export const phoneStories = (account: TgAccount): StoryStore =>
   account.feature('stories', () => {
-    const discard = (path: string) => void dropUpload(path).then(() => fileAccess(account).lookAgain());
+    const discard = (path: string) => void dropUpload(path).then(() => fileAccess(account).refetchDeleted());
     return new StoryStore(account, { discard, onFailure: sayNotPosted });
   });

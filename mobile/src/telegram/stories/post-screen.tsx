@@ -33,14 +33,14 @@ export function TgStoryPostScreen({ route, navigation }: ScreenProps<{ account: 
   const [audience, setAudience] = useState<StoryAudience>('contacts');
   const [busy, setBusy] = useState<'picking' | 'posting' | null>(null);
   const [error, setError] = useState<string | null>(null);
-  const takeBack = useOverLock(`tg-story:${route.params.account}`, busy === 'posting' ? '' : caption, setCaption);
+  const restoreCaption = useOverLock(`tg-story:${route.params.account}`, busy === 'posting' ? '' : caption, setCaption);
   /** The copied file that this screen still has to delete. */
   const held = useRef<StoryFile | null>(null);
-  const here = useRef(true);
+  const isMounted = useRef(true);
   useEffect(() => {
-    here.current = true;
+    isMounted.current = true;
     return () => {
-      here.current = false;
+      isMounted.current = false;
       drop(held.current);
     };
   }, []);
@@ -56,8 +56,8 @@ export function TgStoryPostScreen({ route, navigation }: ScreenProps<{ account: 
       await task();
     } catch (failure) {
       const text = failureText(failure);
-      if (!here.current && what === 'posting') {
-        takeBack(caption);
+      if (!isMounted.current && what === 'posting') {
+        restoreCaption(caption);
         // The user has left the screen, so only an alert can show the failure.
         if (text) Alert.alert(t('tg_story_post'), text);
       }
@@ -68,10 +68,10 @@ export function TgStoryPostScreen({ route, navigation }: ScreenProps<{ account: 
   };
   const pick = async () => {
     const [chosen] = await chooseFiles({ accept: 'image/*,video/*' });
-    if (!chosen || !here.current) return;
+    if (!chosen || !isMounted.current) return;
     await run('picking', async () => {
       const next = await storyFile(chosen, copyInto(account!.outgoing(STORIES)));
-      if (!here.current) return drop(next);
+      if (!isMounted.current) return drop(next);
       drop(held.current);
       hold(next);
     });

@@ -7,12 +7,12 @@ import { confirm } from '../../ui/confirm';
 import { Pressable, Text, View } from '../../ui/kit';
 import { listenArrows, StepButton } from '../../ui/media-steps';
 import { Spinner } from '../../ui/spinner';
-import { useIsInSight, useScreenOptions, type Navigation, type ScreenProps } from '../../ui/stack';
+import { useIsScreenVisible, useScreenOptions, type Navigation, type ScreenProps } from '../../ui/stack';
 import { focusRing } from '../../ui/theme';
 import { MEDIA, TYPE } from '../../ui/tokens';
 import { useStore } from '../../ui/use-store';
 import { showFailure } from '../chat/open-chat';
-import { Sign } from '../content/media-box';
+import { CenterIcon } from '../content/media-box';
 import { watchUser } from '../../ui/user-here';
 import { useAccount } from '../hooks';
 import { phoneStories } from './phone-stories';
@@ -62,7 +62,7 @@ function Viewer({ account, params, navigation }: ViewerProps) {
   if (current === undefined && start !== undefined) setCurrent(start);
   const { story, failed, refresh } = useStory(store, chat, current);
 
-  const onScreen = useIsInSight();
+  const onScreen = useIsScreenVisible();
   const shown = useStore(windowShown) && onScreen;
   useEffect(() => {
     if (current === undefined || !shown) return;
@@ -90,7 +90,7 @@ function Viewer({ account, params, navigation }: ViewerProps) {
   const isFilm = story?.content['@type'] === 'storyContentVideo';
   const [held, setHeld] = useState(false);
   const [paused, setPaused] = useState<number | null>(null);
-  const stands = paused !== null && paused === current;
+  const isPaused = paused !== null && paused === current;
   const act = (task: () => Promise<unknown>) => void task().then(refresh, showFailure);
   const remove = (gone: td.story) =>
     confirm({ title: t('tg_story_delete'), action: t('tg_story_delete') }, () => {
@@ -103,7 +103,7 @@ function Viewer({ account, params, navigation }: ViewerProps) {
   return (
     <>
       {story ? (
-        <StoryMedia key={story.id} account={account} story={story} plays={shown && !held && !stands} />
+        <StoryMedia key={story.id} account={account} story={story} plays={shown && !held && !isPaused} />
       ) : (
         <View style={{ flex: 1, alignItems: 'center', justifyContent: 'center', padding: 24 }}>
           {nothing ? (
@@ -115,12 +115,12 @@ function Viewer({ account, params, navigation }: ViewerProps) {
           )}
         </View>
       )}
-      {stands && <Sign icon="play" />}
+      {isPaused && <CenterIcon icon="play" />}
       <Pressable
         ref={area}
         data-player
         aria-label={t('tg_stories')}
-        onPress={stands ? () => setPaused(null) : goOn}
+        onPress={isPaused ? () => setPaused(null) : goOn}
         // A short press shows the next story. A long press pauses the video until it is released.
         onLongPress={() => setHeld(true)}
         onPointerUp={() => setHeld(false)}
@@ -129,7 +129,7 @@ function Viewer({ account, params, navigation }: ViewerProps) {
         onKeyDown={(event) => {
           if (event.key !== ' ' || !isFilm) return;
           event.preventDefault();
-          if (!event.repeat) setPaused(stands ? null : current!);
+          if (!event.repeat) setPaused(isPaused ? null : current!);
         }}
         style={({ focused }) => ({ ...focusRing(focused, MEDIA.text), position: 'absolute', inset: 0 })}
       />

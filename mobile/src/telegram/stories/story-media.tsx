@@ -6,7 +6,7 @@ import { bestPhoto } from '../../tg-core/content';
 import type { td, TgAccount } from '../../tg-core';
 import { View } from '../../ui/kit';
 import { FITTED, MediaNotice } from '../../ui/media-file';
-import { SentPicture } from '../../ui/sent-picture';
+import { ReceivedPicture } from '../../ui/received-picture';
 import { Spinner } from '../../ui/spinner';
 import { MEDIA } from '../../ui/tokens';
 import { useFile } from '../files/use-file';
@@ -47,7 +47,7 @@ export function StoryMedia({ account, story: { content }, plays }: StoryMediaPro
   const uri = localUri(path);
   const fail = () => (!alternative && 'alternative_video' in content && content.alternative_video ? setAlternative(true) : setBroken(true));
   if (content['@type'] === 'storyContentVideo') return <StoryVideo key={uri} uri={uri} plays={plays} onBroken={fail} />;
-  return <SentPicture key={uri} src={uri} alt={t('tg_preview_photo')} most={MAX_PICTURE_PIXELS} onUnshown={fail} style={FITTED} />;
+  return <ReceivedPicture key={uri} src={uri} alt={t('tg_preview_photo')} most={MAX_PICTURE_PIXELS} onUnshown={fail} style={FITTED} />;
 }
 
 function StoryVideo({ uri, plays, onBroken }: { uri: string; plays: boolean; onBroken: () => void }) {

@@ -7,21 +7,21 @@ import type { TgRecording } from './recording';
 const LINE_END = 10;
 
 /** The first line of a file, as JSON. The recording itself comes after it. */
-interface About {
+interface FileHeader {
   place: string;
   at: number;
   recording: Omit<TgRecording, 'bytes'>;
 }
 
 function fileOf({ bytes, ...recording }: TgRecording, place: string): Uint8Array {
-  const about: About = { place, at: Date.now(), recording };
+  const about: FileHeader = { place, at: Date.now(), recording };
   return concat(toUtf8(`${JSON.stringify(about)}\n`), bytes);
 }
 
 async function read(path: string) {
   const file = await bridge().files.read(path);
   const end = file.indexOf(LINE_END);
-  const { place, at, recording } = JSON.parse(fromUtf8(file.subarray(0, end))) as About;
+  const { place, at, recording } = JSON.parse(fromUtf8(file.subarray(0, end))) as FileHeader;
   // JSON omits an undefined `replyTo`. Set it again, or a retry would reply to the message that is selected then.
   return { path, place, at, recording: { replyTo: undefined, ...recording, bytes: file.slice(end + 1) } as TgRecording };
 }
@@ -55,12 +55,12 @@ export class KeptRecordings {
   }
 
   /** Removes a recording from the list while it is being sent. Its file is kept until it has been sent. */
-  take(recording: TgRecording): void {
+  unlist(recording: TgRecording): void {
     this.list.set((old) => old.filter((other) => other !== recording));
   }
 
   drop(recording: TgRecording): void {
-    this.take(recording);
+    this.unlist(recording);
     this.#files
       .get(recording)
       ?.then(discardUpload)

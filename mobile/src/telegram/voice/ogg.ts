@@ -10,7 +10,7 @@ const ID = {
   simple: 0xa3,
   block: 0xa1,
 };
-const HOLDERS: readonly number[] = [ID.segment, ID.cluster, ID.tracks, ID.track, ID.group];
+const CONTAINERS: readonly number[] = [ID.segment, ID.cluster, ID.tracks, ID.track, ID.group];
 /** The header of a block: one byte for its track, two for its time, one for its flags. */
 const BLOCK_HEAD = 4;
 
@@ -38,7 +38,7 @@ export function opusIn(webm: Uint8Array): { head: Uint8Array | null; packets: Ui
     const size = vint(webm, id.next, false);
     at = size.next;
     // Containers have no end marker, so just continue with their first child.
-    if (HOLDERS.includes(id.value)) continue;
+    if (CONTAINERS.includes(id.value)) continue;
     const content = webm.subarray(at, at + size.value);
     if (id.value === ID.private) head = content;
     if (id.value === ID.simple || id.value === ID.block) packets.push(content.subarray(BLOCK_HEAD));

@@ -1,13 +1,13 @@
 import { services } from '../../core/services';
 import type { Hotkey } from './hotkeys';
-import { clearPane, freePane, openChatInPane } from './pane';
+import { clearPane, closeCoveringPanel, openChatInPane } from './pane';
 import { paneCommands } from '../pane-commands';
 import { focusSearchField, sourceOrder } from './sidebar-state';
 import { chatKey } from './routes';
 import { closePanel, closeSettings, neighbourChat, selectSource, setView, shell, type SourceKey } from './shell-store';
 import type { StackRef } from '../stack-ref';
 import { runEscape, windowLayers } from '../escape-layers';
-import { holdsFocus } from '../focus-layer';
+import { canHaveFocus } from '../focus-layer';
 
 /**
  * Whether a menu, a picker or a form is open, so that Alt+arrow must not switch the chat: the form's input would be lost. A search field
@@ -16,7 +16,7 @@ import { holdsFocus } from '../focus-layer';
 function hasOwnArrows(pane: StackRef): boolean {
   const isChat = chatKey(pane.getCurrentRoute()?.name ?? '') !== null;
   const fields = document.querySelectorAll(`:is(form${isChat ? '' : ', [role=main]'}) :is(input:not([type=search]), textarea)`);
-  return windowLayers.get().length > 0 || [...fields].some(holdsFocus);
+  return windowLayers.get().length > 0 || [...fields].some(canHaveFocus);
 }
 
 /**
@@ -35,7 +35,7 @@ export function handleHotkey(pane: StackRef, hotkey: Hotkey): boolean {
       if (chatKey(pane.getCurrentRoute()?.name ?? '') === null) return false;
       closeSettings();
       // Over a narrow pane the panel would cover half of the search field.
-      freePane();
+      closeCoveringPanel();
       paneCommands.emit('searchInChat');
       return true;
     case 'source': {

@@ -22,7 +22,7 @@ export function shellLayout(width: number, panelShown: boolean): ShellLayout {
 }
 
 /** Whether the panel is visible. It may be open but hidden, by a screen of the pane or a call. */
-export function isPanelInSight(): boolean {
+export function isPanelVisible(): boolean {
   const { panel: route, aside } = shell.get();
   return route !== null && (aside === null || shellLayout(innerWidth, true).panelBeside);
 }

@@ -3,7 +3,7 @@ import { t } from '../../i18n';
 import { FocusLayer } from '../focus-layer';
 import { View } from '../kit';
 import { motionMs, useTheme } from '../theme';
-import { Cover } from '../stack';
+import { CoveredContext } from '../stack';
 import { MOTION, SIZE } from '../tokens';
 import { useStore } from '../use-store';
 import { registerPanel } from './panel-focus';
@@ -16,7 +16,7 @@ export function PanelHost({ beside }: { beside: boolean }) {
   const route = useStore(shell, (state) => state.panel);
   const isAside = useStore(shell, (state) => state.aside !== null);
   const shown = route !== null && (beside || !isAside);
-  const isCovered = use(Cover);
+  const isCovered = use(CoveredContext);
   const box = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     if (!shown || beside) return;
@@ -43,7 +43,7 @@ export function PanelHost({ beside }: { beside: boolean }) {
       }}
     >
       <FocusLayer modal={false} style={{ flex: 1 }}>
-        <Cover value={isCovered || !shown}>
+        <CoveredContext value={isCovered || !shown}>
           <TreeHost
             // A new route starts a fresh stack.
             key={JSON.stringify(route)}
@@ -52,7 +52,7 @@ export function PanelHost({ beside }: { beside: boolean }) {
             onClose={closePanel}
             closeLabel={t('shell_close_panel')}
           />
-        </Cover>
+        </CoveredContext>
       </FocusLayer>
     </View>
   );

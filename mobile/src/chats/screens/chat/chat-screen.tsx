@@ -4,7 +4,7 @@ import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { confirm } from '../../../ui/confirm';
 import { paneCommands } from '../../../ui/pane-commands';
-import { useIsInSight, useScreenOptions, type Navigation, type ScreenProps } from '../../../ui/stack';
+import { useIsScreenVisible, useScreenOptions, type Navigation, type ScreenProps } from '../../../ui/stack';
 import { useEscapeLayer } from '../../../ui/escape-layers';
 import { FileDropZone } from '../../../ui/file-drop';
 import { View } from '../../../ui/kit';
@@ -23,7 +23,7 @@ import { AttachMenu } from './attach-menu';
 import { ChatBars } from './chat-bars';
 import { ChatComposer } from './chat-composer';
 import { ChatTitle } from './chat-title';
-import { LeftWords } from './left-words';
+import { UnsendableText } from './unsendable-text';
 import { Messages, type MessageCommands } from './messages';
 import { OpenChat } from './open-chat';
 import { ChatSearchBar } from './search-bar';
@@ -54,14 +54,14 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
   const me = useStore(services().session.state, ({ user }) => user?.id ?? 0);
   const chat = useMemo(() => new OpenChat(services(), id, topic, me), [id, topic, me]);
   const { conversation, draft, files, run } = chat;
-  const inSight = useIsInSight();
+  const inSight = useIsScreenVisible();
   useEffect(() => chat.setInSight(inSight), [chat, inSight]);
   useEffect(() => chat.open(), [chat]);
   const gone = useStore(chat.gone);
   useEffect(() => {
     if (gone) navigation.goBack();
   }, [gone, navigation]);
-  useOpenMark(id, inSight);
+  useReportOpenChat(id, inSight);
 
   const { detail, noKey, gone: chatGone } = useChatInfo(conversation);
   const topicRow = useStore(topicStoreOf(id).state, ({ rows }) => (topic ? rows.find((row) => row.id === topic) : undefined));
@@ -110,7 +110,7 @@ export function ChatScreen({ route, navigation }: ScreenProps<ChatParams>) {
       </FileDropZone>
       <StatusLines place={chat} />
       {(chatGone || closedToUser) && <Banner edge="borderTop">{t(chatGone ? 'error_not_found' : 'topic_closed_notice')}</Banner>}
-      {(chatGone || closedToUser) && <LeftWords place={chat} />}
+      {(chatGone || closedToUser) && <UnsendableText place={chat} />}
       {canWrite && <ChatComposer chat={chat} detail={detail} onAttach={() => setAttaching(true)} />}
       {detail && attaching && (
         <AttachMenu
@@ -148,7 +148,7 @@ function useTopicList(navigation: Navigation, { id, topic, groupCall }: ChatPara
 }
 
 /** Tells the rest of the app which chat is on screen. */
-function useOpenMark(id: string, inSight: boolean) {
+function useReportOpenChat(id: string, inSight: boolean) {
   useEffect(() => {
     if (!inSight) return;
     const { chats } = services();

@@ -30,7 +30,7 @@ import { entryGroupable, entryHas, entryItems, type TimelineRow } from '../../co
 import type { BubbleContext } from '../../messages/message-actions';
 import type { MessageRow } from '../../messages/records';
 import { rowsOf } from './feed-view';
-import { useOutgoing, useToEnd } from './use-outgoing';
+import { useOutgoing, useScrollToSent } from './use-outgoing';
 import type { OpenChat } from './open-chat';
 
 /** The actions of a message. The object changes only when an action does, as a new object renders every row again. */
@@ -63,7 +63,7 @@ export function Messages({ chat, context, commands }: MessagesProps) {
     if (row) list.current!.reveal(row.key, true);
   }, [target]);
   useEffect(() => chat.sent.subscribe(() => list.current!.toEnd()), [chat]);
-  useToEnd(feed, list);
+  useScrollToSent(feed, list);
 
   const draw = useCallback(
     (row: TimelineRow) => {

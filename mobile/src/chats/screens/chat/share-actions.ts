@@ -10,9 +10,9 @@ export function shareActions({ conversation, navigation }: BubbleContext, messag
   const { telegram, instagram } = services();
   const draft = draftOf(conversation, message);
   if (!draft) return [];
-  const way = (title: string, route: RouteName) => ({ title, onPress: () => navigation.navigate(route, { draft: putDraft(draft) }) });
+  const forwardTo = (title: string, route: RouteName) => ({ title, onPress: () => navigation.navigate(route, { draft: putDraft(draft) }) });
   return [
-    toTelegram(message).allowed && telegram.accounts?.ready().length ? way(t('tg_fwd_to_telegram'), 'TgForwardToTelegram') : [],
-    toInstagram(message).allowed && instagram.accounts.all().length ? way(t('ig_fwd_to_instagram'), 'IgForwardToInstagram') : [],
+    toTelegram(message).allowed && telegram.accounts?.ready().length ? forwardTo(t('tg_fwd_to_telegram'), 'TgForwardToTelegram') : [],
+    toInstagram(message).allowed && instagram.accounts.all().length ? forwardTo(t('ig_fwd_to_instagram'), 'IgForwardToInstagram') : [],
   ].flat();
 }

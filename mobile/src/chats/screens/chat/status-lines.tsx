@@ -1,10 +1,10 @@
 import { Text, View } from '../../../ui/kit';
 import { useTheme } from '../../../ui/theme';
 import { TYPE } from '../../../ui/tokens';
-import { UNSEEN } from '../../../ui/unseen';
+import { VISUALLY_HIDDEN } from '../../../ui/visually-hidden';
 import { useStore } from '../../../ui/use-store';
 import type { OpenPlace } from './open-place';
-import { useIsToldInRow } from './unsent';
+import { useIsShownInUnsentRow } from './unsent';
 
 const LINE = { padding: '8px 16px 0', overflowWrap: 'anywhere' } as const;
 
@@ -13,13 +13,13 @@ export function StatusLines({ place }: { place: OpenPlace }) {
   const { muted, danger } = useTheme();
   const progress = useStore(place.files.status);
   const failure = useStore(place.error);
-  const isTold = useIsToldInRow(place, failure);
+  const isTold = useIsShownInUnsentRow(place, failure);
   return (
     <View style={{ flex: 'none', textAlign: 'center', fontSize: TYPE.preview }}>
       {/* Not a live region: the text changes with every percent. */}
       {progress && <Text style={{ ...LINE, color: muted, fontVariantNumeric: 'tabular-nums' }}>{progress}</Text>}
       {/* If a row already shows the error, this line is only for screen readers. */}
-      <View aria-live="polite">{failure && <Text style={isTold ? UNSEEN : { ...LINE, color: danger }}>{failure}</Text>}</View>
+      <View aria-live="polite">{failure && <Text style={isTold ? VISUALLY_HIDDEN : { ...LINE, color: danger }}>{failure}</Text>}</View>
     </View>
   );
 }

@@ -10,7 +10,7 @@ export class Typing {
   readonly typers: Store<readonly number[]> = createStore<readonly number[]>([]);
   readonly #timers = new Map<number, ReturnType<typeof setTimeout>>();
   #channel: TypingChannel | null = null;
-  #told = 0;
+  #lastNotice = 0;
 
   constructor(
     readonly realtime: Pick<Realtime, 'up' | 'join'>,
@@ -47,8 +47,8 @@ export class Typing {
   /** Tells the others that the user is typing, at most every few seconds. */
   typed(): void {
     const now = Date.now();
-    if (now - this.#told <= NOTICE_MS) return;
-    this.#told = now;
+    if (now - this.#lastNotice <= NOTICE_MS) return;
+    this.#lastNotice = now;
     this.#channel?.typing();
   }
 

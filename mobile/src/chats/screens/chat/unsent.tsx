@@ -12,14 +12,14 @@ import { type Content, type Entry, isBubble, type Destination, destinationKey } 
 import { IconButton } from './composer-strips';
 import type { OpenPlace } from './open-place';
 
-interface Look {
+interface RowContent {
   icon: IconName;
   name: string;
   more: string | undefined;
   discard: string;
 }
 
-function lookOf(content: Content, failure: unknown): Look {
+function rowContentOf(content: Content, failure: unknown): RowContent {
   const more = failure ? errorText(failure) : undefined;
   const plain = { icon: 'circle-alert' as const, more, discard: t('message_discard') };
   if (content.kind === 'text') {
@@ -41,7 +41,7 @@ function lookOf(content: Content, failure: unknown): Look {
 }
 
 /** Whether an entry is listed as unsent. A file keeps its row during a retry, as the feed doesn't show files before they are sent. */
-const waits = ({ step, content, failure, watched }: Entry) =>
+const isUnsent = ({ step, content, failure, watched }: Entry) =>
   !watched && (step === 'failed' || (failure !== undefined && !isBubble(content) && (step === 'waiting' || step === 'sending')));
 
 /** Returns the messages that could not be sent from here. The chat also shows those of its threads that aren't open. */
@@ -55,20 +55,20 @@ export function useUnsent({ outbox, conversation }: OpenPlace): readonly (Entry 
     return key === destinationKey(here) || (isLeft && !open.some((other) => destinationKey(other) === key));
   };
   return entries.filter(
-    (entry): entry is Entry & { content: Content } => entry.content !== null && waits(entry) && isHere(entry.destination),
+    (entry): entry is Entry & { content: Content } => entry.content !== null && isUnsent(entry) && isHere(entry.destination),
   );
 }
 
 /** Whether the row of an unsent message already shows this text. */
-export const useIsToldInRow = (place: OpenPlace, text: string | null): boolean =>
-  useUnsent(place).some(({ content, failure }) => lookOf(content, failure).more === text);
+export const useIsShownInUnsentRow = (place: OpenPlace, text: string | null): boolean =>
+  useUnsent(place).some(({ content, failure }) => rowContentOf(content, failure).more === text);
 
 /** The rows of the messages that could not be sent. Each stays until its message is sent or discarded. */
-export function Unsent({ place }: { place: OpenPlace }) {
+export function UnsentRows({ place }: { place: OpenPlace }) {
   const { panel, line, danger, text, muted } = useTheme();
   const { outbox, conversation, run } = place;
   const rows = useUnsent(place).map(({ key, content, failure, step, destination }) => {
-    const { icon, name, more: why, discard } = lookOf(content, failure);
+    const { icon, name, more: why, discard } = rowContentOf(content, failure);
     const more = destinationKey(destination) === destinationKey(conversation) ? why : t('thread_title');
     const busy = step !== 'failed';
     return (

@@ -13,7 +13,7 @@ export function useOutgoing({ conversation, outbox }: OpenPlace): MessageFeed {
 }
 
 /** Scrolls to the end when the user sends a message. */
-export function useToEnd(feed: MessageFeed, list: RefObject<FeedHandle | null>): void {
+export function useScrollToSent(feed: MessageFeed, list: RefObject<FeedHandle | null>): void {
   const last = feed.messages.at(-1);
   const newest = last?.onItsWay ? last.id : null;
   useEffect(() => {

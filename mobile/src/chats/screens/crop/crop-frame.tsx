@@ -50,7 +50,7 @@ export function CropFrame({ uri, state, onChange }: CropFrameProps) {
     const points = [...pointers.set(event.pointerId, pointOf(event)).values()];
     onChange(() => follow(begun, points));
   };
-  const onPointerGone = ({ pointerId }: PointerEvent) => {
+  const onPointerEnd = ({ pointerId }: PointerEvent) => {
     pointers.delete(pointerId);
     gesture.current = null;
   };
@@ -81,7 +81,7 @@ export function CropFrame({ uri, state, onChange }: CropFrameProps) {
       tabIndex={0}
       onPointerDown={onPointerDown}
       onPointerMove={onPointerMove}
-      onLostPointerCapture={onPointerGone}
+      onLostPointerCapture={onPointerEnd}
       onKeyDown={onKeyDown}
       style={{ flex: 'none', width: frame, height: frame, overflow: 'clip', cursor: 'grab', touchAction: 'none', userSelect: 'none' }}
     >

@@ -14,7 +14,7 @@ import { avatarJpeg, type PickedPicture } from './picture';
 
 const FRAME = 320;
 /** The part of the window's width, in px, that its edges and the settings list take. */
-const BESIDE = 100;
+const RESERVED_WIDTH = 100;
 
 /** Crops a picture to the user's new photo. */
 export function AvatarCropScreen({ route, navigation }: ScreenProps<PickedPicture>) {
@@ -22,7 +22,7 @@ export function AvatarCropScreen({ route, navigation }: ScreenProps<PickedPictur
   useScreenOptions({ title: t('crop_title') });
   const { uri, width, height } = route.params;
   const { api, chats, files } = services();
-  const [state, setState] = useState(() => initial(width, height, Math.min(window.innerWidth - BESIDE, FRAME)));
+  const [state, setState] = useState(() => initial(width, height, Math.min(window.innerWidth - RESERVED_WIDTH, FRAME)));
   const { busy, error, run } = useAction();
   useEffect(() => () => void files.discard(uri), [files, uri]);
 

@@ -40,7 +40,7 @@ export function InfoHead({ detail, peer, onCall, onMute }: InfoHeadProps) {
   const search = () => {
     // The info may belong to another chat than the open one, or cover the open one.
     if (!conversationAt(id)) nav.openChat({ kind: 'tsn', id });
-    nav.freePane();
+    nav.closeCoveringPanel();
     setTimeout(() => paneCommands.emit('searchInChat'), 0);
   };
   return (

@@ -12,7 +12,7 @@ import { Spinner } from '../../../ui/spinner';
 import { focusRing, useTheme, webTransition } from '../../../ui/theme';
 import { MOTION, TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
-import { SentPicture } from '../../../ui/sent-picture';
+import { ReceivedPicture } from '../../../ui/received-picture';
 import { hostOf } from '../../messages/links';
 import { mediaItemOf } from '../../files/media-items';
 import type { MessageRow } from '../../messages/records';
@@ -129,7 +129,7 @@ function Tile({ name, thumb, onPress }: { name: string; thumb: string | null; on
         opacity: hovered ? 0.85 : 1,
       })}
     >
-      {thumb ? <SentPicture src={thumb} /> : <Icon name="image" size={24} color={muted} />}
+      {thumb ? <ReceivedPicture src={thumb} /> : <Icon name="image" size={24} color={muted} />}
     </Pressable>
   );
 }

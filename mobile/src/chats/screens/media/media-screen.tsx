@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { services } from '../../../core/services';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
-import { useIsFocused, useIsInSight, useScreenOptions, type ScreenProps } from '../../../ui/stack';
+import { useIsFocused, useIsScreenVisible, useScreenOptions, type ScreenProps } from '../../../ui/stack';
 import { View } from '../../../ui/kit';
 import { MediaFile, MediaNotice } from '../../../ui/media-file';
 import { listenArrows, StepButton } from '../../../ui/media-steps';
@@ -10,7 +10,7 @@ import { MEDIA } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import { openFile } from '../../sending/attachments';
 import type { MediaItem } from '../../files/media-items';
-import { MediaWaiting } from './media-page';
+import { MediaPlaceholder } from './media-placeholder';
 import { ShareButton } from './share-button';
 import { Viewer } from './viewer';
 
@@ -43,7 +43,7 @@ export function MediaScreen({ route: { params } }: ScreenProps<MediaParams>) {
   useScreenOptions({ title: items.length > 1 ? t('media_position', { at: index + 1, total: items.length }) : item?.name, right });
 
   const focused = useIsFocused();
-  const inSight = useIsInSight();
+  const inSight = useIsScreenVisible();
   useLayoutEffect(() => (inSight ? listenArrows((step) => viewer.show(viewer.state.get().index + step)) : undefined), [inSight, viewer]);
   const pages = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
@@ -92,5 +92,5 @@ export function MediaScreen({ route: { params } }: ScreenProps<MediaParams>) {
 function Page({ item, uri, current }: { item: MediaItem; uri: string | undefined; current: boolean }) {
   // A video must not keep playing out of sight.
   const shown = uri !== undefined && (current || !item.type.startsWith('video/'));
-  return shown ? <MediaFile key={uri} uri={uri} name={item.name} type={item.type} /> : <MediaWaiting item={item} current={current} />;
+  return shown ? <MediaFile key={uri} uri={uri} name={item.name} type={item.type} /> : <MediaPlaceholder item={item} current={current} />;
 }

@@ -7,7 +7,7 @@ import { localInputValue } from '../../../ui/date-time-input';
 import type { Conversation } from '../../conversation/conversation';
 import { stripFormatting } from '../../messages/formatting';
 import { firstLink, validPreview } from '../../messages/links';
-import { reworded } from '../../messages/payload';
+import { withNewText } from '../../messages/payload';
 import type { Content } from '../../outbox/entry';
 import type { Outbox } from '../../outbox/outbox';
 import type { SealedMessage } from '../../messages/records';
@@ -39,9 +39,9 @@ export interface ScheduledChange {
 }
 
 /** The least time until an edited message is sent. A date field drops the seconds, and a full minute must remain. */
-const SOON_MS = 120_000;
+const MIN_LEAD_MS = 120_000;
 /** The time at which an edited message is sent, unless the user picks another. */
-export const timeOf = ({ send_at }: ScheduledRow, now = Date.now()): Date => new Date(Math.max(send_at * 1000, now + SOON_MS));
+export const timeOf = ({ send_at }: ScheduledRow, now = Date.now()): Date => new Date(Math.max(send_at * 1000, now + MIN_LEAD_MS));
 
 const MAX_LABEL = 300;
 export function scheduledLabel({ payload }: Pick<ScheduledItem, 'payload'>): string {
@@ -104,7 +104,7 @@ export class ScheduledList {
     const sendAt = parseScheduleInput(localInputValue(time ?? timeOf(row, this.#now())), this.#now());
     if (sendAt === null) throw new ApiFailure(422, 'schedule_range');
     const preview = validPreview(payload.preview);
-    const next = { ...reworded(payload, trimmed), ...(preview?.url === firstLink(trimmed) && { preview }) };
+    const next = { ...withNewText(payload, trimmed), ...(preview?.url === firstLink(trimmed) && { preview }) };
     await this.#conversation.postEncrypted(next, (epoch, sealed) => this.#post(row, 'edit', { epoch, ...sealed, send_at: sendAt }));
     await this.#changed();
   }

@@ -12,7 +12,7 @@ import { RADIUS, TYPE } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
 import { outbox } from '../../outbox/current';
 import { destinationKey } from '../../outbox/entry';
-import { useOverLock } from '../../outbox/over-lock';
+import { useKeptFormText } from '../../outbox/kept-form-text';
 import type { Conversation } from '../../conversation/conversation';
 import { conversationAt, openConversations } from '../../conversation/open-conversations';
 import { SchedulePicker } from '../chat/schedule-picker';
@@ -61,7 +61,7 @@ function Messages({ conversation, navigation }: { conversation: Conversation; na
     if (isGone && isChanged) outbox().keep(conversation, edit.text!);
   }, [isGone]);
   const { id, text, from } = edit ?? {};
-  useOverLock(
+  useKeptFormText(
     `scheduled:${destinationKey(conversation)}`,
     isChanged && !busy && !isGone ? JSON.stringify({ id, text, from }) : '',
     (kept) => setEdit(JSON.parse(kept) as Edit),
@@ -100,7 +100,7 @@ function Messages({ conversation, navigation }: { conversation: Conversation; na
         ) : (
           <Card key={item.row.id}>
             <Label item={item} />
-            <Standing item={item} />
+            <SendStatus item={item} />
             <ButtonRow>
               <Button compact title={t('scheduled_send_now')} disabled={busy || !item.payload} onPress={() => run(() => sendNow(item))} />
               {item.payload?.t === 'text' && (
@@ -150,7 +150,7 @@ function Label({ item }: { item: ScheduledItem }) {
 }
 
 /** The time at which the message will be sent, or the reason why it was not. */
-function Standing({ item: { row, topicGone } }: { item: ScheduledItem }) {
+function SendStatus({ item: { row, topicGone } }: { item: ScheduledItem }) {
   const { muted, danger } = useTheme();
   const reason = () => (topicGone ? t('scheduled_failed_topic') : t('scheduled_failed'));
   return (

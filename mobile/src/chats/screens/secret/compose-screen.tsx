@@ -21,7 +21,7 @@ import { DEFAULT_TTL, SECRET_TTLS } from '../../secrets/secrets';
 import { recipientsOf } from '../../secrets/send-secret';
 import { failureText } from './failure-text';
 import { OutgoingSecret, type SecretDraft } from './outgoing-secret';
-import { Gone, Progress, Revealed, SecretPage, UNAIDED } from './parts';
+import { MessageUnavailable, Progress, Revealed, SecretPage, NO_INPUT_AIDS } from './parts';
 
 const EMPTY: SecretDraft = { mode: 'text', text: '', note: '', password: '', ttl: DEFAULT_TTL };
 
@@ -48,7 +48,7 @@ export function SecretComposeScreen({ route, navigation }: ScreenProps<{ id: str
   }, [step, conversation]);
   if (!draft) return null;
   if (step !== 'sent')
-    return conversation ? <SecretForm conversation={conversation} secret={secret} draft={draft} onDraft={setDraft} /> : <Gone />;
+    return conversation ? <SecretForm conversation={conversation} secret={secret} draft={draft} onDraft={setDraft} /> : <MessageUnavailable />;
   return (
     <SecretPage>
       <Hint>{t('secret_sent')}</Hint>
@@ -88,7 +88,7 @@ function SecretForm({ conversation, secret, draft, onDraft }: SecretFormProps) {
     change({ password: generateStrongPassword() });
     setShown(true);
   };
-  const typed = { ...UNAIDED, readOnly: busy };
+  const typed = { ...NO_INPUT_AIDS, readOnly: busy };
   return (
     <SecretPage top>
       <Form pinned title={t('secret_send')} ready={detail !== null} busy={busy} error={error} onSubmit={send}>

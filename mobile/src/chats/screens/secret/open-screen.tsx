@@ -13,7 +13,7 @@ import { useTheme } from '../../../ui/theme';
 import { downloadFailure, type OpenedSecret, openSecret } from '../../secrets/secrets';
 import { messageOf, type MessageRoute } from '../about-message';
 import { failureText } from './failure-text';
-import { Gone, Progress, Revealed, SecretPage, takeFocus, UNAIDED, withUserKey } from './parts';
+import { MessageUnavailable, Progress, Revealed, SecretPage, takeFocus, NO_INPUT_AIDS, withUserKey } from './parts';
 
 const HIDE_AFTER_MS = 60_000;
 
@@ -29,7 +29,7 @@ function Secret({ place, onHide }: { place: MessageRoute; onHide: () => void }) 
   const [found] = useState(() => messageOf(place));
   const [opened, setOpened] = useState<OpenedSecret | null>(null);
   const card = found?.message.secret;
-  if (!card) return <Gone />;
+  if (!card) return <MessageUnavailable />;
   if (opened) return opened.kind === 'text' ? <ShownText text={opened.text} onHide={onHide} /> : <ShownFile {...opened} />;
   const open = async (password: string) => {
     try {
@@ -57,7 +57,7 @@ function PasswordForm({ onOpen }: { onOpen: (password: string) => Promise<void> 
   return (
     <SecretPage>
       <Form title={t('secret_open')} ready={password !== ''} busy={busy} error={error} onSubmit={open}>
-        <Field {...UNAIDED} label={t('secret_password')} type="password" autoFocus value={password} onText={setPassword} />
+        <Field {...NO_INPUT_AIDS} label={t('secret_password')} type="password" autoFocus value={password} onText={setPassword} />
       </Form>
     </SecretPage>
   );

@@ -23,10 +23,10 @@ export type SendState =
 
 const NO_FILE = { uri: '', name: '', type: '' };
 
-const ownSeal = () => new SelfSealedBox(() => services().session.unlockedKey());
+const selfSealedBox = () => new SelfSealedBox(() => services().session.unlockedKey());
 
 /** The secret that was last sent or tried, until the user leaves its screen. */
-let unseen: OutgoingSecret | null = null;
+let activeSecret: OutgoingSecret | null = null;
 
 /**
  * A one-time secret, from its form until the user has seen the result. Locking the app closes the screen at once, while the copies are
@@ -40,14 +40,14 @@ export class OutgoingSecret {
   private constructor(readonly chat: string) {}
 
   static of(chat: string): OutgoingSecret {
-    return unseen?.chat === chat && unseen.interrupted ? unseen : new OutgoingSecret(chat);
+    return activeSecret?.chat === chat && activeSecret.interrupted ? activeSecret : new OutgoingSecret(chat);
   }
 
   /** Opens the screen again that was closed when the app was locked. */
   static reopen(): void {
-    if (!unseen?.interrupted) return;
-    nav.openChat({ kind: 'tsn', id: unseen.chat, topic: unseen.#kept!.topic });
-    nav.navigate('SecretCompose', { id: unseen.chat });
+    if (!activeSecret?.interrupted) return;
+    nav.openChat({ kind: 'tsn', id: activeSecret.chat, topic: activeSecret.#kept!.topic });
+    nav.navigate('SecretCompose', { id: activeSecret.chat });
   }
 
   /** Whether a form was kept for the user who is signed in now. */
@@ -57,7 +57,7 @@ export class OutgoingSecret {
 
   /** The form as it was last sent. */
   draft(): Promise<SecretDraft> {
-    return ownSeal().openValue<SecretDraft>(this.#kept!.sealed);
+    return selfSealedBox().openValue<SecretDraft>(this.#kept!.sealed);
   }
 
   /** Never rejects: `state` holds the result. Does nothing while a send is running. */
@@ -71,10 +71,10 @@ export class OutgoingSecret {
     try {
       // Copy only the public key: sending needs no more, and a copy of the secret key must not outlive a lock.
       const sender = await withUserKey(async ({ userId, publicKey }) => ({ userId, publicKey }));
-      const sealed = await ownSeal().closeValue(draft);
+      const sealed = await selfSealedBox().closeValue(draft);
       this.#kept = { owner: sender.userId, topic: conversation.topic, sealed };
       // oxlint-disable-next-line typescript/no-this-alias -- The secret must outlive its screen.
-      unseen = this;
+      activeSecret = this;
       await sendSecret({ api: api.forThisLogin(), files }, detail, sender, content, password, ttl, report, onFileSent);
       this.state.set({ step: 'sent' });
     } catch (failure) {
@@ -95,6 +95,6 @@ export class OutgoingSecret {
 
   /** Called when the user has left the screen. */
   forget(): void {
-    if (unseen === this) unseen = null;
+    if (activeSecret === this) activeSecret = null;
   }
 }

@@ -9,7 +9,7 @@ import { useTheme } from '../../../ui/theme';
 import { RADIUS } from '../../../ui/tokens';
 
 /** Keeps the typed text away from the system's spell checker and from autofill. */
-export const UNAIDED = { autoCapitalize: 'none', autoCorrect: 'off', autoComplete: 'off', spellCheck: false } as const;
+export const NO_INPUT_AIDS = { autoCapitalize: 'none', autoCorrect: 'off', autoComplete: 'off', spellCheck: false } as const;
 
 /** Runs the task with a copy of the user's key, and wipes the copy afterwards. */
 export async function withUserKey<T>(task: (key: UnlockedKey) => Promise<T>): Promise<T> {
@@ -28,7 +28,7 @@ export const SecretPage = ({ top = false, children }: { top?: boolean; children:
   </Screen>
 );
 
-export const Gone = () => (
+export const MessageUnavailable = () => (
   <SecretPage>
     <Hint>{t('quote_gone')}</Hint>
   </SecretPage>

@@ -12,7 +12,7 @@ import { readByOthers, repliedTo, visible } from '../../conversation/feed';
 import { entryId, entryItems, timeline, type TimelineEntry } from '../../conversation/timeline';
 import type { BubbleContext } from '../../messages/message-actions';
 import type { MessageRow } from '../../messages/records';
-import { useOutgoing, useToEnd } from '../chat/use-outgoing';
+import { useOutgoing, useScrollToSent } from '../chat/use-outgoing';
 import type { OpenThread } from './open-thread';
 
 export interface OpenMenu {
@@ -37,7 +37,7 @@ export function ThreadMessages({ thread, root, context, onMenu }: ThreadMessages
   const list = useRef<FeedHandle>(null);
   const opening = useStore(conversation.opening);
   useEffect(() => thread.sent.subscribe(() => list.current!.toEnd()), [thread]);
-  useToEnd(feed, list);
+  useScrollToSent(feed, list);
   const keyOf = (entry: TimelineEntry) => ('item' in entry && thread.outbox.keyOf(entry.item)) || entryId(entry);
   const rows = useMemo<Row[]>(
     () => [{ kind: 'root', key: 'root' }, ...timeline(visible(feed)).map((item) => ({ kind: 'item' as const, key: keyOf(item), item }))],

@@ -3,20 +3,20 @@ import { services } from '../../../core/services';
 import { t } from '../../../i18n';
 import { useLocale } from '../../../i18n/use-locale';
 import { confirm } from '../../../ui/confirm';
-import { useIsFocused, useIsInSight, useScreenOptions, type ScreenProps } from '../../../ui/stack';
+import { useIsFocused, useIsScreenVisible, useScreenOptions, type ScreenProps } from '../../../ui/stack';
 import { View } from '../../../ui/kit';
 import { MessageMenu } from '../../../ui/menus';
 import { useTheme } from '../../../ui/theme';
 import { useTimedValue } from '../../../ui/use-timed-value';
 import { useStore } from '../../../ui/use-store';
 import { QUICK_REACTIONS } from '../../messages/emoji';
-import { isOver } from '../../conversation/feed';
+import { hasExpired } from '../../conversation/feed';
 import { threadMessageActions, type BubbleContext } from '../../messages/message-actions';
 import type { MessageRow } from '../../messages/records';
 import { topicStoreOf } from '../../stores';
 import { topicClosedFor } from '../../topics/topic-rules';
 import { AttachMenu } from '../chat/attach-menu';
-import { LeftWords } from '../chat/left-words';
+import { UnsendableText } from '../chat/unsendable-text';
 import { StatusLines } from '../chat/status-lines';
 import { OpenThread } from './open-thread';
 import { ThreadComposer } from './thread-composer';
@@ -38,14 +38,14 @@ function Thread({ id, rootId, navigation }: ThreadRoute & Pick<ScreenProps, 'nav
   useScreenOptions({ title: t('thread_title') });
   const me = useStore(services().session.state, ({ user }) => user?.id ?? 0);
   const thread = useMemo(() => new OpenThread(services(), id, rootId, me), [id, rootId, me]);
-  const inSight = useIsInSight();
+  const inSight = useIsScreenVisible();
   useEffect(() => thread.setInSight(inSight), [thread, inSight]);
   useEffect(() => thread.open(), [thread]);
   const { conversation, files, run } = thread;
   const { detail, noKey, gone: chatGone } = useStore(conversation.info);
   const loaded = useStore(conversation.root);
   // The thread's first message is in no feed, so its expiry is checked here.
-  const expired = useTimedValue(() => loaded !== null && isOver(loaded, Date.now() / 1000));
+  const expired = useTimedValue(() => loaded !== null && hasExpired(loaded, Date.now() / 1000));
   const root = loaded && expired ? { ...loaded, deleted: true } : loaded;
   const gone = useStore(conversation.gone) || chatGone;
   const topic = useStore(topicStoreOf(id).state, ({ rows }) => rows.find((row) => row.id === root?.topic_id));
@@ -69,7 +69,7 @@ function Thread({ id, rootId, navigation }: ThreadRoute & Pick<ScreenProps, 'nav
       <ThreadMessages thread={thread} root={root} context={context} onMenu={setMenu} />
       <StatusLines place={thread} />
       {mayWrite && <ThreadComposer thread={thread} detail={detail} onAttach={() => setAttaching(true)} />}
-      {detail && !mayWrite && <LeftWords place={thread} />}
+      {detail && !mayWrite && <UnsendableText place={thread} />}
       {detail && attaching && (
         <AttachMenu
           conversation={conversation}

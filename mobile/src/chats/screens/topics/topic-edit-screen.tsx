@@ -8,7 +8,7 @@ import { Field, Form, Screen, useAction } from '../../../ui/screen-kit';
 import { useTheme, webTransition } from '../../../ui/theme';
 import { MOTION, RADIUS } from '../../../ui/tokens';
 import { useStore } from '../../../ui/use-store';
-import { opensChat, watchUser } from '../../../ui/user-here';
+import { whileOpeningChat, watchUser } from '../../../ui/user-here';
 import { topicStoreOf } from '../../stores';
 
 const MAX_TITLE = 64;
@@ -37,7 +37,7 @@ export function TopicEditScreen({ route, navigation }: ScreenProps<{ id: string;
       return navigation.goBack();
     }
     const isHere = watchUser();
-    const made = await opensChat(topics.create(title, icon));
+    const made = await whileOpeningChat(topics.create(title, icon));
     if (!isHere()) return navigation.goBack();
     navigation.replace('Chat', { id, topic: made, topicTitle: title.trim() });
   };

@@ -19,7 +19,7 @@ export interface TopicRowViewProps {
   onMenu: (topic: TopicRow) => void;
 }
 
-const MOST = 99;
+const MAX_BADGE = 99;
 
 /** One topic in the list of a forum. */
 export const TopicRowView = memo(function TopicRowView({ topic, chatMuted, onOpen, onMenu }: TopicRowViewProps) {
@@ -67,7 +67,7 @@ export const TopicRowView = memo(function TopicRowView({ topic, chatMuted, onOpe
               <Icon name="at-sign" size={13} strokeWidth={2.4} color={onAccent} />
             </Mark>
           )}
-          {topic.unread > 0 && <Mark muted={quiet || chatQuiet}>{topic.unread > MOST ? `${MOST}+` : topic.unread}</Mark>}
+          {topic.unread > 0 && <Mark muted={quiet || chatQuiet}>{topic.unread > MAX_BADGE ? `${MAX_BADGE}+` : topic.unread}</Mark>}
         </View>
       </View>
     </Pressable>

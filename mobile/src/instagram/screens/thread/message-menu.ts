@@ -16,7 +16,11 @@ export interface MessageMenuActions {
 }
 
 /** The menu entries for a message. */
-export function messageMenuItems(to: IgSendTarget, message: IgDirectMessage, { onReply, onError, onForward }: MessageMenuActions): MenuEntry[] {
+export function messageMenuItems(
+  to: IgSendTarget,
+  message: IgDirectMessage,
+  { onReply, onError, onForward }: MessageMenuActions,
+): MenuEntry[] {
   const { session, thread } = to;
   const { account, backend, store } = session;
   if (message.pending) return [];

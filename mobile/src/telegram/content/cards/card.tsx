@@ -29,5 +29,5 @@ export function Line({ muted = false, children }: { muted?: boolean; children: s
 }
 
 /** A formatted text of the card. Renders nothing if it is empty. */
-export const Words = ({ text, account, onLink }: Pick<ContentProps, 'account' | 'onLink'> & { text: td.formattedText | undefined }) =>
+export const CardText = ({ text, account, onLink }: Pick<ContentProps, 'account' | 'onLink'> & { text: td.formattedText | undefined }) =>
   text?.text ? <EntityText text={text} account={account} onLink={onLink} /> : null;

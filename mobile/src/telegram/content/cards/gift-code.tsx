@@ -5,7 +5,7 @@ import { CODE_FONT } from '../../../ui/message-text';
 import { useTheme } from '../../../ui/theme';
 import { OpenInTelegramButton } from '../open-in-telegram';
 import type { PropsOf } from '../props';
-import { Card, CardHead, Line, Words } from './card';
+import { Card, CardHead, Line, CardText } from './card';
 import { PrizeSticker } from './giveaway';
 
 export function GiftCodeContent({ account, message, content, onLink }: PropsOf<'messagePremiumGiftCode'>) {
@@ -19,7 +19,7 @@ export function GiftCodeContent({ account, message, content, onLink }: PropsOf<'
       <Line>{months > 0 ? t('tg_gift_code_months', { count: months }) : t('tg_gift_code_days', { count: days })}</Line>
       {name && <Line muted>{t('tg_gift_code_from', { name })}</Line>}
       {content.is_unclaimed && <Line muted>{t('tg_gift_code_unclaimed')}</Line>}
-      <Words text={content.text} account={account} onLink={onLink} />
+      <CardText text={content.text} account={account} onLink={onLink} />
       <Text
         style={{
           padding: '4px 8px',

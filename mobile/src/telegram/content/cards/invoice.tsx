@@ -6,7 +6,7 @@ import { OpenInTelegramButton } from '../open-in-telegram';
 import { openViewer } from '../open-viewer';
 import { PhotoView } from '../photo-view';
 import type { PropsOf } from '../props';
-import { Card, CardHead, Line, Words } from './card';
+import { Card, CardHead, Line, CardText } from './card';
 import { PaidMediaItem } from './paid-media';
 
 export function InvoiceContent({ account, message, content, onLink }: PropsOf<'messageInvoice'>) {
@@ -18,8 +18,8 @@ export function InvoiceContent({ account, message, content, onLink }: PropsOf<'m
       {product.photo && <PhotoView account={account} photo={product.photo} spoiler={false} />}
       {paid && <PaidMediaItem account={account} message={message} item={paid} label={price} onOpen={() => openViewer(account, message)} />}
       <CardHead icon="file-text">{product.title}</CardHead>
-      <Words text={product.description} account={account} onLink={onLink} />
-      <Words text={content.paid_media_caption} account={account} onLink={onLink} />
+      <CardText text={product.description} account={account} onLink={onLink} />
+      <CardText text={content.paid_media_caption} account={account} onLink={onLink} />
       <Text style={{ color: accentText, fontSize: 17, fontWeight: 700 }}>{price}</Text>
       {content.is_test && <Line muted>{t('tg_invoice_test')}</Line>}
       {content.receipt_message_id ? (

@@ -3,7 +3,7 @@ import { Alert } from '../../../desktop/alert';
 import { errorText, t } from '../../../i18n';
 import { plainText } from '../../../tg-core/content';
 import type { td } from '../../../tg-core';
-import { leaveKeyboard } from '../../../ui/bubble';
+import { returnFocusToMessage } from '../../../ui/bubble';
 import { Pressable, Text, View } from '../../../ui/kit';
 import { PollOption } from '../../../ui/poll-option';
 import { focusRing, useTheme } from '../../../ui/theme';
@@ -91,7 +91,7 @@ function Action({ title, danger = false, onPress }: { title: string; danger?: bo
   const colors = useTheme();
   return (
     <Pressable
-      ref={leaveKeyboard}
+      ref={returnFocusToMessage}
       onPress={onPress}
       style={({ focused }) => ({ alignSelf: 'flex-start', padding: '2px 0', borderRadius: 4, ...focusRing(focused, colors.accent) })}
     >

@@ -1,7 +1,7 @@
 import { useMemo, useState, type CSSProperties } from 'react';
 import { t } from '../../../i18n';
 import { richViewerMedia, type td } from '../../../tg-core';
-import { leaveKeyboard } from '../../../ui/bubble';
+import { returnFocusToMessage } from '../../../ui/bubble';
 import { Icon } from '../../../ui/icon';
 import { Pressable, Text, View } from '../../../ui/kit';
 import { MESSAGE_TEXT } from '../../../ui/message-text';
@@ -63,7 +63,7 @@ function ShowFullButton({ onPress }: { onPress: () => void }) {
   const { accent, accentText } = useTheme();
   return (
     <Pressable
-      ref={leaveKeyboard}
+      ref={returnFocusToMessage}
       onPress={onPress}
       style={({ focused }) => ({ flexDirection: 'row', alignItems: 'center', gap: 6, padding: '4px 0', ...focusRing(focused, accent) })}
     >

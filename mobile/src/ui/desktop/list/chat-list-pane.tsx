@@ -3,7 +3,7 @@ import { ChatRowView, type ChatListState } from '../../../chats';
 import { t } from '../../../i18n';
 import { IgThreadRowView } from '../../../instagram';
 import { TgChatRowView, type TgList } from '../../../telegram';
-import { holdsFocus } from '../../focus-layer';
+import { canHaveFocus } from '../../focus-layer';
 import { Icon } from '../../icon';
 import { Pressable, Text, View } from '../../kit';
 import { ActionMenu } from '../../menus';
@@ -74,7 +74,7 @@ export function ChatListPane(props: ChatListPaneProps) {
     const at = before.current.findIndex(isHeld);
     before.current = entries;
     // The focused chat was removed by a key press, for example archived: focus the row in its place.
-    if (at < 0 || entries.some(isHeld) || !pressedByKey() || holdsFocus(document.activeElement)) return;
+    if (at < 0 || entries.some(isHeld) || !pressedByKey() || canHaveFocus(document.activeElement)) return;
     const beside = shown.indexOf(entries[at]?.type === 'row' ? at : at - 1);
     body.current!.children[beside]?.querySelector<HTMLElement>('[tabindex]')?.focus();
   }, [entries]);

@@ -13,7 +13,7 @@ import { NoRows } from '../../plain-list';
 import { Button } from '../../screen-kit';
 import { useTheme } from '../../theme';
 import { useStore } from '../../use-store';
-import { opensChat, watchUser } from '../../user-here';
+import { whileOpeningChat, watchUser } from '../../user-here';
 import { SectionText } from '../list/chat-list-pane';
 import { useRowWindow } from '../../row-window';
 import { findContacts, openPrivateChat, telegramContacts, type TelegramContact } from './contacts-telegram';
@@ -53,7 +53,7 @@ function useTelegramContacts(language: Locale): Readonly<Record<string, readonly
 async function openMade(make: () => Promise<ChatTarget | undefined>): Promise<void> {
   const isHere = watchUser();
   try {
-    const target = await opensChat(make());
+    const target = await whileOpeningChat(make());
     if (target && isHere()) nav.openChat(target);
   } catch (failure) {
     Alert.alert(errorText(failure));

@@ -41,7 +41,7 @@ const ignore = () => {};
 const openRow = (row: SourceRow) => nav.openChat(rowTarget(row));
 
 /** Polls until the first list is loaded. Afterwards events keep it up to date. */
-function askAgain(loaded: boolean, ask: () => Promise<unknown>): (() => void) | undefined {
+function pollUntilLoaded(loaded: boolean, ask: () => Promise<unknown>): (() => void) | undefined {
   if (loaded) return;
   const poller = new Poller(ask, POLL_MS);
   poller.start();
@@ -69,7 +69,7 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
   const loaded = useStore(services().chats.list, (list) => list.loaded);
   const previews = useStoreShallow(services().chats.list, (list) => list.previews);
   const avatars = useStoreShallow(services().chats.list, (list) => list.avatars);
-  useEffect(() => askAgain(loaded, () => services().chats.refreshList(true)), [loaded]);
+  useEffect(() => pollUntilLoaded(loaded, () => services().chats.refreshList(true)), [loaded]);
   useEffect(() => {
     // Load the folders only after the chats: a request that fails because the site can't be reached wouldn't be repeated.
     if (loaded) folderStore().load().catch(ignore);
@@ -101,7 +101,7 @@ export function SidebarChats({ mode, publishes, query, search }: SidebarChatsPro
   const igLoading = useMaybe(syncs.get(account)?.loading.inbox, (value) => value, false);
   const igEnded = useMaybe(instagram?.state, (state) => state === 'reconnect', false);
   const tgListed = useMaybe(telegram?.chats.revision, () => telegram!.chats.isComplete(tgList), true) || entries.length > 0;
-  useEffect(() => askAgain(tgListed, async () => telegram?.chats.loadMore(tgList)), [tgListed, telegram, tgList]);
+  useEffect(() => pollUntilLoaded(tgListed, async () => telegram?.chats.loadMore(tgList)), [tgListed, telegram, tgList]);
   const more = {
     tg: () => void telegram?.chats.loadMore(tgList).catch(ignore),
     ig: () => void syncs.get(account)?.loadOlderThreads().catch(ignore),

@@ -4,7 +4,7 @@ import { formatTime } from '../../../../core/labels';
 import { t } from '../../../../i18n';
 import { useLocale } from '../../../../i18n/use-locale';
 import { Pressable, Text, View } from '../../../kit';
-import { NoRows, useMore } from '../../../plain-list';
+import { NoRows, useLoadMore } from '../../../plain-list';
 import { Button, ErrorLine, useAction } from '../../../screen-kit';
 import { rowStyle, useTheme } from '../../../theme';
 import { useTimedValue } from '../../../use-timed-value';
@@ -29,7 +29,7 @@ export function NotificationsScreen({ navigation }: ScreenProps) {
   useScreenOptions({ title: t('alerts_title') });
   useEffect(() => void run(() => feed.load(true)), [feed, run]);
 
-  const end = useMore(() => {
+  const end = useLoadMore(() => {
     const page = feed.load();
     void run(() => page);
     return page;

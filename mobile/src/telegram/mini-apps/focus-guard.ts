@@ -1,5 +1,5 @@
 import { onEscape, onEscapeAgain } from '../../desktop/shell-messages';
-import { holdsFocus } from '../../ui/focus-layer';
+import { canHaveFocus } from '../../ui/focus-layer';
 
 /** A user who has pressed a key within this time is writing, even if the pointer rests on the frame. */
 const WRITING_MS = 500;
@@ -13,7 +13,7 @@ const POINTER = ['pointermove', 'pointerdown'] as const;
 const SHOWN = { focusVisible: true };
 const NO_KEY = { at: -WRITING_MS, isTab: false };
 
-export interface KeyboardGuard {
+export interface FocusGuard {
   /** Whether the user has left the frame with Escape and hasn't returned. */
   hasLeft(): boolean;
   stop(): void;
@@ -25,11 +25,11 @@ export interface KeyboardGuard {
  * that keeps taking the focus is hidden until the user returns to it: nothing else stops it. Pressing Escape twice moves the focus from the
  * frame to `exit`. The first Escape is left to the mini app, which may close a dialog of its own.
  */
-export function guardKeyboard(frame: HTMLIFrameElement, exit: () => HTMLElement | null): KeyboardGuard {
+export function guardFocus(frame: HTMLIFrameElement, exit: () => HTMLElement | null): FocusGuard {
   const box = frame.parentElement!;
   const screen = box.parentElement!;
   const panel = screen.closest('[role=complementary]');
-  let owner: Element | null = document.activeElement;
+  let lastFocused: Element | null = document.activeElement;
   let isInside = false;
   let key = NO_KEY;
   /** The time at which the frame took the focus. If the page is busy, the check runs much later. */
@@ -40,25 +40,25 @@ export function guardKeyboard(frame: HTMLIFrameElement, exit: () => HTMLElement 
   /** Whether the last Escape was pressed in the frame. */
   let isWarned = false;
 
-  const wentThere = (): boolean => {
+  const userMovedFocus = (): boolean => {
     // The panel has no text fields. A screen reader can move the focus from there into the frame without a key event in this page.
-    if (!hasLeft && panel?.contains(owner)) return true;
+    if (!hasLeft && panel?.contains(lastFocused)) return true;
     const isFresh = (movedAt ?? performance.now()) - key.at < WRITING_MS;
     return isFresh ? key.isTab : !hasLeft && frame.matches(':hover');
   };
-  const look = () => {
+  const checkFocus = () => {
     if (document.activeElement !== frame) {
       isInside = false;
       movedAt = null;
-    } else if (!isInside && wentThere()) {
+    } else if (!isInside && userMovedFocus()) {
       isInside = true;
       taken = 0;
-      come();
+      userReturned();
     } else if (!isInside) {
       frame.hidden = ++taken > MAX_TAKEN;
       frame.blur();
       isGivingBack = true;
-      if (holdsFocus(owner)) owner.focus({ preventScroll: true, ...(hasLeft && SHOWN) });
+      if (canHaveFocus(lastFocused)) lastFocused.focus({ preventScroll: true, ...(hasLeft && SHOWN) });
       isGivingBack = false;
     }
   };
@@ -68,7 +68,7 @@ export function guardKeyboard(frame: HTMLIFrameElement, exit: () => HTMLElement 
     // A resting pointer doesn't count as returning. A moving one does: its events now go to the box behind the frame.
     frame.style.pointerEvents = left ? 'none' : '';
   };
-  const come = () => {
+  const userReturned = () => {
     frame.hidden = false;
     setLeft(false);
   };
@@ -83,29 +83,29 @@ export function guardKeyboard(frame: HTMLIFrameElement, exit: () => HTMLElement 
   };
   const move = ({ target }: Event) => {
     if (!(target instanceof Element) || target === frame) return;
-    owner = target;
+    lastFocused = target;
     isWarned = false;
-    if (screen.contains(target) && !isGivingBack) come();
+    if (screen.contains(target) && !isGivingBack) userReturned();
   };
   // `document.activeElement` changes only after this event.
   const blur = () => {
     movedAt = performance.now();
-    setTimeout(look);
+    setTimeout(checkFocus);
   };
 
-  const timer = setInterval(look, LOOK_MS);
+  const timer = setInterval(checkFocus, LOOK_MS);
   const stops = [onEscape(warn), onEscapeAgain(leave)];
   addEventListener('keydown', press, true);
   addEventListener('focusin', move, true);
   addEventListener('blur', blur);
-  for (const event of POINTER) box.addEventListener(event, come);
+  for (const event of POINTER) box.addEventListener(event, userReturned);
   const stop = () => {
     clearInterval(timer);
     for (const each of stops) each();
     removeEventListener('keydown', press, true);
     removeEventListener('focusin', move, true);
     removeEventListener('blur', blur);
-    for (const event of POINTER) box.removeEventListener(event, come);
+    for (const event of POINTER) box.removeEventListener(event, userReturned);
   };
   return { hasLeft: () => hasLeft, stop };
 }

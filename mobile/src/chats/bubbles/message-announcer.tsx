@@ -1,11 +1,11 @@
-import { Announcer, type Announced } from '../../ui/announcer';
+import { Announcer, type Announcement } from '../../ui/announcer';
 import type { MessageFeed } from '../conversation/feed';
 import type { BubbleContext } from '../messages/message-actions';
 import { messageText } from './message-text';
 import { nameOf } from './reply-line';
 
 /** Announces new messages of other members to screen readers while the feed is open. */
-export const Spoken = ({ feed, context }: { feed: MessageFeed; context: BubbleContext | null }) => (
+export const MessageAnnouncer = ({ feed, context }: { feed: MessageFeed; context: BubbleContext | null }) => (
   <Announcer latest={latestOf(feed, context)} />
 );
 
@@ -13,7 +13,7 @@ export const Spoken = ({ feed, context }: { feed: MessageFeed; context: BubbleCo
  * Returns the newest message of another member, or null until the feed is loaded. The user's own messages are ignored: a pending one would
  * stay the newest.
  */
-export function latestOf({ messages, more }: MessageFeed, context: BubbleContext | null): Announced | null {
+export function latestOf({ messages, more }: MessageFeed, context: BubbleContext | null): Announcement | null {
   const isLoaded = !more || (messages[0] !== undefined && !messages[0].onItsWay);
   if (!context || !isLoaded) return null;
   const message = messages.findLast(({ sender_id }) => sender_id !== context.me);

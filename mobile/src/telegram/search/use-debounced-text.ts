@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 const PAUSE_MS = 300;
 
 /** Returns the text of a search field when the user has stopped typing. An empty field has an effect at once. */
-export function usePaused(typed: string): string {
+export function useDebouncedText(typed: string): string {
   const wanted = typed.trim();
   const [paused, pause] = useState(wanted);
   useEffect(() => {

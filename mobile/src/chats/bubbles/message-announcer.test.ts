@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { BubbleContext } from '../messages/message-actions';
 import type { MessageRow } from '../messages/records';
-import { latestOf } from './spoken';
+import { latestOf } from './message-announcer';
 
 const context = { me: 1, detail: { members: [{ id: 2, name: 'Ann' }] } } as unknown as BubbleContext;
 const row = (id: string, sender_id: number, more: Partial<MessageRow> = {}) =>

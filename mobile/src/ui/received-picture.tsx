@@ -16,7 +16,7 @@ const COVER: CSSProperties = { width: '100%', height: '100%', objectFit: 'cover'
 /**
  * A received picture, shown only once its size is known: a file of a few bytes may claim a size that blocks the window for many seconds.
  */
-export function SentPicture({ src, alt = '', style = COVER, most = 2048 * 2048, onShown, onUnshown }: SentPictureProps) {
+export function ReceivedPicture({ src, alt = '', style = COVER, most = 2048 * 2048, onShown, onUnshown }: SentPictureProps) {
   const picture = useRef<HTMLImageElement>(null);
   const [bearable, setBearable] = useState<string | null>(null);
   const check = () => {

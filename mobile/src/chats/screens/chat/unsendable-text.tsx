@@ -7,7 +7,7 @@ import type { OpenPlace } from './open-place';
 import { useUnsent } from './unsent';
 
 /** Shows the unsent text of a chat in which the user can no longer write, so that it can be copied. */
-export function LeftWords({ place }: { place: OpenPlace }) {
+export function UnsendableText({ place }: { place: OpenPlace }) {
   const { text: color } = useTheme();
   const typed = useStore(place.draft.state, (state) => state.text);
   const unsent = useUnsent(place);

@@ -20,7 +20,7 @@ export interface IntoTeamChatProps<Source> {
 const keyOf = ({ id }: { id: string }) => id;
 
 /** Lets the user choose the team chat that receives copies from another messenger. */
-export function IntoTeamChat<Source>({ title, sending, parts, navigation }: IntoTeamChatProps<Source>) {
+export function TeamChatPicker<Source>({ title, sending, parts, navigation }: IntoTeamChatProps<Source>) {
   useLocale();
   const { rows, previews, avatars } = useStore(services().chats.list);
   const targets = useMemo(() => rows.filter(({ saved, archived, epoch }) => !saved && !archived && epoch > 0), [rows]);

@@ -3,12 +3,12 @@ import { belongsTo, type HistorySource, EMPTY_TEXT, type td, type TdUpdate, type
 export const textIn = (draft: td.draftMessage | null) => (draft && 'text' in draft.content ? draft.content.text : null);
 
 /** Detects what the user's other devices do with the draft of a chat or a topic. */
-export class DraftElsewhere {
+export class OtherDevicesDraft {
   readonly #chatId: number;
   readonly #source: HistorySource;
   /** When the last draft was saved, by Telegram's clock. */
   #date = 0;
-  #isGone = false;
+  #isDeleted = false;
   /** The last message that was sent from another device. */
   #sent: td.message | null = null;
 
@@ -21,10 +21,10 @@ export class DraftElsewhere {
    * Returns the text that replaces `text` in the field, or null to keep it. `text` must have no unsaved changes. It is replaced only if
    * another device has added to it, or has sent it.
    */
-  after(update: TdUpdate, text: string): EditableText | null {
+  replacementFor(update: TdUpdate, text: string): EditableText | null {
     if (this.#isOfDraft(update)) {
       const { draft_message: draft } = update;
-      this.#isGone = !draft;
+      this.#isDeleted = !draft;
       if (draft) {
         this.#date = draft.date;
         const longer = textIn(draft);
@@ -33,7 +33,7 @@ export class DraftElsewhere {
     } else if (update['@type'] === 'updateNewMessage' && this.#isFromElsewhere(update.message)) this.#sent = update.message;
     else return null;
     // The update about the sent message may arrive before or after the deletion of its draft.
-    const sent = this.#isGone && this.#sent && this.#sent.date >= this.#date ? editableTextOf(this.#sent.content) : null;
+    const sent = this.#isDeleted && this.#sent && this.#sent.date >= this.#date ? editableTextOf(this.#sent.content) : null;
     const begun = text.trim();
     return begun !== '' && sent?.text.startsWith(begun) ? EMPTY_TEXT : null;
   }

@@ -21,7 +21,7 @@ export function idBefore(id: string): string {
 }
 
 /** A request whose response was lost. The site may have processed it. */
-export interface Lost {
+export interface LostRequest {
   destination: Destination;
   /** The nonces of all requests that were made for this message. */
   nonces: readonly string[];
@@ -44,7 +44,7 @@ export async function findScheduled(api: SiteApi, chat: string, nonces: readonly
 /** Returns the message that the request created or edited, or null if the site doesn't have it. Throws if the site can't be reached. */
 export async function findSent(
   api: SiteApi,
-  { destination, nonces, after, edits, later }: Lost,
+  { destination, nonces, after, edits, later }: LostRequest,
 ): Promise<{ id: string; scheduled: boolean } | null> {
   const has = among(nonces);
   const waiting = later ? await findScheduled(api, destination.id, nonces) : null;

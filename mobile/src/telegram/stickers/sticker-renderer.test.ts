@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type Order, Stage } from './sticker-stage';
+import { type WorkerRequest, StickerRenderer } from './sticker-renderer';
 
 class FakeWorker {
   onmessage: ((event: { data: unknown }) => void) | null = null;
   onerror: (() => void) | null = null;
   readonly asked: string[] = [];
   ended = false;
-  postMessage(order: Order): void {
+  postMessage(order: WorkerRequest): void {
     this.asked.push('frame' in order ? `${order.id}${order.json ? ' anew' : ''}` : `${order.id} left`);
   }
   say(data: unknown): void {
@@ -20,39 +20,39 @@ class FakeWorker {
 const SECOND = 1000;
 const PICTURE = { pixels: new ArrayBuffer(4), isNew: true };
 let players: FakeWorker[];
-let yardsticks: FakeWorker[];
-let stage: Stage;
+let benchmarks: FakeWorker[];
+let renderer: StickerRenderer;
 const startIn = (list: FakeWorker[]) => () => {
   list.push(new FakeWorker());
   return list.at(-1) as unknown as Worker;
 };
-const ask = (id: number) => stage.picture({ v: '5', layers: [] }, { id, frame: 0, side: 9 });
+const ask = (id: number) => renderer.render({ v: '5', layers: [] }, { id, frame: 0, side: 9 });
 
 beforeEach(() => {
   vi.useFakeTimers();
-  [players, yardsticks] = [[], []];
-  stage = new Stage(startIn(players), startIn(yardsticks));
+  [players, benchmarks] = [[], []];
+  renderer = new StickerRenderer(startIn(players), startIn(benchmarks));
 });
 afterEach(() => void vi.useRealTimers());
 
 test('a sticker that takes longer than a fixed amount of work is given up, and the others continue', async () => {
-  const [slow, gone, other] = [stage.enter(), stage.enter(), stage.enter()];
+  const [slow, gone, other] = [renderer.newId(), renderer.newId(), renderer.newId()];
   const first = ask(slow);
   vi.advanceTimersByTime(60 * SECOND);
-  expect(yardsticks).toEqual([]);
+  expect(benchmarks).toEqual([]);
   players[0]!.say('ready');
 
   // A busy machine: neither worker makes progress, but the player answers in the end.
   vi.advanceTimersByTime(60 * SECOND);
-  expect(yardsticks).toHaveLength(1);
+  expect(benchmarks).toHaveLength(1);
   players[0]!.say(PICTURE);
   vi.advanceTimersByTime(SECOND);
-  expect([await first, yardsticks[0]!.ended, players[0]!.ended]).toEqual([PICTURE, true, false]);
+  expect([await first, benchmarks[0]!.ended, players[0]!.ended]).toEqual([PICTURE, true, false]);
 
   const answers = [ask(slow), ask(gone), ask(other)];
-  stage.leave(gone);
+  renderer.remove(gone);
   vi.advanceTimersByTime(SECOND);
-  yardsticks[1]!.say(1);
+  benchmarks[1]!.say(1);
   // The player's answer may have arrived without being handled yet.
   expect(players[0]!.ended).toBe(false);
   vi.advanceTimersByTime(SECOND);
@@ -64,9 +64,9 @@ test('a sticker that takes longer than a fixed amount of work is given up, and t
 
 test('a new worker gets the cached JSON, since serializing many large animations again would block the page', async () => {
   const toJSON = vi.fn(() => '');
-  const task = { id: stage.enter(), frame: 0, side: 9 };
-  const broken = ask(stage.enter());
-  const other = stage.picture({ toJSON }, task);
+  const task = { id: renderer.newId(), frame: 0, side: 9 };
+  const broken = ask(renderer.newId());
+  const other = renderer.render({ toJSON }, task);
   players[0]!.onerror!();
   players[1]!.say(PICTURE);
   expect([await broken, await other]).toEqual([null, PICTURE]);
@@ -74,7 +74,7 @@ test('a new worker gets the cached JSON, since serializing many large animations
 });
 
 test('an idle worker is terminated, and the next frame starts a new one', () => {
-  const id = stage.enter();
+  const id = renderer.newId();
   void ask(id);
   players[0]!.say('ready');
   players[0]!.say(PICTURE);
@@ -85,6 +85,6 @@ test('an idle worker is terminated, and the next frame starts a new one', () => 
   vi.advanceTimersByTime(60 * SECOND);
   expect([players[0]!.ended, vi.getTimerCount()]).toEqual([true, 0]);
   void ask(id);
-  stage.leave(id);
+  renderer.remove(id);
   expect(players[1]!.asked).toEqual([`${id} anew`, `${id} left`]);
 });

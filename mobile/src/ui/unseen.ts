@@ -1,2 +1,0 @@
-/** Hides an element from the screen, but not from screen readers. */
-export const UNSEEN = { position: 'absolute', width: 1, height: 1, overflow: 'hidden', clipPath: 'inset(50%)' } as const;
