@@ -2,7 +2,7 @@ import { availableParallelism } from 'node:os';
 import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
 // The file extensions let Node import these files itself. Without them each run begins with a warning.
-import { PATIENCE_MS } from './tests/queue.ts';
+import { TIMEOUT_MS } from './tests/queue.ts';
 import { zone } from './tests/shake.ts';
 
 // Test workers and the apps that they start inherit the time zone.
@@ -20,7 +20,7 @@ const exclude = ['**/dist/**', '**/node_modules/**'];
 /** Video of a call is encoded and decoded by the CPU: with other tests beside it, frames arrive too late. */
 const alone = ['tests/calls.test.ts', 'tests/call-phases.test.ts', 'tests/group-calls.test.ts'];
 // These limits only end a test that hangs. They are far above what a slow or busy machine needs.
-const limits = { testTimeout: 600_000, hookTimeout: 600_000, expect: { poll: { timeout: PATIENCE_MS } } };
+const limits = { testTimeout: 600_000, hookTimeout: 600_000, expect: { poll: { timeout: TIMEOUT_MS } } };
 // End-to-end tests start whole apps and browsers, which rarely fail by themselves. CI retries them; on a developer's machine every failure shows.
 const retries = { retry: process.env.CI ? 2 : 0 };
 

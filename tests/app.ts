@@ -41,8 +41,8 @@ import type { ActKind, Acts, Bounds, Desk, Order, Report, WindowView } from '../
 import { SETTINGS } from '../standins/runtime/settings';
 import { saveFailure } from './failure';
 import { freeze } from './freeze';
-import { PATIENCE_MS, Queue } from './queue';
-import { lateLine, slowWay } from './shake';
+import { TIMEOUT_MS, Queue } from './queue';
+import { delayedInOrder, delayedPort } from './shake';
 import type { Certificate, Settings } from '../standins/runtime/settings';
 
 // Tests and benchmarks run in the project's root folder.
@@ -97,7 +97,7 @@ type Answers = {
   openExternal: never;
   openPath: never;
 };
-export type Act<K extends ActKind> = Acts[K] & { answer(answer: Answers[K]): void };
+export type SystemRequest<K extends ActKind> = Acts[K] & { answer(answer: Answers[K]): void };
 
 let trusted: Promise<Certificate> | undefined;
 
@@ -113,15 +113,15 @@ const alive = (pid: number): boolean => {
 const pause = (ms: number): Promise<void> => new Promise((done) => setTimeout(done, ms));
 
 export class App {
-  readonly notices = new Queue<Act<'notice'>>('notice');
-  readonly boxes = new Queue<Act<'messageBox'>>('message box');
-  readonly openDialogs = new Queue<Act<'openDialog'>>('open dialog');
-  readonly saveDialogs = new Queue<Act<'saveDialog'>>('save dialog');
-  readonly popups = new Queue<Act<'popup'>>('popup menu');
-  readonly fingerprints = new Queue<Act<'touchId'>>('fingerprint request');
-  readonly mediaRequests = new Queue<Act<'mediaAccess'>>('microphone or camera request');
-  readonly links = new Queue<Act<'openExternal'>>('link for the browser');
-  readonly files = new Queue<Act<'openPath'>>('file for another program');
+  readonly notices = new Queue<SystemRequest<'notice'>>('notice');
+  readonly boxes = new Queue<SystemRequest<'messageBox'>>('message box');
+  readonly openDialogs = new Queue<SystemRequest<'openDialog'>>('open dialog');
+  readonly saveDialogs = new Queue<SystemRequest<'saveDialog'>>('save dialog');
+  readonly popups = new Queue<SystemRequest<'popup'>>('popup menu');
+  readonly fingerprints = new Queue<SystemRequest<'touchId'>>('fingerprint request');
+  readonly mediaRequests = new Queue<SystemRequest<'mediaAccess'>>('microphone or camera request');
+  readonly links = new Queue<SystemRequest<'openExternal'>>('link for the browser');
+  readonly files = new Queue<SystemRequest<'openPath'>>('file for another program');
 
   desk: Desk = { windows: [], menu: [], tray: null, badge: '', clipboard: '', startsAtLogin: false, linkSchemes: [], appId: '' };
   /** The main window's page. */
@@ -139,7 +139,7 @@ export class App {
   readonly services: { name: string; pid: number }[] = [];
 
   private readonly home = mkdtempSync(path.join(os.tmpdir(), 'tessarine-test-'));
-  private readonly queues: { [K in ActKind]: Queue<Act<K>> } = {
+  private readonly queues: { [K in ActKind]: Queue<SystemRequest<K>> } = {
     notice: this.notices,
     messageBox: this.boxes,
     openDialog: this.openDialogs,
@@ -156,7 +156,7 @@ export class App {
   private readonly echoes = { asked: 0, heard: 0 };
   private certificate: Certificate | undefined;
   private sites: Record<string, number> = {};
-  private readonly line = lateLine();
+  private readonly line = delayedInOrder();
   private processes = new Set<number>();
   private ended: Promise<number | string> = Promise.resolve(0);
 
@@ -174,7 +174,7 @@ export class App {
     const port = typeof site === 'object' ? site.port : site;
     const all = Object.entries({ ...(port && { [SITE]: port }), ...hosts });
     return Object.fromEntries(
-      await Promise.all(all.map(async ([host, at]) => [host.includes(':') ? host : `${host}:443`, await slowWay(at)] as const)),
+      await Promise.all(all.map(async ([host, at]) => [host.includes(':') ? host : `${host}:443`, await delayedPort(at)] as const)),
     );
   }
 
@@ -224,7 +224,7 @@ export class App {
     const started = new Promise<number>((done, fail) => {
       shell.on('message', (report: Report) => {
         if (report.type === 'started') done(report.devtools);
-        this.hear(report);
+        this.handleReport(report);
       });
       this.ended = new Promise((over) => {
         shell.on('exit', (code, signal) => {
@@ -247,13 +247,13 @@ export class App {
     // The URL changes while the old document is still there, so check the document itself.
     await page.waitForFunction(() => location.protocol !== 'about:' && document.readyState !== 'loading');
     // With its first load the window opens and takes the focus. That would undo what a test does to it before.
-    await this.told(() => Boolean(this.desk.windows[0]?.loads), 'the page did not load');
+    await this.waitForReport(() => Boolean(this.desk.windows[0]?.loads), 'the page did not load');
     if (size) await this.resize(size.width, size.height);
   }
 
   /** Waits until the condition is true. Every message of the shell may change it. */
-  private async told(holds: () => boolean, failure: string): Promise<void> {
-    const signal = AbortSignal.timeout(PATIENCE_MS);
+  private async waitForReport(holds: () => boolean, failure: string): Promise<void> {
+    const signal = AbortSignal.timeout(TIMEOUT_MS);
     try {
       while (!holds()) await once(this.shell!, 'message', { signal });
     } catch (cause) {
@@ -265,17 +265,17 @@ export class App {
   async caughtUp(): Promise<void> {
     const id = ++this.echoes.asked;
     this.order({ type: 'echo', id });
-    await this.told(() => this.echoes.heard >= id, 'the app does not answer');
+    await this.waitForReport(() => this.echoes.heard >= id, 'the app does not answer');
     // The bridge keeps the order: this answer arrives after all earlier events.
     await this.page.evaluate(() => (globalThis as { tessarine?: DesktopBridge }).tessarine?.files.roots());
   }
 
   private async connect(): Promise<Page> {
-    this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${this.devtools}`, { timeout: PATIENCE_MS });
+    this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${this.devtools}`, { timeout: TIMEOUT_MS });
     const page = this.browser.contexts()[0]?.pages()[0];
     if (!page) throw new Error(`the app has no window:\n${this.output}`);
     this.page = page;
-    page.setDefaultTimeout(PATIENCE_MS);
+    page.setDefaultTimeout(TIMEOUT_MS);
     page.context().on('console', (message) => {
       const text = message.text();
       if (text.includes('Content Security Policy') && !this.provoked?.test(text)) this.violations.push(text);
@@ -294,7 +294,7 @@ export class App {
   /** Crashes the page's process. Resolves when the app has loaded a new page, which is then `page`. */
   async crashPage(): Promise<void> {
     const session = await this.page.context().newCDPSession(this.page);
-    await this.comesBack(() => void session.send('Page.crash').catch(() => {}));
+    await this.waitForNewPage(() => void session.send('Page.crash').catch(() => {}));
   }
   /** Blocks the page in an endless loop and calls `help`, by which the user gets a new page. That is then `page`. */
   async hangPage(help: () => void): Promise<void> {
@@ -303,18 +303,18 @@ export class App {
         for (;;);
       });
     });
-    await this.comesBack(help);
+    await this.waitForNewPage(help);
   }
-  private async comesBack(after: () => void): Promise<void> {
+  private async waitForNewPage(after: () => void): Promise<void> {
     const { loads } = this.main;
     const crashed = this.page.waitForEvent('crash');
     after();
     await crashed;
-    await this.told(() => this.main.loads > loads, 'the page did not come back');
+    await this.waitForReport(() => this.main.loads > loads, 'the page did not come back');
     await this.connect();
   }
 
-  private hear(report: Report): void {
+  private handleReport(report: Report): void {
     if (report.type === 'process') {
       this.processes.add(report.pid);
       if (report.service) this.services.push({ name: report.service, pid: report.pid });
@@ -409,7 +409,7 @@ export class App {
    */
   async other(address: RegExp): Promise<Page> {
     const context = this.browser?.contexts()[0];
-    for (const until = Date.now() + PATIENCE_MS; Date.now() < until; await pause(20)) {
+    for (const until = Date.now() + TIMEOUT_MS; Date.now() < until; await pause(20)) {
       const page = context?.pages().find((each) => each !== this.page && !this.others.has(each) && address.test(each.url()));
       if (!page) continue;
       this.others.add(page);
@@ -430,15 +430,15 @@ export class App {
 
   /** Waits for the app to end by itself. Returns its exit code. */
   async exit(): Promise<number | string> {
-    const late = setTimeout(() => this.shell?.kill('SIGKILL'), PATIENCE_MS);
+    const late = setTimeout(() => this.shell?.kill('SIGKILL'), TIMEOUT_MS);
     const code = await this.ended;
     clearTimeout(late);
-    await this.allGone();
+    await this.waitForProcesses();
     return code;
   }
   /** Quits the app as a user does. */
   async quit(): Promise<void> {
-    if (!this.shell?.connected) return this.allGone();
+    if (!this.shell?.connected) return this.waitForProcesses();
     this.order({ type: 'quit' });
     const code = await this.exit();
     if (code !== 0) throw new Error(`the app ended badly (${code}):\n${this.output}`);
@@ -447,7 +447,7 @@ export class App {
   async kill(): Promise<void> {
     this.shell?.kill('SIGKILL');
     await this.ended;
-    await this.allGone();
+    await this.waitForProcesses();
   }
   async restart(options: AppOptions = {}): Promise<void> {
     await this.quit();
@@ -455,7 +455,7 @@ export class App {
   }
 
   /** Fails if a process of the app is still running after the app has ended. */
-  private async allGone(): Promise<void> {
+  private async waitForProcesses(): Promise<void> {
     void this.browser?.close().catch(() => {});
     this.browser = undefined;
     const left = (): number[] => {
@@ -463,7 +463,7 @@ export class App {
       for (const pid of this.processes) if (!alive(pid)) this.processes.delete(pid);
       return [...this.processes];
     };
-    for (const until = Date.now() + PATIENCE_MS; left().length && Date.now() < until;) await pause(20);
+    for (const until = Date.now() + TIMEOUT_MS; left().length && Date.now() < until;) await pause(20);
     const behind = left();
     for (const pid of behind) process.kill(pid, 'SIGKILL');
     if (behind.length) throw new Error(`the app left ${behind.length} of its processes behind`);

@@ -9,13 +9,13 @@ export const MICROPHONE = 'tests/fixtures/speech.wav';
 export const CONNECTING = { timeout: 90_000 };
 
 /** Sets the page's default timeout to that for connecting: during a call, every wait may include it. */
-export const patient = <P extends Page>(page: P): P => (page.setDefaultTimeout(CONNECTING.timeout), page);
+export const withCallTimeout = <P extends Page>(page: P): P => (page.setDefaultTimeout(CONNECTING.timeout), page);
 
 const frames = (video: Locator) =>
   video.evaluateAll((found) => (found[0] as HTMLVideoElement | undefined)?.getVideoPlaybackQuality().totalVideoFrames ?? 0);
 
 /** Waits until the picture moves. The size of the video alone doesn't prove that frames arrive. */
-export async function moves(video: Locator): Promise<void> {
+export async function waitForMovingVideo(video: Locator): Promise<void> {
   await expect.poll(() => frames(video), CONNECTING).toBeGreaterThan(0);
   const before = await frames(video);
   await expect.poll(() => frames(video), CONNECTING).toBeGreaterThan(before);

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { startApp } from './app';
-import { patient } from './call-media';
+import { withCallTimeout } from './call-media';
 import { devicesOn, watchDevices } from './devices';
-import { press, signIn, unlock } from './person';
+import { press, signIn, unlock } from './sign-in-steps';
 import { step } from './step';
-import { openChat, shows, startTeam } from './team';
+import { openChat, waitForTextIn, startTeam } from './team';
 
 test('a call can be ended or ends by itself when the app locks, reloads or quits, or when the session ends', async () => {
   await using team = await startTeam();
@@ -14,7 +14,7 @@ test('a call can be ended or ends by itself when the app locks, reloads or quits
   const chat = await marcus.newDirect('olena');
   await marcus.newGroup('Works', ['olena']);
   await using his = await startApp({ site, platform: 'win32', size: { width: 1000, height: 800 } });
-  await signIn(patient(his.page), site, 'marcus');
+  await signIn(withCallTimeout(his.page), site, 'marcus');
   await expect.poll(() => site.control.listens('marcus')).toBe(true);
 
   const direct = {
@@ -35,8 +35,8 @@ test('a call can be ended or ends by itself when the app locks, reloads or quits
     async begin() {
       await openChat(app.page, 'Works');
       await press(app.page.getByTestId('group-call-bar'), 'Join');
-      await shows(app.page.getByTestId('group-call'), 'Olena (You)');
-      await shows(his.page.getByTestId('group-call'), 'Olena');
+      await waitForTextIn(app.page.getByTestId('group-call'), 'Olena (You)');
+      await waitForTextIn(his.page.getByTestId('group-call'), 'Olena');
     },
     end: 'Leave',
     isOver: () => his.page.getByTestId('group-call').getByText('Olena', { exact: true }).waitFor({ state: 'detached' }),
@@ -58,9 +58,9 @@ test('a call can be ended or ends by itself when the app locks, reloads or quits
     if (call === group) {
       await openChat(his.page, 'Works');
       await press(his.page, 'Start a group call');
-      await shows(his.page.getByTestId('group-call'), 'Marcus (You)');
+      await waitForTextIn(his.page.getByTestId('group-call'), 'Marcus (You)');
     }
-    await watchDevices(patient(app.page));
+    await watchDevices(withCallTimeout(app.page));
     const isOver = async () => {
       await expect.poll(() => devicesOn(app.page)).toEqual([]);
       await call.isOver();
@@ -80,7 +80,7 @@ test('a call can be ended or ends by itself when the app locks, reloads or quits
     site.control.changeUser('olena', { password_expired: true });
     // The page learns of this from its next request.
     await marcus.say(chat, 'Hello?');
-    await shows(app.page, 'Choose a new password');
+    await waitForTextIn(app.page, 'Choose a new password');
     await isOver();
     site.control.changeUser('olena', { password_expired: false });
     await reload();

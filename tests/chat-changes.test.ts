@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { step } from './step';
-import { bubble, button, choose, menuItem, openChat, screenOf, shows, startTeam, write } from './team';
+import { bubble, button, choose, menuItem, openChat, screenOf, waitForTextIn, startTeam, write } from './team';
 
 test('messages, edits, deletions, votes and read receipts of a colleague appear immediately', async () => {
   await using team = await startTeam();
@@ -16,13 +16,13 @@ test('messages, edits, deletions, votes and read receipts of a colleague appear 
   const own = screenOf(page, 'Chat').locator('[data-key]', { hasText: 'Shall we meet at' });
   const tick = own.getByRole('img', { name: 'Read' });
   await choose(bubble(page, 'Shall we meet at the old tower?'), 'Read by');
-  await shows(page, 'Nobody has read it yet.');
+  await waitForTextIn(page, 'Nobody has read it yet.');
   await back();
   expect(await tick.count()).toBe(0);
   await marcus.markRead(chat, question);
   await tick.waitFor();
   await choose(bubble(page, 'Shall we meet at the old tower?'), 'Read by');
-  await shows(screenOf(page, 'Readers'), 'Marcus');
+  await waitForTextIn(screenOf(page, 'Readers'), 'Marcus');
   await back();
 
   step('a reply is edited, and keeps its edit history');
@@ -38,7 +38,7 @@ test('messages, edits, deletions, votes and read receipts of a colleague appear 
 
   step('the text of a spoiler is not in the page, and a link in it opens only after it is revealed');
   const riddle = await marcus.say(chat, 'It was ||the butler||, see ||https://example.com/end||');
-  await shows(page.getByTestId('chat-list'), 'Marcus: It was •••, see •••');
+  await waitForTextIn(page.getByTestId('chat-list'), 'Marcus: It was •••, see •••');
   const hidden = row(riddle).getByLabel('Hidden text: tap to show');
   await hidden.last().waitFor();
   expect(await page.content()).not.toMatch(/butler|example\.com/);
@@ -49,7 +49,7 @@ test('messages, edits, deletions, votes and read receipts of a colleague appear 
   expect(asked).toMatchObject({ message: 'Open example.com?' });
   asked.answer('Cancel');
   await hidden.click();
-  await shows(row(riddle), 'the butler');
+  await waitForTextIn(row(riddle), 'the butler');
   // Characters that reverse the direction of text could make a link look like another one.
   const turned = row(await marcus.say(chat, '\u202Emoc.dne https://example.com/\u202Egpj.exe')).getByRole('link');
   expect(await turned.textContent()).toBe('https://example.com/gpj.exe');
@@ -57,13 +57,13 @@ test('messages, edits, deletions, votes and read receipts of a colleague appear 
 
   step('the reply is deleted');
   await marcus.delete(chat, answer);
-  await shows(row(answer), 'Message deleted');
+  await waitForTextIn(row(answer), 'Message deleted');
   expect(await row(answer).textContent()).not.toMatch(/eight|tower|edited/);
 
   step('a poll');
   const poll = await marcus.poll(chat, 'Tea or coffee?', ['Tea', 'Coffee']);
   await marcus.vote(chat, poll, [1]);
-  await shows(row(poll), 'Votes: 1');
+  await waitForTextIn(row(poll), 'Votes: 1');
   expect(await row(poll).textContent()).not.toContain('%');
   await marcus.closePoll(chat, poll);
   await expect.poll(() => row(poll).textContent()).toContain('Tea0%Coffee100%Poll closed');
@@ -92,7 +92,7 @@ test('an open thread shows new replies, also without a WebSocket connection', as
   await page.keyboard.press('Enter');
   await expect.poll(() => marcus.read(chat, `thread=${root}`)).toMatchObject([{ payload: { text: 'Bread' } }]);
   const cheese = await marcus.say(chat, 'Cheese', { thread: root });
-  await shows(thread, 'Cheese');
+  await waitForTextIn(thread, 'Cheese');
   await screenOf(page, 'Chat').getByRole('button', { name: 'Replies: 2' }).waitFor();
   expect(await bubble(page, 'Cheese').count()).toBe(0);
 
@@ -137,18 +137,18 @@ test('an open chat follows the clock and the language', async () => {
   const feed = screenOf(page, 'Chat').getByTestId('feed');
   await openChat(page, 'Plans');
   await choose(bubble(page, 'For a while'), 'Reply in thread');
-  await shows(screenOf(page, 'Thread'), 'For a while');
-  await shows(feed, 'Today');
+  await waitForTextIn(screenOf(page, 'Thread'), 'For a while');
+  await waitForTextIn(feed, 'Today');
 
   await page.clock.fastForward('11:00');
   await expect.poll(() => page.getByTestId('feed').getByText('For a while').count()).toBe(0);
   await page.clock.fastForward('05:00');
-  await shows(feed, 'Yesterday');
+  await waitForTextIn(feed, 'Yesterday');
 
   await button(page, 'Chat info').click();
   site.control.rule({ path: '/settings$', status: 500 });
   await button(page.getByTestId('right-panel'), 'Archive').click();
-  await shows(page, 'The service is not available right now. Try again in a moment.');
+  await waitForTextIn(page, 'The service is not available right now. Try again in a moment.');
 
   await button(page, 'Settings').click();
   await page.getByRole('tab', { name: 'Language' }).click();

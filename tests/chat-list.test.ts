@@ -6,7 +6,7 @@ import { startSite } from '../standins/site/server';
 import { addUser, type State } from '../standins/site/state';
 import { startApp, type AppOptions } from './app';
 import { buildWithAccounts } from './chat-list/build';
-import { press, sees, signIn, unlock } from './person';
+import { press, waitForText, signIn, unlock } from './sign-in-steps';
 import { step } from './step';
 
 const PASSWORD = demoLogins.find(({ login }) => login === 'marcus')!.password;
@@ -55,7 +55,7 @@ test('a team chat is found, filtered, pinned and archived', async () => {
   await page.keyboard.type('ОЛЕНА');
   await expect.poll(() => shown(page)).toEqual(['Tessarine', 'Олена Ткаченко']);
   await page.keyboard.type(' nobody');
-  await sees(page, 'No chat matches.');
+  await waitForText(page, 'No chat matches.');
   await page.getByLabel('Search chats').fill('');
   await press(page, 'Unread');
   await expect.poll(() => row(page, 'Thursday football').count()).toBe(0);
@@ -135,7 +135,7 @@ test('a click on a colleague creates a chat; a colleague without a key is disabl
   const noah = page.getByRole('button', { name: 'Noah' });
   await noah.waitFor();
   expect(await noah.getAttribute('aria-disabled')).toBe('true');
-  await sees(page, 'Has not signed in to the app yet');
+  await waitForText(page, 'Has not signed in to the app yet');
 
   await field.fill(stranger.login);
   const { x, y } = (await page.getByRole('button', { name: stranger.name, exact: true }).boundingBox())!;
@@ -285,10 +285,10 @@ test('Telegram and Instagram chats are in the same list', async () => {
       ),
     );
   await row(page, 'Éva Nagy').click();
-  await sees(page, 'Telegram chat ann1 1');
+  await waitForText(page, 'Telegram chat ann1 1');
   expect(await row(page, 'Éva Nagy').getAttribute('aria-current')).toBe('true');
   for (let step = 0; step < 5; step++) await page.keyboard.press('Alt+ArrowDown');
-  await sees(page, 'Instagram thread t1');
+  await waitForText(page, 'Instagram thread t1');
 
   expect(await menu(page, 'Weekend hikers')).toEqual(['Pin', 'Unmute', 'Archive', 'Mark as read']);
   await choose(page, 'Unmute');
@@ -314,7 +314,7 @@ test('each Telegram or Instagram account has its own lists and hints, and disapp
   await archive.click();
   await page.getByTestId('chat-list').getByLabel('Loading').waitFor();
   await page.evaluate('telegram.ann.isLoading = false; telegram.ann.revision.set(-1)');
-  await sees(page, 'No chats here yet.');
+  await waitForText(page, 'No chats here yet.');
   await page.getByRole('button', { name: 'All chats', exact: true }).click();
   await menu(page, 'City news');
   await choose(page, 'Archive');
@@ -327,9 +327,9 @@ test('each Telegram or Instagram account has its own lists and hints, and disapp
   expect(await page.evaluate(() => document.activeElement?.checkVisibility() && document.activeElement !== document.body)).toBe(true);
 
   await source(page, '+447005550199');
-  await sees(page, 'Finish signing in to Telegram');
+  await waitForText(page, 'Finish signing in to Telegram');
   await source(page, 'Instagram');
-  await sees(page, 'This account needs connecting again.');
+  await waitForText(page, 'This account needs connecting again.');
   await press(page, 'Settings');
   await source(page, 'Storage');
   expect(

@@ -5,7 +5,7 @@ import { type RunningSite, startSite } from '../standins/site/server';
 import { addUser, emptyState, type State } from '../standins/site/state';
 import { SITE, startApp } from './app';
 import { feed, growsInPlace, rows, scrollTo } from './feed/rows';
-import { colleagueAt, PASSWORD, signIn } from './person';
+import { colleagueAt, PASSWORD, signIn } from './sign-in-steps';
 import { step } from './step';
 import { button, openChat } from './team';
 

@@ -4,7 +4,7 @@ import { demoLogins, demoState } from '../standins/site/demo';
 import { startSite } from '../standins/site/server';
 import { SITE, startApp, type AppOptions } from './app';
 import { buildWith, exportsOf } from './build-with';
-import { press, sees, signIn, siteWithOlena } from './person';
+import { press, waitForText, signIn, siteWithOlena } from './sign-in-steps';
 import { step } from './step';
 
 let main: string;
@@ -220,7 +220,7 @@ test('menus work with the keyboard, and the focus returns to the message field',
   await page.getByRole('menuitem', { name: 'More reactions' }).click();
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
-  await sees(page, 'Second');
+  await waitForText(page, 'Second');
   expect(await focused(page)).toBe('Message');
 
   step('a screen opened from a menu returns the focus as well');
@@ -286,7 +286,7 @@ test('Escape closes one thing at a time, the topmost first', async () => {
     await page.keyboard.up('Escape');
     await expect.poll(seen).toEqual(expected);
   }
-  await sees(page, 'Select a chat');
+  await waitForText(page, 'Select a chat');
 });
 
 test('a chat keeps its draft, its info follows the open chat, and each region opens screens of the others', async () => {
@@ -300,10 +300,10 @@ test('a chat keeps its draft, its info follows the open chat, and each region op
   await chat(page, 'Ann');
   expect(await draft.inputValue()).toBe('for Ann only');
   await press(page, 'Info');
-  await sees(page, 'ChatInfo {"id":"Ann"}');
+  await waitForText(page, 'ChatInfo {"id":"Ann"}');
   await chat(page, 'Ben');
   expect(await draft.inputValue()).toBe('');
-  await sees(page, 'ChatInfo {"id":"Ben"}');
+  await waitForText(page, 'ChatInfo {"id":"Ben"}');
 
   await press(page, 'Open the thread');
   await panel.getByText('Thread {"id":"Ann","rootId":"7"}').waitFor();
@@ -328,9 +328,9 @@ test('a chat keeps its draft, its info follows the open chat, and each region op
 
   // If one screen fails to render, everything around it keeps working.
   await press(page, 'Fail');
-  await sees(page, 'This part could not be shown.');
+  await waitForText(page, 'This part could not be shown.');
   await chat(page, 'Cleo');
-  await sees(page, 'ChatInfo {"id":"Cleo"}');
+  await waitForText(page, 'ChatInfo {"id":"Cleo"}');
   await press(page, 'Fail');
   await press(page, 'Try again');
   await draft.fill('works again');
@@ -365,7 +365,7 @@ test('every screen renders without errors in both themes and in React strict mod
     await bothThemes();
   }
   await page.keyboard.press('Escape');
-  await sees(page, 'Select a chat');
+  await waitForText(page, 'Select a chat');
   app.menu('Settings', 'Settings');
   const tabs = page.getByRole('tablist', { name: 'Settings sections' }).getByRole('tab');
   await tabs.first().waitFor();

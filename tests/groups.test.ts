@@ -4,7 +4,7 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { TopicsAnswer } from '../standins/site/wire';
 import { step } from './step';
-import { arrived, bubble, button, choose, field, menuItem, openChat, screenOf, shows, startTeam, write } from './team';
+import { waitUntilSent, bubble, button, choose, field, menuItem, openChat, screenOf, waitForTextIn, startTeam, write } from './team';
 
 test('topics of a forum are created, edited and deleted', async () => {
   await using team = await startTeam();
@@ -19,13 +19,13 @@ test('topics of a forum are created, edited and deleted', async () => {
   await openChat(page, 'Works');
   await button(page, 'Chat info').click();
   await page.getByRole('switch', { name: 'Topics' }).click();
-  await shows(list, 'Works › Topics');
+  await waitForTextIn(list, 'Works › Topics');
   await button(page, 'Close the panel').click();
   await button(list, 'New topic').click();
   await page.getByLabel('Title').fill('  Roof ');
   await page.getByRole('radio', { name: '💡' }).click();
   await button(page, 'Create').click();
-  await shows(page, 'Works › Roof');
+  await waitForTextIn(page, 'Works › Roof');
   await write(page, 'It leaks');
   const roof = (await hisTopics())[0]!;
   expect(roof).toMatchObject({ title: 'Roof', icon: '💡' });
@@ -33,7 +33,7 @@ test('topics of a forum are created, edited and deleted', async () => {
 
   step('a pinned message belongs to its topic');
   await choose(bubble(page, 'It leaks'), 'Pin');
-  await shows(page.getByTestId('pinned-bar'), 'It leaks');
+  await waitForTextIn(page.getByTestId('pinned-bar'), 'It leaks');
   expect((await marcus.client.detail(chat)).pinned_message).toBeNull();
   await button(page, 'Unpin').click();
   await page.getByTestId('pinned-bar').waitFor({ state: 'detached' });
@@ -43,7 +43,7 @@ test('topics of a forum are created, edited and deleted', async () => {
   const { id: cellar } = await marcus.client.post<{ id: string }>(base, { title: 'Cellar', icon: '📌' });
   await marcus.say(chat, 'Look, @olena', { topic: cellar });
   await row('Cellar').getByLabel('You were mentioned').waitFor();
-  await shows(row('Cellar'), '1');
+  await waitForTextIn(row('Cellar'), '1');
 
   await choose(row('Roof'), 'Pin');
   await expect.poll(() => list.getByText(/^(Roof|Cellar|General)$/).allTextContents()).toEqual(['Roof', 'Cellar', 'General']);
@@ -61,7 +61,7 @@ test('topics of a forum are created, edited and deleted', async () => {
   step('deleting a topic closes its chat and the screens above that');
   await row('Cellar').click();
   await choose(screenOf(page, 'Chat').getByTestId('feed').getByText('Look,'), 'Forward');
-  await shows(page, 'Forward to');
+  await waitForTextIn(page, 'Forward to');
   await marcus.client.post(`${base}/${cellar}/delete`);
   await row('Attic').waitFor();
   expect(await page.locator('[data-route=Chat], [data-route=Forward]').count()).toBe(0);
@@ -108,8 +108,8 @@ test('a member without admin rights sees only what members may do', async () => 
   await expect.poll(() => page.getByRole('menuitem').allTextContents()).toEqual(['Notifications']);
   await page.keyboard.press('Escape');
   await row.click();
-  await shows(page, 'This topic is closed: only the owner and admins write here.');
-  await shows(page.getByTestId('pinned-bar'), 'No noise');
+  await waitForTextIn(page, 'This topic is closed: only the owner and admins write here.');
+  await waitForTextIn(page.getByTestId('pinned-bar'), 'No noise');
   await button(page, 'Chat info').click();
   const info = screenOf(page, 'ChatInfo');
   await expect
@@ -143,7 +143,7 @@ test("a chat's info: the safety code, what was sent, and the settings", async ()
   await button(page, 'Chat info').click();
   const info = screenOf(page, 'ChatInfo');
   const shared = info.getByTestId('shared');
-  await shows(info, codeOf(marcus.client.key().publicKey));
+  await waitForTextIn(info, codeOf(marcus.client.key().publicKey));
   // A list that failed to load must not be shown as empty.
   await info.getByText('The service is not available').waitFor();
   expect(await shared.getByText('Nothing here yet.').count()).toBe(0);
@@ -176,10 +176,10 @@ test("a chat's info: the safety code, what was sent, and the settings", async ()
   step('the settings');
   await info.getByText('Auto-delete').click();
   await menuItem(page, '1 d').click();
-  await shows(info, '1 d');
+  await waitForTextIn(info, '1 d');
   expect(await marcus.client.detail(chat)).toMatchObject({ timer: 86_400 });
   await marcus.client.post(`/api/conversations/${chat}/timer`, { seconds: null });
-  await shows(info, 'Off');
+  await waitForTextIn(info, 'Off');
   await button(info, 'Mute').click();
   await menuItem(page, 'Mute forever').click();
   await button(info, 'Unmute').waitFor();
@@ -224,13 +224,13 @@ test('the pinned message: clicked, edited, unpinned and deleted', async () => {
   expect(await hisPin()).toBeUndefined();
 
   await write(page, 'Noted');
-  await arrived(bubble(page, 'Noted'));
+  await waitUntilSent(bubble(page, 'Noted'));
   await choose(bubble(page, 'Message 69'), 'Pin');
-  await shows(bar, 'Message 69');
+  await waitForTextIn(bar, 'Message 69');
   const pinned = (await marcus.read(chat)).at(-2)!;
   expect(await hisPin()).toBe(pinned.id);
   await marcus.edit(pinned, 'Second thoughts');
-  await shows(bar, 'Second thoughts');
+  await waitForTextIn(bar, 'Second thoughts');
   await marcus.delete(chat, pinned.id);
   await bar.waitFor({ state: 'detached' });
   expect(app.pageErrors).toEqual([]);

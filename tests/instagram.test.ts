@@ -2,16 +2,16 @@ import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { App } from './app';
-import { PASSWORD, press, sees, signIn, unlock } from './person';
-import { allowInBrowser, connect, openAccounts, settingsCard, startShop } from './shop';
-import { button, screenOf, shows } from './team';
+import { PASSWORD, press, waitForText, signIn, unlock } from './sign-in-steps';
+import { allowInBrowser, connect, openAccounts, settingsCard, startShop } from './instagram-steps';
+import { button, screenOf, waitForTextIn } from './team';
 
 const row = ({ page }: App, text: string) => page.getByTestId('chat-list').getByText(text, { exact: true });
 
 async function signOut(app: App): Promise<void> {
   app.lockScreen();
   await press(app.page, 'Sign out');
-  await sees(app.page, 'Sign in');
+  await waitForText(app.page, 'Sign in');
 }
 
 test('an account connected in the browser shows its chats, also after a restart, until its permission is revoked', async () => {
@@ -23,9 +23,9 @@ test('an account connected in the browser shows its chats, also after a restart,
   await openAccounts(app);
   await button(settingsCard(app), 'Connect a business account').click();
   await allowInBrowser(app, browser, 'Deny');
-  await shows(settingsCard(app), 'The connection was cancelled on Instagram.');
+  await waitForTextIn(settingsCard(app), 'The connection was cancelled on Instagram.');
   await allowInBrowser(app, browser, 'Continue as annas.shop');
-  await shows(settingsCard(app), '@annas.shop');
+  await waitForTextIn(settingsCard(app), '@annas.shop');
   await app.page.keyboard.press('Escape');
   await row(app, 'Is the blue one still there?').waitFor();
 
@@ -39,7 +39,7 @@ test('an account connected in the browser shows its chats, also after a restart,
   await unlock(app.page);
   await app.page.getByRole('tab', { name: /annas\.shop/ }).click();
   // The list shows the failure, and neither "empty" nor "loading".
-  await shows(app.page, 'Instagram did not answer. Try again.');
+  await waitForTextIn(app.page, 'Instagram did not answer. Try again.');
   control.clearRules();
   control.say('marco_v', 'annas.shop', { text: 'Or to Odesa?' });
   await row(app, 'Or to Odesa?').waitFor();
@@ -65,7 +65,7 @@ test('an account connected in the browser shows its chats, also after a restart,
   await button(settingsCard(app), 'Account settings').click();
   await button(settingsCard(app), 'Remove from this device').click();
   (await app.boxes.next()).answer('Remove from this device');
-  await shows(settingsCard(app), 'Connect a business account');
+  await waitForTextIn(settingsCard(app), 'Connect a business account');
   await expect.poll(() => site.control.log().filter(({ path: asked }) => asked.includes('/links/')).length).toBe(1);
   expect(links()).toHaveLength(1);
   site.control.realtime({ drop: true });
@@ -94,11 +94,11 @@ test('each user has separate accounts, and the data of a deleted user are remove
   const question = await app.boxes.next();
   expect(question.detail).toContain('Something that you wrote here was not sent.');
   question.answer('Sign out');
-  await sees(app.page, 'Sign in');
+  await waitForText(app.page, 'Sign in');
   control.release('sending');
   await signIn(app.page, site, 'marcus');
   await openAccounts(app);
-  await shows(settingsCard(app), 'Connect a business account');
+  await waitForTextIn(settingsCard(app), 'Connect a business account');
   expect(await settingsCard(app).getByText('@annas.shop').count()).toBe(0);
   // Marcus is not told that Olena's message failed, and its text is deleted.
   expect(app.boxes.waiting).toEqual([]);

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApp } from './app';
-import { signIn, siteWithOlena } from './person';
+import { signIn, siteWithOlena } from './sign-in-steps';
 
 test('a key is derived in a worker, which ends afterwards and frees its memory', async () => {
   await using site = await siteWithOlena();

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApp } from './app';
-import { press, signIn, siteWithOlena } from './person';
+import { press, signIn, siteWithOlena } from './sign-in-steps';
 
 test('the settings list all shipped libraries with the texts of their licences', async () => {
   await using site = await siteWithOlena();

@@ -9,8 +9,8 @@ import { findChromium } from '../standins/runtime/chromium';
 import { startSite } from '../standins/site/server';
 import { addUser, emptyState } from '../standins/site/state';
 import { startApp } from './app';
-import { PASSWORD } from './person';
-import { PATIENCE_MS } from './queue';
+import { PASSWORD } from './sign-in-steps';
+import { TIMEOUT_MS } from './queue';
 
 async function site() {
   const state = emptyState();
@@ -31,7 +31,7 @@ test('without a display, any browser can sign in, write a message and send a fil
 
   await using browser = await chromium.launch({ executablePath: findChromium(), chromiumSandbox: process.getuid?.() !== 0 });
   const viewer = await browser.newPage({ viewport: { width: 1100, height: 720 } });
-  viewer.setDefaultTimeout(PATIENCE_MS);
+  viewer.setDefaultTimeout(TIMEOUT_MS);
   await viewer.goto(address);
   // The app's own page is only used to find elements and to check results. All clicks and keys go to the viewer.
   const { page } = app;

@@ -15,7 +15,7 @@ import { voiceScreens } from './look/voice';
 import { secretsScreens } from './look/secrets';
 import { telegramScreens } from './look/telegram';
 import { camera } from './look/picture';
-import { atHome, homeOf, onStage, type Stage } from './look/stage';
+import { startShared, startingPointOf, startAlone, type Stage } from './look/stage';
 import type { Screen } from './look/steps';
 
 /** All screens of which `npm run look` can take screenshots, by name. */
@@ -32,7 +32,7 @@ export const screens: Record<string, Screen> = {
   ...telegramScreens,
 };
 
-interface Wish {
+interface LookOptions {
   names: readonly string[];
   widths: readonly number[];
   height: number;
@@ -42,7 +42,7 @@ interface Wish {
 
 /** Returns a function that takes screenshots of a screen in every size and theme. */
 const taker =
-  (name: string, locale: Locale, { widths, height, themes }: Wish, folder: string) =>
+  (name: string, locale: Locale, { widths, height, themes }: LookOptions, folder: string) =>
   async ({ app, site }: Stage): Promise<void> => {
     const { take, close } = await camera(app.page);
     for (const width of widths)
@@ -56,7 +56,7 @@ const taker =
   };
 
 /** Screens of which one worker takes screenshots, one after the other. Screens with a common starting point share one app. */
-interface Walk {
+interface ScreenGroup {
   locale: Locale;
   names: readonly string[];
 }
@@ -64,10 +64,10 @@ interface Walk {
 const WALK = 8;
 
 /** The longest come first, so that no worker is left with a long one at the end. */
-function walks({ names, languages }: Wish): readonly Walk[] {
-  const homes = new Set(names.map((name) => homeOf(screens[name]!)));
+function walks({ names, languages }: LookOptions): readonly ScreenGroup[] {
+  const homes = new Set(names.map((name) => startingPointOf(screens[name]!)));
   const parts = [...homes].flatMap((home) => {
-    const all = names.filter((name) => homeOf(screens[name]!) === home);
+    const all = names.filter((name) => startingPointOf(screens[name]!) === home);
     const length = home ? WALK : 1;
     return Array.from({ length: Math.ceil(all.length / length) }, (_, at) => all.slice(at * length, (at + 1) * length));
   });
@@ -77,22 +77,22 @@ function walks({ names, languages }: Wish): readonly Walk[] {
 }
 
 interface Share {
-  wish: Wish;
+  wish: LookOptions;
   folder: string;
   /** Shared by all workers: the index of the next group of screens to start. */
   taken: Int32Array<SharedArrayBuffer>;
 }
 
-async function drawWalk({ locale, names }: Walk, { wish, folder }: Share): Promise<void> {
+async function drawWalk({ locale, names }: ScreenGroup, { wish, folder }: Share): Promise<void> {
   setLocale(locale);
-  let home: Awaited<ReturnType<typeof atHome>> | null = null;
+  let home: Awaited<ReturnType<typeof startShared>> | null = null;
   for (const name of names) {
     const screen = screens[name]!;
     const take = taker(name, locale, wish, folder);
-    const place = homeOf(screen);
+    const place = startingPointOf(screen);
     try {
-      if (place) await (home ??= await atHome(locale, place)).show(screen, take);
-      else await onStage(locale, screen, take);
+      if (place) await (home ??= await startShared(locale, place)).show(screen, take);
+      else await startAlone(locale, screen, take);
       console.log(`${name} (${locale})`);
     } catch (failure) {
       // Continue with the other screens.
@@ -111,7 +111,7 @@ async function drawShare(share: Share): Promise<void> {
 }
 
 /** Saves screenshots of the screens in the folder, each as "name-width-theme-language.png". Returns whether all of them succeeded. */
-export async function look(wish: Wish, folder: string): Promise<boolean> {
+export async function look(wish: LookOptions, folder: string): Promise<boolean> {
   mkdirSync(folder, { recursive: true });
   // Encrypt the demo data once. Each app's server then reads them from the cache.
   await demoState();
@@ -121,7 +121,7 @@ export async function look(wish: Wish, folder: string): Promise<boolean> {
   return (await draw({ ...wish, names: wish.names.filter((name) => screens[name]!.video) }, folder, 1)) && complete;
 }
 
-async function draw(wish: Wish, folder: string, most: number): Promise<boolean> {
+async function draw(wish: LookOptions, folder: string, most: number): Promise<boolean> {
   const share: Share = { wish, folder, taken: new Int32Array(new SharedArrayBuffer(4)) };
   const drawers = Array.from({ length: Math.min(most, wish.names.length * wish.languages.length) }, async () => {
     const [code] = (await once(new Worker(new URL(import.meta.url), { workerData: share }), 'exit')) as [number];

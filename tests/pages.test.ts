@@ -4,7 +4,18 @@ import { SiteClient } from '../standins/site/client';
 import type { RunningSite } from '../standins/site/server';
 import type { User } from '../standins/site/state';
 import { type App, startApp } from './app';
-import { colleagueAt, inside, PASSWORD, press, sees, signIn, siteWith, typeCode, typePassword, unlock } from './person';
+import {
+  colleagueAt,
+  waitForMainWindow,
+  PASSWORD,
+  press,
+  waitForText,
+  signIn,
+  siteWith,
+  typeCode,
+  typePassword,
+  unlock,
+} from './sign-in-steps';
 import { step } from './step';
 import { screenOf, write } from './team';
 
@@ -66,7 +77,7 @@ test('settings: profile, devices, password, theme and language', async () => {
 
   step('the profile');
   await settings(app, 'Profile');
-  await sees(page, '@olena · olena@tessarine.example');
+  await waitForText(page, '@olena · olena@tessarine.example');
   const online = page.getByRole('switch', { name: 'Show when I am online' });
   await online.click();
   await expect.poll(() => olena.show_online).toBe(false);
@@ -98,9 +109,9 @@ test('settings: profile, devices, password, theme and language', async () => {
     await press(page, 'Save the password');
   };
   await change(PASSWORD, 'something else');
-  await sees(page, 'The two passwords differ.');
+  await waitForText(page, 'The two passwords differ.');
   await change('a wrong password', next);
-  await sees(page, 'The email, login or password is not correct.');
+  await waitForText(page, 'The email, login or password is not correct.');
   expect(await page.getByLabel('New password', { exact: true }).inputValue()).toBe(next);
   await change(PASSWORD, next);
   // Keys are derived from both passwords, which is slow by design.
@@ -108,7 +119,7 @@ test('settings: profile, devices, password, theme and language', async () => {
 
   step('storage and theme');
   await settings(app, 'Storage');
-  await sees(page, 'Storage settings appear once a Telegram account is signed in.');
+  await waitForText(page, 'Storage settings appear once a Telegram account is signed in.');
 
   await settings(app, 'Theme');
   const background = () => card(page).evaluate((element) => getComputedStyle(element).backgroundColor);
@@ -120,12 +131,12 @@ test('settings: profile, devices, password, theme and language', async () => {
   await settings(app, 'Language');
   site.control.rule({ path: '/api/profile/locale', cut: true });
   await press(page, 'Українська');
-  await sees(page, 'No connection to the server. Check your network and try again.');
+  await waitForText(page, 'No connection to the server. Check your network and try again.');
   await press(page, 'Українська');
-  await sees(page, 'Ви ввійшли як Olena');
+  await waitForText(page, 'Ви ввійшли як Olena');
   expect(olena.locale).toBe('uk');
   await press(page, 'English');
-  await sees(page, 'Signed in as Olena');
+  await waitForText(page, 'Signed in as Olena');
   for (const [way, title] of [
     ['Telegram accounts', 'Telegram'],
     ['Instagram accounts', 'Instagram accounts'],
@@ -138,13 +149,13 @@ test('settings: profile, devices, password, theme and language', async () => {
   step('all settings survive a restart, and the new password unlocks the app');
   await app.restart();
   await unlock(app.page, next);
-  await inside(app.page);
+  await waitForMainWindow(app.page);
   await settings(app, 'Theme');
   expect(await app.page.getByRole('radio', { name: 'Dark' }).getAttribute('aria-checked')).toBe('true');
   await settings(app, 'Language');
   await press(app.page, 'Sign out');
   (await app.boxes.next()).answer('Sign out');
-  await sees(app.page, 'Email or login');
+  await waitForText(app.page, 'Email or login');
   // The app waits only two seconds for the server, which may end the session later.
   await expect.poll(() => [...site.state.sessions.values()].filter(({ step }) => step === 'signed_in')).toEqual([]);
   expect(app.pageErrors).toEqual([]);
@@ -159,14 +170,14 @@ test('Touch ID is turned on and off, and is off after its trusted device is remo
   await typeCode(page, site.control.code('olena'));
   await press(page, 'Done');
   await press(page, 'Not now');
-  await inside(page);
+  await waitForMainWindow(page);
 
   await settings(app, 'Touch ID');
   const turn = (name: string) => card(page).getByRole('switch', { name, exact: true });
   await turn('Turn on').click();
-  await sees(page, 'Touch ID unlocks Tessarine on this computer.');
+  await waitForText(page, 'Touch ID unlocks Tessarine on this computer.');
   await turn('Turn off').click();
-  await sees(page, 'Touch ID is off on this computer.');
+  await waitForText(page, 'Touch ID is off on this computer.');
   await turn('Turn on').click();
   await turn('Turn off').waitFor();
 
@@ -184,7 +195,7 @@ test('Touch ID is turned on and off, and is off after its trusted device is remo
   await turn('Turn on').waitFor();
   site.control.moveClock(601);
   await turn('Turn on').click();
-  await sees(page, 'Sign in again with your password to turn this on.');
+  await waitForText(page, 'Sign in again with your password to turn this on.');
   expect(app.pageErrors).toEqual([]);
 });
 
@@ -208,12 +219,12 @@ test('a new group is created, and its members can read the first message', async
   await search.fill('marc');
   await pane.getByRole('button', { name: 'Vira' }).waitFor({ state: 'detached' });
   await pane.getByRole('button', { name: 'Marcus' }).click();
-  await sees(page, 'Selected: 2');
+  await waitForText(page, 'Selected: 2');
   expect(await create.getAttribute('aria-disabled')).toBe('true');
   await pane.getByLabel('Group name').fill('  The harbour ');
   site.control.rule({ path: '/api/conversations/group', cut: true });
   await create.click();
-  await sees(page, 'No connection to the server. Check your network and try again.');
+  await waitForText(page, 'No connection to the server. Check your network and try again.');
   await create.click();
   await pane.getByText('The harbour').first().waitFor();
   await write(page, 'Who brings the boat?');

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApp, type App } from './app';
 import { claiming, photo } from './attachments/samples';
-import { press, sees, signIn } from './person';
+import { press, waitForText, signIn } from './sign-in-steps';
 import { olenaInPlans } from './recordings';
 
 const COLOURS = { red: [230, 20, 20], green: [20, 200, 20], blue: [20, 20, 230], yellow: [230, 230, 20], white: [255, 255, 255] };
@@ -133,14 +133,14 @@ test('a file that is not a usable picture is refused, and a failed upload keeps 
   absurd.writeUInt32BE(0xffffffff, absurd.indexOf('ffc0', 0, 'hex') + 5);
   for (const file of [Buffer.from('a letter'), absurd, claiming(photo('harbour'), 20_000, 20_000)]) {
     await choose(page, file);
-    await sees(page, 'This picture cannot be used.');
+    await waitForText(page, 'This picture cannot be used.');
   }
 
   await choose(page, stripes);
   const uri = (await frame(page).locator('img').getAttribute('src'))!;
   site.control.rule({ path: '/api/profile/avatar$', status: 503, hold: 'photo' });
   await press(page, 'Use this photo');
-  await sees(page, 'Saving the photo…');
+  await waitForText(page, 'Saving the photo…');
   await site.control.held('photo');
   site.control.release('photo');
   await page.getByText(/Try again/).waitFor();

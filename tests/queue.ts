@@ -1,5 +1,5 @@
 /** Long enough for a busy machine, but less than 30 s: after that a chat reloads by itself, which would hide a fault. */
-export const PATIENCE_MS = 25_000;
+export const TIMEOUT_MS = 25_000;
 
 /** A queue whose reader can wait for the next entry. */
 export class Queue<T extends object> {
@@ -21,8 +21,8 @@ export class Queue<T extends object> {
     return new Promise((done, fail) => {
       const late = setTimeout(() => {
         this.takers.splice(this.takers.indexOf(taker), 1);
-        fail(new Error(`no ${this.name} came within ${PATIENCE_MS / 1000} s`));
-      }, PATIENCE_MS);
+        fail(new Error(`no ${this.name} came within ${TIMEOUT_MS / 1000} s`));
+      }, TIMEOUT_MS);
       const taker = {
         done: (got: T) => (clearTimeout(late), done(got)),
         fail: (error: Error) => (clearTimeout(late), fail(error)),

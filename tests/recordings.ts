@@ -4,7 +4,7 @@ import { onTestFinished } from 'vitest';
 import { addUser } from '../standins/site/state';
 import { startApp, type App, type AppOptions } from './app';
 import { filesIn } from './files-in';
-import { colleagueAt, PASSWORD, signIn, siteWithOlena } from './person';
+import { colleagueAt, PASSWORD, signIn, siteWithOlena } from './sign-in-steps';
 import { field, openChat } from './team';
 
 /** Starts the app, signs in Olena and opens the chat "Plans", which Marcus has created. Everything is closed at the end of the test. */

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { ROUND_FILE } from '../standins/site/demo/contents';
 import { openRoute, withAnyRoute } from './any-route';
 import { devicesOn, watchDevices } from './devices';
-import { press, sees } from './person';
+import { press, waitForText } from './sign-in-steps';
 import { decrypted, loudness, olenaInPlans } from './recordings';
 import { openChat } from './team';
 
@@ -86,7 +86,7 @@ test('the recorder for round videos sends picture and sound, but nothing that wa
   await open();
   (await app.mediaRequests.next()).answer(false);
   (await app.boxes.next()).answer('OK');
-  await sees(page, 'Allow the camera and microphone for Tessarine to record a round video.');
+  await waitForText(page, 'Allow the camera and microphone for Tessarine to record a round video.');
   await press(page, 'Allow');
   (await app.mediaRequests.next()).answer(true);
   await record();

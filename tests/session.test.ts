@@ -1,7 +1,17 @@
 import { expect, test } from 'vitest';
 import type { DesktopBridge } from '../desktop/src/bridge/bridge';
 import { startApp } from './app';
-import { inside, press, recoveryCodes, sees, signIn, siteWithOlena, typeCode, typePassword, unlock } from './person';
+import {
+  waitForMainWindow,
+  press,
+  recoveryCodes,
+  waitForText,
+  signIn,
+  siteWithOlena,
+  typeCode,
+  typePassword,
+  unlock,
+} from './sign-in-steps';
 
 declare const tessarine: DesktopBridge;
 
@@ -12,17 +22,17 @@ test('the app is locked after a restart, and when the system locks or sleeps', a
   await using app = await startApp({ site });
   await signIn(app.page, site);
   await app.restart();
-  await sees(app.page, LOCKED);
+  await waitForText(app.page, LOCKED);
   await unlock(app.page);
-  await inside(app.page);
+  await waitForMainWindow(app.page);
   app.lockScreen();
-  await sees(app.page, LOCKED);
+  await waitForText(app.page, LOCKED);
   await unlock(app.page);
-  await inside(app.page);
+  await waitForMainWindow(app.page);
 
   // The computer goes to sleep while the key is being unlocked. The app must be locked when it wakes up.
   app.lockScreen();
-  await sees(app.page, LOCKED);
+  await waitForText(app.page, LOCKED);
   site.control.rule({ path: '/api/keys/me', hold: 'key' });
   await unlock(app.page);
   await site.control.held('key');
@@ -30,8 +40,8 @@ test('the app is locked after a restart, and when the system locks or sleeps', a
   // The typed password must not stay in the field for the next person.
   await expect.poll(() => app.page.getByLabel('Password').inputValue()).toBe('');
   site.control.release('key');
-  await sees(app.page, 'Unlock');
-  await sees(app.page, LOCKED);
+  await waitForText(app.page, 'Unlock');
+  await waitForText(app.page, LOCKED);
   expect(await app.page.getByTestId('desktop-shell').count()).toBe(0);
 });
 
@@ -44,9 +54,9 @@ test('the app locks after 30 minutes without activity', async () => {
   await page.clock.fastForward('29:00');
   await page.mouse.click(500, 300);
   await page.clock.fastForward('29:00');
-  await inside(page);
+  await waitForMainWindow(page);
   await page.clock.fastForward('02:00');
-  await sees(page, LOCKED);
+  await waitForText(page, LOCKED);
 });
 
 test('a lost connection reconnects automatically, and while offline the page polls every five seconds', async () => {
@@ -76,10 +86,10 @@ test('a lost connection reconnects automatically, and while offline the page pol
 
   site.control.realtime({ announce: false });
   await app.restart({ time: Date.now() });
-  await sees(app.page, LOCKED);
+  await waitForText(app.page, LOCKED);
   await app.page.clock.pauseAt(Date.now() + 60_000);
   await unlock(app.page);
-  await inside(app.page);
+  await waitForMainWindow(app.page);
   await listed(2);
   for (const chats of [3, 4]) {
     const before = lists().length;
@@ -103,14 +113,14 @@ test('after many locks and sign-ins the app still has a single connection', asyn
   await typeCode(page, site.control.code('olena'));
   await recoveryCodes(page);
   await press(page, 'Turn on');
-  await inside(page);
+  await waitForMainWindow(page);
 
   const sockets = (wanted: number) => expect.poll(() => site.control.sockets()).toBe(wanted);
   const listens = () => expect.poll(() => site.control.listens('olena')).toBe(true);
   const comesBack = async (button: string) => {
     await press(page, button);
     (await app.fingerprints.next()).answer(true);
-    await inside(page);
+    await waitForMainWindow(page);
     await sockets(1);
   };
   for (let round = 0; round < 5; round++) {
@@ -141,7 +151,7 @@ test('a notification clicked while the app is locked opens its target once, afte
   const { page } = app;
   await signIn(page, site);
   app.lockScreen();
-  await sees(page, LOCKED);
+  await waitForText(page, LOCKED);
   const clicks = await page.evaluateHandle(() => {
     const heard: string[] = [];
     tessarine.notifications.onClick((id) => heard.push(id));
@@ -155,12 +165,12 @@ test('a notification clicked while the app is locked opens its target once, afte
   await expect.poll(() => clicks.jsonValue()).toEqual(['alert']);
   const target = page.getByTestId('settings-card');
   await unlock(page);
-  await inside(page);
+  await waitForMainWindow(page);
   await target.waitFor();
 
   app.lockScreen();
   await unlock(page);
-  await inside(page);
+  await waitForMainWindow(page);
   expect(await target.count()).toBe(0);
 });
 
@@ -171,13 +181,13 @@ test('a sign-out while offline reaches the server at the next start, which retri
   app.lockScreen();
   site.control.rule({ path: '/api/auth/logout', cut: true, times: 0 });
   await press(app.page, 'Sign out');
-  await sees(app.page, 'Email or login');
+  await waitForText(app.page, 'Email or login');
   expect([...site.state.sessions.values()].some(({ step }) => step === 'signed_in')).toBe(true);
   site.control.rule({ path: '/api/csrf', cut: true, times: 0 });
   await app.restart();
-  await sees(app.page, 'Try again');
+  await waitForText(app.page, 'Try again');
   site.control.clearRules();
-  await sees(app.page, 'Email or login');
+  await waitForText(app.page, 'Email or login');
   expect([...site.state.sessions.values()].some(({ step }) => step === 'signed_in')).toBe(false);
 });
 
@@ -187,7 +197,7 @@ test('the window stays responsive while a key is derived', async () => {
   const { page } = app;
   await signIn(page, site);
   app.lockScreen();
-  await sees(page, LOCKED);
+  await waitForText(page, LOCKED);
   // Hold back the worker's task until the test sends it. Everything before that happens during the derivation.
   const held = await page.evaluateHandle(() => {
     const tasks: { memlimit: number; send(): void }[] = [];
@@ -202,5 +212,5 @@ test('the window stays responsive while a key is derived', async () => {
   await page.getByLabel('Password').fill('typed meanwhile');
   expect(await page.getByRole('button', { name: 'Unlock', exact: true }).getAttribute('aria-busy')).toBe('true');
   await held.evaluate(([task]) => task?.send());
-  await inside(page);
+  await waitForMainWindow(page);
 });

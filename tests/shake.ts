@@ -36,7 +36,7 @@ export const zone = random.pick(ZONES);
 const late = (): number => (random.next() < 0.5 ? 0 : random.between(1, MOST_MS));
 
 /** Returns a function that runs actions after random delays, but in their order. */
-export function lateLine(): (act: () => unknown) => void {
+export function delayedInOrder(): (act: () => unknown) => void {
   let last = Promise.resolve();
   return (act) => {
     if (!shaking) return void act();
@@ -70,7 +70,7 @@ function slow(): Transform {
 
 const ways = new Map<number, Promise<number>>();
 /** Returns a port that forwards to the given one. Each connection has its own random delays. */
-export function slowWay(port: number): Promise<number> {
+export function delayedPort(port: number): Promise<number> {
   if (!shaking) return Promise.resolve(port);
   const open = (near: Socket): void => {
     const far = connect({ port, host: '127.0.0.1', allowHalfOpen: true });

@@ -6,7 +6,7 @@ import { newKeyRecord } from '../standins/site/demo/seal';
 import { startSite } from '../standins/site/server';
 import { addUser, emptyState } from '../standins/site/state';
 import { type AppOptions, startApp } from './app';
-import { colleagueAt, PASSWORD, signIn } from './person';
+import { colleagueAt, PASSWORD, signIn } from './sign-in-steps';
 
 /** `olena` is the same user on a second device. Everything is closed at the end of the test. */
 export async function startTeam(options: AppOptions = {}, locale: Locale = 'en') {
@@ -51,7 +51,8 @@ export async function startTeam(options: AppOptions = {}, locale: Locale = 'en')
 
 export const screenOf = (page: Page, route: string): Locator => page.locator(`[data-route=${route}]:visible`);
 export const button = (within: Page | Locator, name: string): Locator => within.getByRole('button', { name, exact: true });
-export const shows = (within: Page | Locator, text: string): Promise<void> => within.getByText(text, { exact: true }).first().waitFor();
+export const waitForTextIn = (within: Page | Locator, text: string): Promise<void> =>
+  within.getByText(text, { exact: true }).first().waitFor();
 /** The open chat of any messenger. The panel beside it may have messages and fields of its own. */
 const openedChat = (page: Page): Locator => page.locator(':is([data-route=Chat], [data-route=TgChat], [data-route=IgThread]):visible');
 export const feed = (page: Page): Locator => openedChat(page).getByTestId('feed');
@@ -62,14 +63,14 @@ export const openChat = (page: Page, title: string): Promise<void> =>
   page.getByTestId('chat-list').getByText(title, { exact: true }).click();
 
 /** Waits until the server has the message. Until then it has no menu and can't be edited. */
-export async function arrived(target: Locator): Promise<void> {
+export async function waitUntilSent(target: Locator): Promise<void> {
   await target.waitFor();
   await target.locator('xpath=ancestor::*[@aria-busy="true"]').waitFor({ state: 'detached' });
 }
 
 /** Chooses from the menu of a message or a row. */
 export async function choose(target: Locator, entry: string): Promise<void> {
-  await arrived(target);
+  await waitUntilSent(target);
   await target.click({ button: 'right' });
   await menuItem(target.page(), entry).click();
 }

@@ -9,7 +9,7 @@ import { newKeyRecord } from '../standins/site/demo/seal';
 import { type RunningSite, startSite } from '../standins/site/server';
 import { addUser, emptyState } from '../standins/site/state';
 import { serveStatic } from '../standins/site/static';
-import { colleagueAt, PASSWORD, signIn } from './person';
+import { colleagueAt, PASSWORD, signIn } from './sign-in-steps';
 import { field, openChat } from './team';
 import { type Computer, withOldVersion } from './updates/computer';
 import { makeReleases, NEW, NEXT, OLD, type Releases } from './updates/releases';

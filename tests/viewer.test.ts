@@ -4,9 +4,9 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { localUri } from '../mobile/src/desktop/files-address';
 import { openRoute, withAnyRoute } from './any-route';
-import { attach, decrypted, onDisk, openPlans, startChat, userPath } from './attachments/desk';
+import { attach, decrypted, onDisk, openPlans, startChat, userPath } from './attachments/steps';
 import { MAX_BYTES, photo, video } from './attachments/samples';
-import { press, sees, unlock } from './person';
+import { press, waitForText, unlock } from './sign-in-steps';
 import { olenaInPlans } from './recordings';
 import { step } from './step';
 
@@ -80,7 +80,7 @@ test('the viewer steps through an album, decrypts only what it shows, and delete
   step('a failed picture shows an error, and is loaded again when the user returns to it');
   site.control.rule({ method: 'GET', path: '/files/', status: 503 });
   await press(page, 'Next');
-  await sees(page, 'The service is not available right now. Try again in a moment.');
+  await waitForText(page, 'The service is not available right now. Try again in a moment.');
   const counts = [player, ...['Share', 'Next'].map((name) => page.getByRole('button', { name })), page.getByLabel('Decrypting…')];
   expect(await Promise.all(counts.map((each) => each.count()))).toEqual([0, 0, 0, 1]);
   await press(page, 'Previous');

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApp } from './app';
-import { PASSWORD, press, sees, siteWithOlena, typePassword } from './person';
+import { PASSWORD, press, waitForText, siteWithOlena, typePassword } from './sign-in-steps';
 
 test('signing in works by keyboard alone, and a screen reader announces each step and each error', async () => {
   const site = await siteWithOlena();
@@ -15,13 +15,13 @@ test('signing in works by keyboard alone, and a screen reader announces each ste
     await keyboard.press('Enter');
   };
 
-  await sees(app.page, 'Email or login');
+  await waitForText(app.page, 'Email or login');
   // A login of spaces is not sent to the server.
   await type('  ', PASSWORD);
   await keyboard.press('Shift+Tab');
   const announcer = await main.locator('[aria-live=polite]').elementHandle();
   await type(' olena ', 'wrong');
-  await sees(app.page, 'The email, login or password is not correct.');
+  await waitForText(app.page, 'The email, login or password is not correct.');
   expect(await announcer!.textContent()).toBe('The email, login or password is not correct.');
   expect(await main.ariaSnapshot()).toBe(
     [
@@ -40,7 +40,7 @@ test('signing in works by keyboard alone, and a screen reader announces each ste
   await type(PASSWORD);
   await app.page.getByTestId('qr-code').waitFor();
   await type(site.control.code('olena')!);
-  await sees(app.page, 'Your recovery codes');
+  await waitForText(app.page, 'Your recovery codes');
   await expect.poll(() => app.page.evaluate(() => document.activeElement?.textContent)).toBe('Your recovery codes');
   await keyboard.press('Tab');
   await keyboard.press('Space');
@@ -53,10 +53,10 @@ test('without a network the window says so, and tries again on request', async (
   const site = await siteWithOlena();
   site.control.rule({ path: '/api/csrf', cut: true, times: 0 });
   await using app = await startApp({ site });
-  await sees(app.page, 'No connection to the server. Check your network and try again.');
+  await waitForText(app.page, 'No connection to the server. Check your network and try again.');
   site.control.clearRules();
   await press(app.page, 'Try again');
-  await sees(app.page, 'Email or login');
+  await waitForText(app.page, 'Email or login');
 });
 
 test('the window buttons follow the theme', async () => {
@@ -71,7 +71,7 @@ test('a screen that fails to render shows an error card, and can be tried again'
   const site = await siteWithOlena();
   await using app = await startApp({ site });
   const { page } = app;
-  await sees(page, 'Email or login');
+  await waitForText(page, 'Email or login');
   await page.evaluate(() => {
     const { match } = String.prototype;
     Object.assign(globalThis, { mend: () => (String.prototype.match = match) });
@@ -82,7 +82,7 @@ test('a screen that fails to render shows an error card, and can be tried again'
     } as typeof match;
   });
   await typePassword(page);
-  await sees(page, 'This part could not be shown.');
+  await waitForText(page, 'This part could not be shown.');
   await press(page, 'Details');
   await page.getByText('TypeError: broken on purpose').waitFor();
   await page.getByTestId('title-bar').waitFor();

@@ -7,7 +7,7 @@ import { type RunningSite, startSite } from '../../standins/site/server';
 import { addUser, emptyState } from '../../standins/site/state';
 import { type App, SITE, startApp } from '../app';
 import { chats } from '../look/steps';
-import { colleagueAt, PASSWORD, press, signIn } from '../person';
+import { colleagueAt, PASSWORD, press, signIn } from '../sign-in-steps';
 import { type Bench, type Measured, median } from './bench';
 
 const RUNS = 5;

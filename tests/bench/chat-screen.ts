@@ -3,7 +3,7 @@ import type { Colleague } from '../../standins/site/colleague';
 import { type RunningSite, startSite } from '../../standins/site/server';
 import { addUser, emptyState } from '../../standins/site/state';
 import { type App, SITE, startApp } from '../app';
-import { colleagueAt, PASSWORD, signIn } from '../person';
+import { colleagueAt, PASSWORD, signIn } from '../sign-in-steps';
 import { type Bench, type Measured, median } from './bench';
 import { sendLines, typeLine } from './writing';
 

@@ -5,7 +5,7 @@ import type { DesktopBridge } from '../../desktop/src/bridge/bridge';
 import { encryptFile, FILE_SECRET_CONTENT_TYPE, type releaseStream } from '../../mobile/src/crypto';
 import { SITE } from '../app';
 import { type BarePage, barePage } from '../attachments/bare-page';
-import { decrypted, onDisk, startChat, userPath } from '../attachments/desk';
+import { decrypted, onDisk, startChat, userPath } from '../attachments/steps';
 import { MAX_BYTES, video } from '../attachments/samples';
 import { type Bench, type Measured, median, medianOf, timed } from './bench';
 

@@ -1,6 +1,6 @@
 import { barePage } from '../attachments/bare-page';
-import { startChat } from '../attachments/desk';
-import { connect, drive, withTelegram } from '../telegram/simulated';
+import { startChat } from '../attachments/steps';
+import { connect, runTelegramCommand, withTelegram } from '../telegram/simulated';
 import { type Bench, type Measured, median } from './bench';
 import { send } from './files';
 
@@ -39,7 +39,7 @@ async function fromTelegram(): Promise<Measured> {
     const { app } = desk;
     await connect(app);
     await app.page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).first().click();
-    await drive(app, '/file Mira 25');
+    await runTelegramCommand(app, '/file Mira 25');
     await app.page.getByText('25.0 MB · Download', { exact: true }).click();
     await app.page.getByText('25.0 MB · Open', { exact: true }).waitFor();
     const page = await barePage(app);

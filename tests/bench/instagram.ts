@@ -2,8 +2,8 @@ import type { DesktopBridge } from '../../desktop/src/bridge/bridge';
 import { newMessage, threadWith, type Account, type InstagramState } from '../../standins/instagram/state';
 import type { App } from '../app';
 import { barePage } from '../attachments/bare-page';
-import { onDisk } from '../attachments/desk';
-import { connect, startShop } from '../shop';
+import { onDisk } from '../attachments/steps';
+import { connect, startShop } from '../instagram-steps';
 import { type Bench, type Measured, median } from './bench';
 import { sendLines } from './writing';
 

@@ -4,7 +4,7 @@ import { startSite } from '../../standins/site/server';
 import { addConversation, newMembership, newMessage, type State } from '../../standins/site/state';
 import { startApp, type App } from '../app';
 import { type BarePage, barePage } from '../attachments/bare-page';
-import { signIn } from '../person';
+import { signIn } from '../sign-in-steps';
 import { type Bench, type Measured, median } from './bench';
 
 const PASSWORD = demoLogins.find(({ login }) => login === 'marcus')!.password;

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { RunningSite } from '../../standins/site/server';
 import { type App, type AppOptions, startApp } from '../app';
-import { sees, signIn, siteWithOlena } from '../person';
+import { waitForText, signIn, siteWithOlena } from '../sign-in-steps';
 import { type Bench, type Measured, median, timed } from './bench';
 
 const RUNS = 7;
@@ -22,7 +22,7 @@ async function ready(site: RunningSite, options: AppOptions): Promise<App> {
 async function starting(app: App): Promise<number> {
   const time = await timed(async () => {
     await app.start();
-    await sees(app.page, 'Unlock your messages');
+    await waitForText(app.page, 'Unlock your messages');
   });
   await app.quit();
   return time;

@@ -3,7 +3,7 @@ import { readdir } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
 import { keyRecord } from '../../standins/site/fixture';
 import { startApp } from '../app';
-import { colleagueAt, PASSWORD, press, signIn, siteWithOlena } from '../person';
+import { colleagueAt, PASSWORD, press, signIn, siteWithOlena } from '../sign-in-steps';
 import type { Bench } from './bench';
 
 const PEOPLE = 20;

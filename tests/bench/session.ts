@@ -1,6 +1,6 @@
 import { cp, mkdir, readdir, writeFile } from 'node:fs/promises';
 import { startApp, type App } from '../app';
-import { inside, PASSWORD, press, sees, signIn, siteWithOlena } from '../person';
+import { waitForMainWindow, PASSWORD, press, waitForText, signIn, siteWithOlena } from '../sign-in-steps';
 import { type Bench, type Measured, median, timed } from './bench';
 
 const RUNS = 5;
@@ -50,7 +50,7 @@ async function starting(app: App, text: string): Promise<number> {
   await app.quit();
   return timed(async () => {
     await app.start();
-    await sees(app.page, text);
+    await waitForText(app.page, text);
   });
 }
 
@@ -75,7 +75,7 @@ async function unlockBesideArgon2(app: App): Promise<Measured> {
     app.lockScreen();
     await app.page.getByLabel('Password').pressSequentially(PASSWORD, { delay: 20 });
     unlocks.push(await unlocking(app));
-    await inside(app.page);
+    await waitForMainWindow(app.page);
     bare.push(await deriving(app, `/assets/${worker}`));
   }
   return { figure: median(unlocks), limit: median(bare) + 100, unit: 'ms' };
@@ -97,13 +97,13 @@ async function longestFrame({ page }: App): Promise<number> {
   });
   await press(page, 'Unlock');
   await page.locator('[aria-busy]').waitFor();
-  await sees(page, 'This password does not open your key.');
+  await waitForText(page, 'This password does not open your key.');
   return watching.evaluate((seen) => Object.assign(seen, { on: false }).longest);
 }
 
 async function framesWhileDeriving(app: App): Promise<Measured> {
   app.lockScreen();
-  await sees(app.page, 'Unlock your messages');
+  await waitForText(app.page, 'Unlock your messages');
   const frames: number[] = [];
   for (let run = 0; run < RUNS; run++) frames.push(await longestFrame(app));
   return { figure: Math.max(...frames), limit: 50, unit: 'ms' };

@@ -17,7 +17,7 @@ import { createStore } from '../../desktop/src/store/sealed-store';
 import { ClientRequest } from '../../standins/runtime/net-client';
 import { settings } from '../../standins/runtime/settings';
 import { startApp } from '../app';
-import { quiet } from '../quiet';
+import { quiet } from '../empty-page';
 import { type Bench, type Measured, median, timed } from './bench';
 
 declare const tessarine: DesktopBridge;

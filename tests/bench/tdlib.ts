@@ -8,7 +8,7 @@ import { refusal } from '../../desktop/src/tdlib/guard';
 import { createPathGuard } from '../../desktop/src/tdlib/path-guard';
 import type { App } from '../app';
 import { startApp } from '../app';
-import { quiet } from '../quiet';
+import { quiet } from '../empty-page';
 import { hindrance, RealWorker } from '../telegram/real-library';
 import { type Bench, type Measured, median, medianOf } from './bench';
 

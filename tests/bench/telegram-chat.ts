@@ -4,8 +4,8 @@ import { make } from '../../standins/telegram/records';
 import { startSite } from '../../standins/site/server';
 import { addUser, emptyState } from '../../standins/site/state';
 import { type App, startApp } from '../app';
-import { PASSWORD, signIn } from '../person';
-import { connect, drive, withTelegram } from '../telegram/simulated';
+import { PASSWORD, signIn } from '../sign-in-steps';
+import { connect, runTelegramCommand, withTelegram } from '../telegram/simulated';
 import { type Bench, type Measured, median, timed } from './bench';
 import { sendLines, typeLine } from './writing';
 
@@ -48,9 +48,9 @@ async function withTelegramOpen(run: (app: App) => Promise<Measured>): Promise<M
 async function open(app: App): Promise<Measured> {
   const times: number[] = [];
   for (let run = 0; run < RUNS; run++) {
-    await drive(app, '/log');
+    await runTelegramCommand(app, '/log');
     times.push(await opening(app.page, CHATS[run % 2]!));
-    const pages = (await drive(app, '/log')).split('"getChatHistory"').length - 1;
+    const pages = (await runTelegramCommand(app, '/log')).split('"getChatHistory"').length - 1;
     if (pages > 5) throw new Error(`${pages} pages were asked for.`);
   }
   return { figure: median(times), limit: 200, unit: 'ms' };

@@ -7,8 +7,8 @@ import { addUser, emptyState } from '../../standins/site/state';
 import { make } from '../../standins/telegram/records';
 import { startApp } from '../app';
 import { openBrowser } from '../feed/build';
-import { PASSWORD, signIn } from '../person';
-import { connect, drive, withTelegram } from '../telegram/simulated';
+import { PASSWORD, signIn } from '../sign-in-steps';
+import { connect, runTelegramCommand, withTelegram } from '../telegram/simulated';
 import { type Bench, type Measured, median } from './bench';
 
 const ROUNDS = 15;
@@ -167,8 +167,8 @@ async function scrolling(): Promise<Measured> {
     await signIn(app.page, site);
     await connect(app);
     await app.page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).first().waitFor();
-    for (let at = 0; at < MIXED; at++) await drive(app, `/${KINDS[at % KINDS.length]} Mira`);
-    await drive(app, `/flood Hill ${MIXED}`);
+    for (let at = 0; at < MIXED; at++) await runTelegramCommand(app, `/${KINDS[at % KINDS.length]} Mira`);
+    await runTelegramCommand(app, `/flood Hill ${MIXED}`);
     // Wait for the last message: a chat opened earlier would stay at an older one.
     await app.page.getByTestId('chat-list').getByText(`Message ${MIXED}`).waitFor({ timeout: 0 });
     const limit = await scrolled(app.page, 'Hill walkers', `text=Message ${MIXED}`);

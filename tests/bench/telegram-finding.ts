@@ -1,5 +1,5 @@
 import { startApp, type App } from '../app';
-import { signIn, siteWithOlena } from '../person';
+import { signIn, siteWithOlena } from '../sign-in-steps';
 import { connect, withTelegram } from '../telegram/simulated';
 import { type Bench, type Measured, median } from './bench';
 

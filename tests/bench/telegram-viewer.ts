@@ -4,8 +4,8 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { startApp } from '../app';
-import { press, signIn, siteWithOlena } from '../person';
-import { connect, drive, withTelegram } from '../telegram/simulated';
+import { press, signIn, siteWithOlena } from '../sign-in-steps';
+import { connect, runTelegramCommand, withTelegram } from '../telegram/simulated';
 import { type Bench, type Measured, median } from './bench';
 
 const RUNS = 5;
@@ -60,7 +60,7 @@ async function view(): Promise<Measured> {
     const newest = () => page.getByTestId('feed').locator('img[src*="/photos/"]').last().getAttribute('src');
     for (let run = 0; run < RUNS; run++) {
       const before = await newest();
-      await drive(app, `/picture Mira ${file}`);
+      await runTelegramCommand(app, `/picture Mira ${file}`);
       while ((await newest()) === before) await page.waitForTimeout(50);
       const { ms, src } = await viewed(page);
       const shown = decodeURIComponent(new URL(src).pathname);

@@ -5,7 +5,7 @@ import { demoLogins, demoState } from '../../standins/site/demo';
 import { startSite } from '../../standins/site/server';
 import { make } from '../../standins/telegram/records';
 import { startApp, type App } from '../app';
-import { press, signIn } from '../person';
+import { press, signIn } from '../sign-in-steps';
 import { withTelegram } from '../telegram/simulated';
 import { type Bench, type Measured, median } from './bench';
 

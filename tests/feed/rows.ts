@@ -22,7 +22,7 @@ export const scrollBy = (page: Page, by: number) =>
   }, by);
 
 /** Waits until the list is at rest after a jump. Until its rows are measured, there are gaps between them. */
-export const rests = (page: Page) =>
+export const waitUntilAtRest = (page: Page) =>
   feed(page).evaluate(async (list) => {
     const places = () => {
       const all = [...list.querySelectorAll('[data-key]')].map((row) => row.getBoundingClientRect());

@@ -1,5 +1,5 @@
 import { t } from '../../mobile/src/i18n';
-import { fillRooms } from '../full-room';
+import { addFakeParticipants } from '../fake-participants';
 import { chat, chats, MARCUS, openChat, press, shown, type Screen, type Step } from './steps';
 
 const call = {
@@ -40,7 +40,8 @@ export const callScreens: Record<string, Screen> = {
     alone: true,
     steps: [
       ...chat,
-      ({ page }) => fillRooms(page, ['Олена Коваленко', 'Daniel Okafor', 'Wolfeschlegelsteinhausenbergerdorff-Wellington', 'Mira']),
+      ({ page }) =>
+        addFakeParticipants(page, ['Олена Коваленко', 'Daniel Okafor', 'Wolfeschlegelsteinhausenbergerdorff-Wellington', 'Mira']),
       press('group_call_start'),
       press('call_hand_raise'),
       ({ page }) => page.getByTestId('group-call').getByText('Mira').waitFor(),

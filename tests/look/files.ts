@@ -1,5 +1,5 @@
 import { t } from '../../mobile/src/i18n';
-import { drag, drop, onDisk } from '../attachments/desk';
+import { drag, drop, onDisk } from '../attachments/steps';
 import { photo, video } from '../attachments/samples';
 import { chats, escape, from, openChat, press, write, type Screen, type Step } from './steps';
 

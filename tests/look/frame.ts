@@ -10,7 +10,7 @@ import {
   MARCUS,
   escape,
   from,
-  type Home,
+  type StartingPoint,
   listHome,
   type Screen,
   type Step,
@@ -19,7 +19,7 @@ import {
 let built: Promise<string> | undefined;
 const build = (): Promise<string> => (built ??= buildWithAccounts());
 const withAccounts = (...steps: Step[]): Screen => ({ build, ...from(chats, [], ...steps) });
-export const accountsHome: Home = { ...listHome, build };
+export const accountsHome: StartingPoint = { ...listHome, build };
 
 /** A narrow window shows the whole sidebar only while the pointer is over it. */
 const unfold: Step = async ({ page }) => {

@@ -1,6 +1,6 @@
 import { locale, t } from '../../mobile/src/i18n';
 import { allow } from '../../standins/instagram/fixture';
-import { chats, from, type Home, listHome, press, type Screen, shown, source, type Step } from './steps';
+import { chats, from, type StartingPoint, listHome, press, type Screen, shown, source, type Step } from './steps';
 
 const SHOP = 'mill.and.station';
 
@@ -18,7 +18,7 @@ const consent: Step = async (app, site) => {
   await app.page.getByTestId('settings-card').getByText(`@${SHOP}`).first().waitFor();
 };
 const connected: readonly Step[] = [...chats, openAccounts, press('ig_accounts_add_business'), consent];
-export const instagramHome: Home = {
+export const instagramHome: StartingPoint = {
   instagram: true,
   way: connected,
   back: [...listHome.back, openAccounts, ({ page }) => page.getByTestId('settings-card').getByText(`@${SHOP}`).first().waitFor()],

@@ -9,14 +9,14 @@ import { startTeaShop, TEA_HOST } from '../../standins/telegram/tea-shop/server'
 import { SITE, startApp } from '../app';
 import { accountsHome } from './frame';
 import { instagramHome } from './instagram';
-import { doorHome, type Home, listHome, type Screen, touchIdHome } from './steps';
+import { doorHome, type StartingPoint, listHome, type Screen, touchIdHome } from './steps';
 import { noTelegramHome, telegramHome } from './telegram';
 
 /** The starting points from the most specific to the most general. */
 const HOMES = [telegramHome, noTelegramHome, instagramHome, accountsHome, listHome, touchIdHome, doorHome];
 
 /** Returns the starting point that the steps to a screen lead through. Undefined for a screen that needs its own app. */
-export function homeOf(screen: Screen): Home | undefined {
+export function startingPointOf(screen: Screen): StartingPoint | undefined {
   if (screen.alone) return undefined;
   return HOMES.find(
     ({ app, way, build, instagram }) =>
@@ -60,7 +60,7 @@ async function begin(locale: Locale, { site: prepare, app: options, build, insta
 export type Stage = Awaited<ReturnType<typeof begin>>;
 
 /** Shows a screen in its own app. */
-export async function onStage(locale: Locale, screen: Screen, show: (stage: Stage) => Promise<void>): Promise<void> {
+export async function startAlone(locale: Locale, screen: Screen, show: (stage: Stage) => Promise<void>): Promise<void> {
   const stage = await begin(locale, screen);
   try {
     for (const step of screen.steps ?? []) await step(stage.app, stage.site.control);
@@ -71,7 +71,7 @@ export async function onStage(locale: Locale, screen: Screen, show: (stage: Stag
 }
 
 /** Starts one app for all screens with this starting point. Each of them finds the app as if it were the first. */
-export async function atHome(locale: Locale, { app: options, way, back, keep, restore, ...home }: Home) {
+export async function startShared(locale: Locale, { app: options, way, back, keep, restore, ...home }: StartingPoint) {
   const stage = await begin(locale, { ...home, ...(options && { app: options() }) });
   const { app, site, instagram } = stage;
   for (const step of way) await step(app, site.control);

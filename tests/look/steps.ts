@@ -35,7 +35,7 @@ export const from = (to: readonly Step[], by: readonly Step[], ...steps: readonl
 });
 
 /** A starting point that many screens share. The app goes there once, and returns by reloading its page. */
-export interface Home extends Pick<Screen, 'instagram' | 'build'> {
+export interface StartingPoint extends Pick<Screen, 'instagram' | 'build'> {
   app?: () => AppOptions;
   way: readonly Step[];
   /** The steps from the reloaded page to the starting point. */
@@ -138,6 +138,6 @@ export const unlocked: readonly Step[] = [
 ];
 
 /** The starting point before the sign-in. */
-export const doorHome: Home = { way: [], back: [shown('sign_in_title')] };
-export const listHome: Home = { way: chats, back: [...unlocked, ...chats.slice(-1)] };
-export const touchIdHome: Home = { app: () => touchId.app, way: withTouchId, back: unlocked };
+export const doorHome: StartingPoint = { way: [], back: [shown('sign_in_title')] };
+export const listHome: StartingPoint = { way: chats, back: [...unlocked, ...chats.slice(-1)] };
+export const touchIdHome: StartingPoint = { app: () => touchId.app, way: withTouchId, back: unlocked };

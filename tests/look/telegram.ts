@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { threadId } from 'node:worker_threads';
 import { t, type TextKey } from '../../mobile/src/i18n';
-import { drive, withTelegram } from '../telegram/simulated';
+import { runTelegramCommand, withTelegram } from '../telegram/simulated';
 import {
   chats,
   enter,
@@ -11,7 +11,7 @@ import {
   shown,
   source,
   type,
-  type Home,
+  type StartingPoint,
   listHome,
   newest,
   openChat,
@@ -57,16 +57,16 @@ const listed: Step = ({ page }) => page.getByText('+447', { exact: false }).firs
 const asked: readonly Step[] = [...phone, ...number('+44 7700 900123'), shown('tg_sign_in_code_telegram')];
 const signedIn: readonly Step[] = [...asked, ...typed('11111'), listed];
 /** The starting point with a Telegram account, whose messages and settings are reset before each screen. */
-export const telegramHome: Home = {
+export const telegramHome: StartingPoint = {
   app: telegram,
   way: signedIn,
   back: [...unlocked, openAccounts, listed],
-  keep: (app) => drive(app, '/keep'),
-  restore: (app) => drive(app, '/restore'),
+  keep: (app) => runTelegramCommand(app, '/keep'),
+  restore: (app) => runTelegramCommand(app, '/restore'),
 };
 
 /** The starting point without a Telegram account. */
-export const noTelegramHome: Home = { app: telegram, way: chats, back: listHome.back };
+export const noTelegramHome: StartingPoint = { app: telegram, way: chats, back: listHome.back };
 
 const listOf: readonly Step[] = [...signedIn, ({ page }) => page.keyboard.press('Escape'), source('Telegram')];
 const inChat = (title: string): readonly Step[] => [
@@ -116,7 +116,7 @@ const ownSettings: readonly Step[] = [...signedIn, press('tg_settings_title'), s
 /** Opens the chat with the bot that has every kind of button. It is far down in the list until it gets a new message. */
 const bot: readonly Step[] = [
   ...listOf,
-  (app) => drive(app, '/say Tea Round The kettle is on.'),
+  (app) => runTelegramCommand(app, '/say Tea Round The kettle is on.'),
   ({ page }) => page.getByTestId('chat-list').getByText('Tea Round', { exact: true }).click(),
   ({ page }) => page.getByTestId('bot-panel').waitFor(),
 ];
@@ -159,7 +159,7 @@ export const telegramScreens: Record<string, Screen> = {
   'telegram-to-team': over(mira, escape, ...forward('tg_fwd_to_ours'), routed('TgForwardToTessarine')),
   'telegram-mini-app': look([
     ...mira,
-    (app) => drive(app, `/say Mira ${MINI_APP}`),
+    (app) => runTelegramCommand(app, `/say Mira ${MINI_APP}`),
     ({ page }) => page.getByRole('link', { name: MINI_APP, exact: true }).last().click(),
     ({ page }) => page.getByTestId('right-panel').frameLocator('iframe').getByRole('button').nth(1).waitFor(),
   ]),
@@ -252,7 +252,7 @@ export const telegramScreens: Record<string, Screen> = {
   'telegram-storage': over(listOf, escape, ...storage),
   'telegram-downloads': look([
     ...mira,
-    (app) => drive(app, '/file Mira 2000'),
+    (app) => runTelegramCommand(app, '/file Mira 2000'),
     ({ page }) => page.getByTestId('feed').getByText('Scans.zip').click({ button: 'right' }),
     ({ page }) => page.getByRole('menuitem', { name: t('tg_media_download'), exact: true }).click(),
     ...storage,

@@ -3,11 +3,11 @@ import { beforeAll, expect, test } from 'vitest';
 import type { td } from '../../mobile/src/tg-core';
 import { startTeaShop, TEA_HOST } from '../../standins/telegram/tea-shop/server';
 import { type App, type AppOptions, startApp } from '../app';
-import { rests, scrollBy } from '../feed/rows';
-import { press, signIn, siteWithOlena } from '../person';
+import { waitUntilAtRest, scrollBy } from '../feed/rows';
+import { press, signIn, siteWithOlena } from '../sign-in-steps';
 import { step } from '../step';
 import { field, openChat } from '../team';
-import { bubble, connect, drive, startWithMarcus, withTelegram } from './simulated';
+import { bubble, connect, runTelegramCommand, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-bots')));
@@ -16,14 +16,14 @@ const panel = (page: Page) => page.getByTestId('bot-panel');
 const key = (page: Page, name: string) => panel(page).getByRole('button', { name, exact: true });
 
 async function requests<Name extends td.Request['@type']>(app: App, name: Name) {
-  const log = JSON.parse(await drive(app, '/log')) as { request: td.Request }[];
+  const log = JSON.parse(await runTelegramCommand(app, '/log')) as { request: td.Request }[];
   return log.map(({ request }) => request).filter((one): one is Extract<td.Request, { '@type': Name }> => one['@type'] === name);
 }
 
 /** Opens the chat with the tea bot. Its last message is old, so a new one moves the chat up in the list. */
 async function withTeaBot(app: App): Promise<void> {
   await connect(app);
-  await drive(app, '/say Tea Round The kettle is on.');
+  await runTelegramCommand(app, '/say Tea Round The kettle is on.');
   await openChat(app.page, 'Tea Round');
   await bubble(app.page, 'The kettle is on.').waitFor();
 }
@@ -53,10 +53,10 @@ test('the keyboard and commands of a bot send messages; a one-time keyboard disa
   await expect.poll(() => field(page).inputValue()).toBe('');
   expect(await field(page).evaluate((element) => element === document.activeElement)).toBe(true);
   // If sending fails, the keyboard stays for another attempt.
-  await drive(app, '/fail sendMessage');
+  await runTelegramCommand(app, '/fail sendMessage');
   await key(page, 'A bucket').click();
   await page.getByRole('alert').waitFor();
-  await drive(app, '/log');
+  await runTelegramCommand(app, '/log');
   await key(page, 'A bucket').click();
   await bubble(page, 'A good size.').waitFor();
   expect(await keys()).toEqual(['Tea shop']);
@@ -79,7 +79,7 @@ test('an inline bot gets a single request for fast typing, and its results are s
   await openChat(page, 'Mira Reed');
   await bubble(page, 'the good butter').first().waitFor();
   await field(page).fill('@tearound_bot');
-  await drive(app, '/log');
+  await runTelegramCommand(app, '/log');
   // Insert all letters at once: on a busy machine, single keys may arrive as slowly as after a pause.
   await field(page).evaluate((_, words) => {
     for (const letter of words) document.execCommand('insertText', false, letter);
@@ -104,7 +104,7 @@ test('an inline bot gets a single request for fast typing, and its results are s
 
   await field(page).fill('@tearound_bot x');
   await key(page, 'One x, please').waitFor();
-  await drive(app, '/fail sendInlineQueryResultMessage');
+  await runTelegramCommand(app, '/fail sendInlineQueryResultMessage');
   await key(page, 'One x, please').click();
   await page.getByRole('alert').waitFor();
   await expect.poll(() => field(page).inputValue()).toBe('@tearound_bot x');
@@ -153,7 +153,7 @@ test('all kinds of buttons under a bot message work', async () => {
   // The mini app also closes when its bot has sent a message in the user's name.
   await press(page, 'Tea shop');
   await page.getByTestId('right-panel').frameLocator('iframe').getByRole('button', { name: 'Breakfast blend +' }).waitFor();
-  await drive(app, '/ordered');
+  await runTelegramCommand(app, '/ordered');
   await page.getByTestId('right-panel').waitFor({ state: 'detached' });
 
   step('buttons that need the official Telegram app');
@@ -183,7 +183,7 @@ test('a picture in a long post opens in the viewer, and the buttons of the post 
   await openChat(page, 'Leeds in pictures');
   // Until the list has reached its scroll position, it may remove rows again.
   await bubble(page, 'Nobody asked for this much pink').waitFor();
-  await rests(page);
+  await waitUntilAtRest(page);
   const post = bubble(page, 'Before you go');
   const copy = post.getByRole('button', { name: 'Copy the place' });
   // The list may remove a row that is near the screen but not on it.

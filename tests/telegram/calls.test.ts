@@ -2,10 +2,10 @@ import { expect, test } from 'vitest';
 import { openRoute } from '../any-route';
 import { startApp } from '../app';
 import { buildWith, exportsOf } from '../build-with';
-import { press, sees, signIn, siteWithOlena } from '../person';
+import { press, waitForText, signIn, siteWithOlena } from '../sign-in-steps';
 import { step } from '../step';
-import { button, openChat, shows, startTeam } from '../team';
-import { drive, withTelegram } from './simulated';
+import { button, openChat, waitForTextIn, startTeam } from '../team';
+import { runTelegramCommand, withTelegram } from './simulated';
 
 test('team calls and Telegram calls are in one list, and a Telegram call shows a banner above everything', async () => {
   await using team = await startTeam(withTelegram('telegram-calls'));
@@ -23,20 +23,20 @@ test('team calls and Telegram calls are in one list, and a Telegram call shows a
     await page.getByLabel(field, { exact: true }).fill(text);
     await page.keyboard.press('Enter');
   }
-  await sees(page, 'Marcus Reed');
+  await waitForText(page, 'Marcus Reed');
 
   step('the banner is above the settings, which can still be used');
-  await drive(app, '/call');
+  await runTelegramCommand(app, '/call');
   const banner = page.getByTestId('telegram-call');
-  await shows(banner, 'Telegram call from Mira Reed');
+  await waitForTextIn(banner, 'Telegram call from Mira Reed');
   await settings.getByRole('tab', { name: 'Theme' }).click();
   await page.getByRole('radio', { name: 'Dark' }).waitFor();
   await button(banner, 'Decline').click();
   await banner.waitFor({ state: 'detached' });
-  await drive(app, '/call');
+  await runTelegramCommand(app, '/call');
   await button(banner, 'Answer on your phone').click();
   await banner.waitFor({ state: 'detached' });
-  await drive(app, '/call answered');
+  await runTelegramCommand(app, '/call answered');
   await page.keyboard.press('Escape');
 
   step('a declined and a missed team call');
@@ -71,7 +71,7 @@ test('team calls and Telegram calls are in one list, and a Telegram call shows a
   await back.nth(2).click({ force: true });
   (await app.boxes.next()).answer('OK');
   await back.first().click();
-  await shows(page.getByTestId('call'), 'Calling…');
+  await waitForTextIn(page.getByTestId('call'), 'Calling…');
   await press(page, 'End the call');
   await press(page, 'Back to the chats');
   await openChat(page, 'Mira Reed');
@@ -88,12 +88,12 @@ test('the panels for Telegram calls show the state of a call engine, and close w
   await signIn(page, site);
   const panel = (route: string) => page.locator(`[data-route=${route}]`);
   await openRoute(page, 'TgCall', {});
-  await sees(page, 'Select a chat');
+  await waitForText(page, 'Select a chat');
   expect(await panel('TgCall').count()).toBe(0);
 
   await page.evaluate(() => window.dispatchEvent(new Event('telegram-engines')));
   await openRoute(page, 'TgCall', {});
-  await shows(panel('TgCall'), 'Telegram call…');
+  await waitForTextIn(panel('TgCall'), 'Telegram call…');
   expect(await button(panel('TgCall'), 'Hide').count()).toBe(0);
   await button(panel('TgCall'), 'Answer').click();
   await panel('TgCall').getByRole('img', { name: '🐶 🍏 ⚽ 🚗' }).waitFor();
@@ -103,7 +103,7 @@ test('the panels for Telegram calls show the state of a call engine, and close w
   await panel('TgCall').waitFor({ state: 'detached' });
 
   await openRoute(page, 'TgGroupCall', {});
-  await shows(panel('TgGroupCall'), '2 participants');
+  await waitForTextIn(panel('TgGroupCall'), '2 participants');
   await button(panel('TgGroupCall'), 'Unmute').click();
   expect(await app.boxes.next()).toMatchObject({ message: 'An admin muted you: you cannot unmute yourself.' });
   await button(panel('TgGroupCall'), 'Leave').click();

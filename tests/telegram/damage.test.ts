@@ -2,7 +2,7 @@ import { copyFileSync, readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import type { AppOptions } from '../app';
-import { inside, press, sees, unlock } from '../person';
+import { waitForMainWindow, press, waitForText, unlock } from '../sign-in-steps';
 import { startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
@@ -21,7 +21,7 @@ test('a damaged key file loses no Telegram chats: they return with a backup, or 
     change();
     await app.start();
     await unlock(app.page);
-    await inside(app.page);
+    await waitForMainWindow(app.page);
     await app.page.getByRole('tab', { name: /Marcus Reed/ }).click();
   };
   const row = () => app.page.getByTestId('chat-list').getByText('Mira Reed', { exact: true });
@@ -52,6 +52,6 @@ test('a damaged key file loses no Telegram chats: they return with a backup, or 
   await app.caughtUp();
   await press(app.page, 'Delete and sign in again');
   (await app.boxes.next()).answer('Delete and sign in again');
-  await sees(app.page, 'Phone number');
+  await waitForText(app.page, 'Phone number');
   expect(app.pageErrors).toEqual([]);
 });

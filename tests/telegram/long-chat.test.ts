@@ -1,10 +1,10 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApp } from '../app';
-import { feed, growsInPlace, rests, rows, scrollBy, scrollTo } from '../feed/rows';
-import { signIn, siteWithOlena } from '../person';
+import { feed, growsInPlace, waitUntilAtRest, rows, scrollBy, scrollTo } from '../feed/rows';
+import { signIn, siteWithOlena } from '../sign-in-steps';
 import { write } from '../team';
-import { bubble, connect, drive, withTelegram } from './simulated';
+import { bubble, connect, runTelegramCommand, withTelegram } from './simulated';
 
 const OLDER = 95_000;
 const FAR = 40_000;
@@ -22,14 +22,14 @@ test('a chat of 100,000 messages opens at the newest one, and scrolls in both di
   const { page } = app;
   await signIn(page, site);
   await connect(app);
-  await drive(app, `/fill Hill walkers ${OLDER}`);
-  await drive(app, '/pages 1');
+  await runTelegramCommand(app, `/fill Hill walkers ${OLDER}`);
+  await runTelegramCommand(app, '/pages 1');
   await page.getByTestId('chat-list').getByText('Hill walkers', { exact: true }).click();
   const newest = feed(page).getByText("Engineer's secret");
   await newest.waitFor();
   expect(Object.keys(await rows(page)).at(-1)).toBe(await newest.locator('xpath=ancestor::*[@data-key][1]').getAttribute('data-key'));
 
-  await drive(app, '/pages 7');
+  await runTelegramCommand(app, '/pages 7');
   const target = feed(page).getByText(`Message ${FAR} of ${OLDER}`, { exact: true });
   const inView = async () => {
     const [row, list] = [await target.boundingBox(), await feed(page).boundingBox()];
@@ -55,16 +55,16 @@ test('a chat of 100,000 messages opens at the newest one, and scrolls in both di
     expect(drawn).toEqual(drawn.map((_, at) => drawn[0]! + at));
   };
   for (const size of [1, 5, 0]) {
-    await drive(app, `/pages ${size}`);
+    await runTelegramCommand(app, `/pages ${size}`);
     for (const end of [0, 1e9]) {
-      await drive(app, '/hold getChatHistory');
+      await runTelegramCommand(app, '/hold getChatHistory');
       await scrollTo(page, end);
-      await rests(page);
-      await growsInPlace(page, () => expect.poll(() => drive(app, '/release')).toBe('1 went on.'));
+      await waitUntilAtRest(page);
+      await growsInPlace(page, () => expect.poll(() => runTelegramCommand(app, '/release')).toBe('1 went on.'));
       await look();
     }
   }
-  await drive(app, '/pages 3');
+  await runTelegramCommand(app, '/pages 3');
   for (const [step, reached] of [
     [-400, () => Math.min(...seen) < FAR - 100],
     [400, () => Math.max(...seen) > FAR + 100],

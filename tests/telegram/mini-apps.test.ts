@@ -7,10 +7,10 @@ import { beforeAll, expect, test } from 'vitest';
 import { TEA_HOST, startTeaShop } from '../../standins/telegram/tea-shop/server';
 import type { App, AppOptions } from '../app';
 import { scrollBy } from '../feed/rows';
-import { press } from '../person';
+import { press } from '../sign-in-steps';
 import { step } from '../step';
 import { openChat } from '../team';
-import { drive, startWithMarcus, withTelegram } from './simulated';
+import { runTelegramCommand, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-mini-apps')));
@@ -20,7 +20,7 @@ const frame = (page: Page) => panel(page).frameLocator('iframe');
 
 /** Sends a link to the chat and clicks it. */
 async function follow(app: App, link: string): Promise<void> {
-  await drive(app, `/say Mira ${link}`);
+  await runTelegramCommand(app, `/say Mira ${link}`);
   await app.page.getByRole('link', { name: link, exact: true }).last().click();
 }
 const openMiniApp = (app: App, start: string) => follow(app, `https://t.me/tearound_bot/shop?startapp=${start}`);
@@ -60,11 +60,11 @@ test('a mini app gets the theme, opens dialogs and links, sends its data to the 
   expect(await app.links.next()).toEqual({ url: 'https://tea.example/map' });
 
   step('it sends its data');
-  await drive(app, '/log');
+  await runTelegramCommand(app, '/log');
   await miniApp.getByRole('button', { name: 'Breakfast blend +' }).click();
   await press(page, 'Order one cup');
   await panel(page).waitFor({ state: 'detached' });
-  const log = await drive(app, '/log');
+  const log = await runTelegramCommand(app, '/log');
   expect(log).toContain('"@type":"sendWebAppData","bot_user_id":550160,"button_text":"","data":"{\\"Breakfast blend\\":1');
   expect(app.pageErrors).toEqual([]);
   shop.close();
@@ -131,7 +131,7 @@ test('a malicious mini app has no access to the app, and the user can always clo
     await expect.poll(server.asked).toContain(start);
     await panel(page).waitFor({ state: 'detached' });
   }
-  expect((await drive(app, '/log')).match(/Order \d+/g)).toEqual(['Order 0']);
+  expect((await runTelegramCommand(app, '/log')).match(/Order \d+/g)).toEqual(['Order 0']);
   expect([app.boxes.waiting, app.links.waiting, app.desk.windows.length, new URL(page.url()).host]).toEqual([
     [],
     [],
@@ -205,12 +205,12 @@ test('a Telegram link opens its chat, message, topic or mini app; an unsupported
   await panel(page).waitFor({ state: 'detached' });
 
   // If the user writes on while a link is still loading, it doesn't open another chat.
-  await drive(app, '/hold searchPublicChat');
+  await runTelegramCommand(app, '/hold searchPublicChat');
   await follow(app, 'https://t.me/hillwalkers_leeds');
   const field = page.getByLabel('Message', { exact: true });
   await field.click();
   await page.keyboard.type('To Mira alone');
-  await expect.poll(() => drive(app, '/release')).toBe('1 went on.');
+  await expect.poll(() => runTelegramCommand(app, '/release')).toBe('1 went on.');
   await follow(app, 'https://t.me/+AbCdEf12345');
   await app.boxes.next();
   await page.getByRole('heading', { name: 'Mira Reed', exact: true }).waitFor();
@@ -224,16 +224,16 @@ test('a sponsored message counts as seen once it was on screen, and as clicked o
   const { app, page } = started;
   const card = page.getByRole('group', { name: 'Sponsored' });
   let told = '';
-  const log = async () => (told += await drive(app, '/log'));
+  const log = async () => (told += await runTelegramCommand(app, '/log'));
   const view = '"message_ids":[1],';
   const click = '"clickChatSponsoredMessage"';
 
-  await drive(app, '/hold getChatSponsoredMessages');
+  await runTelegramCommand(app, '/hold getChatSponsoredMessages');
   await openChat(page, 'Leeds in pictures');
   // Messages count as seen only when the feed has stopped scrolling.
   await expect.poll(log).toContain('"viewMessages"');
   await scrollBy(page, -300);
-  await expect.poll(() => drive(app, '/release')).toBe('1 went on.');
+  await expect.poll(() => runTelegramCommand(app, '/release')).toBe('1 went on.');
   await card.waitFor({ state: 'attached' });
   expect(await log()).not.toContain(view);
   await scrollBy(page, 1000);
@@ -259,11 +259,11 @@ test('after a crash of the library, the open chat and its mini app are restored 
   await openChat(page, 'Mira Reed');
   await openMiniApp(app, 'mint');
   await frame(page).getByRole('button', { name: 'Where you are' }).waitFor();
-  await drive(app, '/crash').catch(() => {});
+  await runTelegramCommand(app, '/crash').catch(() => {});
   let told: { request: { '@type': string }; code: number }[] = [];
   // Check the log of the restarted library: the old messages stay on screen until it has answered.
   const answered = async (name: string) => {
-    const log = JSON.parse(await drive(app, '/log').catch(() => '[]')) as { request: { '@type': string }; code: number }[];
+    const log = JSON.parse(await runTelegramCommand(app, '/log').catch(() => '[]')) as { request: { '@type': string }; code: number }[];
     return (told = [...told, ...log]).some(({ request, code }) => request['@type'] === name && code === 0);
   };
   await expect.poll(() => answered('getChatHistory')).toBe(true);

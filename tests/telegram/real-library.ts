@@ -6,7 +6,7 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { findLibrary } from '../../desktop/src/tdlib/library';
-import { PATIENCE_MS } from '../queue';
+import { TIMEOUT_MS } from '../queue';
 
 export type Json = Record<string, unknown>;
 
@@ -41,7 +41,7 @@ export class Page extends EventEmitter {
 
   private async answer(message: (name: number) => unknown): Promise<Json> {
     const name = ++this.count;
-    const answer = once(this, String(name), { signal: AbortSignal.timeout(PATIENCE_MS) });
+    const answer = once(this, String(name), { signal: AbortSignal.timeout(TIMEOUT_MS) });
     this.post(message(name));
     return ((await answer) as [Json])[0];
   }
@@ -63,7 +63,7 @@ export class Page extends EventEmitter {
       this.updates.some(
         (update) => update['@client_id'] === id && (update['authorization_state'] as Json | undefined)?.['@type'] === state,
       );
-    while (!reached()) await once(this, 'update', { signal: AbortSignal.timeout(PATIENCE_MS) });
+    while (!reached()) await once(this, 'update', { signal: AbortSignal.timeout(TIMEOUT_MS) });
   }
 }
 

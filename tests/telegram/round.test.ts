@@ -5,9 +5,9 @@ import type { DesktopBridge } from '../../desktop/src/bridge/bridge';
 import type { td } from '../../mobile/src/tg-core';
 import { openRoute, withAnyRoute } from '../any-route';
 import { startApp } from '../app';
-import { press, sees, signIn, siteWithOlena } from '../person';
+import { press, waitForText, signIn, siteWithOlena } from '../sign-in-steps';
 import { devicesOn, watchDevices } from '../devices';
-import { connect, drive, withTelegram } from './simulated';
+import { connect, runTelegramCommand, withTelegram } from './simulated';
 
 declare const tessarine: DesktopBridge;
 
@@ -18,10 +18,10 @@ test('a round video is sent as square H.264, also after a refusal; without H.264
   const { page } = app;
   await signIn(page, site);
   await connect(app);
-  await drive(app, '/log');
+  await runTelegramCommand(app, '/log');
   await page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).click();
   await page.getByLabel('Message', { exact: true }).waitFor();
-  const requests = async () => JSON.parse(await drive(app, '/log')) as { request: td.Request; code: number }[];
+  const requests = async () => JSON.parse(await runTelegramCommand(app, '/log')) as { request: td.Request; code: number }[];
   const opened = (await requests()).find(({ request }) => request['@type'] === 'openChat')!.request as td.openChat;
   const account = await page.evaluate(
     async () => JSON.parse((await tessarine.store.get('plain', 'tessarine.tg.accounts.1')).value!)[0].key,
@@ -37,7 +37,7 @@ test('a round video is sent as square H.264, also after a refusal; without H.264
   await page.keyboard.press('Escape');
   await press(page, 'Record');
   await page.getByText(/^Recording… 0:(0[2-9]|[1-5]\d)$/).waitFor();
-  await drive(app, '/fail sendMessage');
+  await runTelegramCommand(app, '/fail sendMessage');
   await press(page, 'Stop and send');
   await press(page, 'Not sent. Tap to retry.');
   let note: td.inputMessageVideoNote | undefined;
@@ -70,6 +70,6 @@ test('a round video is sent as square H.264, also after a refusal; without H.264
     MediaRecorder.isTypeSupported = (type) => !type.includes('avc1');
   });
   await openRoute(page, 'TgRecordRound', params);
-  await sees(page, 'Video messages can’t be recorded on this computer.');
+  await waitForText(page, 'Video messages can’t be recorded on this computer.');
   expect([await devicesOn(page), app.pageErrors]).toEqual([[], []]);
 });

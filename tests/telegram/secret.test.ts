@@ -2,8 +2,8 @@ import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { secretChatId } from '../../standins/telegram/demo/chats';
 import type { App, AppOptions } from '../app';
-import { press, sees, unlock } from '../person';
-import { bubble, drive, startWithMarcus, withTelegram } from './simulated';
+import { press, waitForText, unlock } from '../sign-in-steps';
+import { bubble, runTelegramCommand, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-secret')));
@@ -19,7 +19,7 @@ const NEW = secretChatId(4);
 
 /** Returns the requests about secret chats since the last call, each with the code of its result. */
 async function asked(app: App): Promise<string[]> {
-  const log = JSON.parse(await drive(app, '/log')) as { request: { '@type': string }; code: number }[];
+  const log = JSON.parse(await runTelegramCommand(app, '/log')) as { request: { '@type': string }; code: number }[];
   return log
     .map(({ request, code }) => `${request['@type']} ${code}`)
     .filter((line) => /SecretChat|deleteChatHistory|AutoDelete/.test(line));
@@ -31,14 +31,14 @@ async function startWith(app: App, name: string): Promise<void> {
   const box = await app.boxes.next();
   expect(box.detail).toContain(`with ${name}?`);
   box.answer('Start a secret chat');
-  await sees(app.page, `Waiting for ${name} to come online…`);
+  await waitForText(app.page, `Waiting for ${name} to come online…`);
 }
 
 async function close(app: App): Promise<void> {
   await press(sheet(app.page), 'Close the secret chat');
   (await app.boxes.next()).answer('Close the secret chat');
   await sheet(app.page).waitFor({ state: 'detached' });
-  await sees(app.page, 'This secret chat was closed.');
+  await waitForText(app.page, 'This secret chat was closed.');
 }
 
 test('a secret chat is started, its key shown, its timer set by both sides, and closed with its messages', async () => {
@@ -46,7 +46,7 @@ test('a secret chat is started, its key shown, its timer set by both sides, and 
   const { app, page } = started;
   await page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).first().click();
   await startWith(app, 'Mira Reed');
-  await drive(app, '/accept');
+  await runTelegramCommand(app, '/accept');
   const field = page.getByRole('textbox', { name: 'Message', exact: true });
   await field.fill('Nobody else reads this');
   await page.keyboard.press('Enter');
@@ -58,9 +58,9 @@ test('a secret chat is started, its key shown, its timer set by both sides, and 
   expect(await chosen.textContent()).toBe('Off');
   await press(sheet(page), '30 s');
   await expect.poll(() => chosen.textContent()).toBe('30 s');
-  await drive(app, `/timer ${NEW} 3600`);
+  await runTelegramCommand(app, `/timer ${NEW} 3600`);
   await expect.poll(() => chosen.textContent()).toBe('1 hour');
-  await drive(app, '/log');
+  await runTelegramCommand(app, '/log');
   await close(app);
   expect(await asked(app)).toEqual(['deleteChatHistory 0', 'closeSecretChat 0']);
   await bubble(page, 'Nobody else reads this').waitFor({ state: 'detached' });
@@ -71,13 +71,13 @@ test('a secret chat can be closed while it is still waiting; errors are shown', 
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
   await page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).first().click();
-  await drive(app, '/fail createNewSecretChat');
+  await runTelegramCommand(app, '/fail createNewSecretChat');
   await press(page, 'Start a secret chat');
   (await app.boxes.next()).answer('Start a secret chat');
   (await app.boxes.next()).answer('OK');
   await startWith(app, 'Mira Reed');
   await openSheet(page);
-  await drive(app, '/log');
+  await runTelegramCommand(app, '/log');
 
   // Ignore an answer that is given while the app is locked: anybody could have given it.
   await press(sheet(page), 'Close the secret chat');
@@ -89,7 +89,7 @@ test('a secret chat can be closed while it is still waiting; errors are shown', 
   await unlock(page);
   await page.getByRole('tab', { name: /Marcus Reed/ }).click();
   await page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).nth(1).click();
-  await sees(page, 'Waiting for Mira Reed to come online…');
+  await waitForText(page, 'Waiting for Mira Reed to come online…');
   expect(await asked(app)).toEqual([]);
 
   await openSheet(page);

@@ -6,7 +6,7 @@ import type { Locator, Page } from 'playwright-core';
 import { commandSocket } from '../../standins/telegram/command-socket';
 import { type App, type AppOptions, startApp } from '../app';
 import { filesIn } from '../files-in';
-import { press, sees, signIn, siteWithOlena } from '../person';
+import { press, waitForText, signIn, siteWithOlena } from '../sign-in-steps';
 
 /** Copies the build to a folder of this name and adds fake API keys. Returns options for `startApp`. */
 export function withTelegram(name: string, built = 'desktop'): Pick<AppOptions, 'main' | 'env'> {
@@ -21,7 +21,7 @@ export function withTelegram(name: string, built = 'desktop'): Pick<AppOptions, 
 }
 
 /** Runs a command of the Telegram simulator, which makes something happen there. "@ID " in front chooses the account of this user. */
-export function drive(app: App, command: string): Promise<string> {
+export function runTelegramCommand(app: App, command: string): Promise<string> {
   return new Promise((resolve, reject) => {
     const socket = net.connect(commandSocket(path.join(app.profile, 'telegram')));
     let heard = '';
@@ -43,7 +43,7 @@ export function drive(app: App, command: string): Promise<string> {
 export const bubble = (page: Page, text: string): Locator => page.getByTestId('feed').getByRole('article').filter({ hasText: text });
 
 /** The names of the files that the app keeps while they are being sent to Telegram. */
-export function onTheirWay(app: App): string[] {
+export function outgoingFiles(app: App): string[] {
   const home = path.join(app.profile, 'telegram');
   const accounts = readdirSync(home).flatMap((owner) => readdirSync(path.join(home, owner)).map((name) => path.join(home, owner, name)));
   return accounts.flatMap((account) => filesIn(path.join(account, 'outgoing')));
@@ -60,7 +60,7 @@ export async function connect(app: App): Promise<void> {
   await page.keyboard.press('Enter');
   await page.getByLabel('Code', { exact: true }).fill('11111');
   await page.keyboard.press('Enter');
-  await sees(page, 'Marcus Reed');
+  await waitForText(page, 'Marcus Reed');
   await page.keyboard.press('Escape');
   await page.getByRole('tab', { name: /Marcus Reed/ }).click();
 }

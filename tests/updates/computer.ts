@@ -5,7 +5,7 @@ import os from 'node:os';
 import path from 'node:path';
 import { archiver } from '../../desktop/scripts/archiver.js';
 import { type App, startApp } from '../app';
-import { PATIENCE_MS } from '../queue';
+import { TIMEOUT_MS } from '../queue';
 import { type Releases, TOOLS } from './releases';
 
 export interface ComputerOptions {
@@ -46,7 +46,7 @@ export class Computer {
   /** Returns the program that the system was told to open next. */
   private async opened(): Promise<string> {
     const file = path.join(this.folder, 'opened');
-    for (const until = Date.now() + PATIENCE_MS; Date.now() < until; await new Promise((done) => setTimeout(done, 20))) {
+    for (const until = Date.now() + TIMEOUT_MS; Date.now() < until; await new Promise((done) => setTimeout(done, 20))) {
       const next = existsSync(file) ? readFileSync(file, 'utf8').split('\n')[this.started] : '';
       if (!next) continue;
       this.started++;

@@ -1,5 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { PATIENCE_MS } from '../../../tests/queue';
+import { TIMEOUT_MS } from '../../../tests/queue';
 import { ensureUserKey, sodiumReady, WrongKeyPassword, type UnlockedKey, type UserKeyRecord } from '../crypto';
 import { ApiClient } from './api-client';
 import type { ApiFailure } from './api-failure';
@@ -153,7 +153,7 @@ test('a first sign-in shows the recovery codes, then the Touch ID offer, then th
   await session.submitCode('123 456', 'setup');
   expect(session.state.get().recoveryCodes).toEqual(['one', 'two']);
   session.acknowledgeRecoveryCodes();
-  await vi.waitFor(() => expect(session.state.get().phase).toBe('offer_biometrics'), PATIENCE_MS);
+  await vi.waitFor(() => expect(session.state.get().phase).toBe('offer_biometrics'), TIMEOUT_MS);
   await session.enableBiometrics();
 
   expect(phases).toEqual(['starting', 'signed_out', 'two_factor_setup', 'recovery_codes', 'offer_biometrics', 'ready']);
@@ -204,12 +204,12 @@ test('a late operation does not undo a lock, a sign-out or a cancel', async () =
     const made = world();
     const { answer: hold, arrive } = later(answer);
     const operation = begin(made, hold);
-    await vi.waitFor(() => expect(made.asked.at(-1)).toMatch(/keys\/me|2fa/), PATIENCE_MS);
+    await vi.waitFor(() => expect(made.asked.at(-1)).toMatch(/keys\/me|2fa/), TIMEOUT_MS);
     await new Promise(setImmediate);
     interrupt(made);
     arrive();
     await operation;
-    await vi.waitFor(() => expect([name, made.stand()]).toEqual([name, end]), PATIENCE_MS);
+    await vi.waitFor(() => expect([name, made.stand()]).toEqual([name, end]), TIMEOUT_MS);
     expect([name, made.asked.includes('/api/auth/logout')]).toEqual([name, loggedOut]);
     expect(made.handedOut.every((key) => key.secretKey[0] === 0)).toBe(true);
   }
@@ -402,7 +402,7 @@ test('creating the first key is retried, unless the user cancels', async () => {
       keys.ensureUserKey = ensure;
       await session.signIn('olena', 'right');
       const entered = session.submitCode('123456', 'code');
-      await vi.waitFor(() => expect(ensure).toHaveBeenCalled(), PATIENCE_MS);
+      await vi.waitFor(() => expect(ensure).toHaveBeenCalled(), TIMEOUT_MS);
       if (cancelled) session.cancelSignIn();
       await vi.advanceTimersByTimeAsync(60_000);
       await entered;

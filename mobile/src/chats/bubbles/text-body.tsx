@@ -39,7 +39,7 @@ export const TextBody = memo(function TextBody({ text, members, me }: TextBodyPr
       const { spoiler, link } = span;
       // A code block is on lines of its own: the line break after it would add an empty line.
       const shown = spans[at - 1]?.pre ? span.text.replace(/^\n/, '') : span.text;
-      // Plain text needs an element of its own only after other plain text (see `RUN`).
+      // Plain text needs an element of its own only after other plain text (see `INLINE_GAP`).
       const bare = isPlain(span) && !(at > 0 && isPlain(spans[at - 1]!));
       const style = bare ? undefined : { ...INLINE_GAP, ...styleOf(span, colors) };
       if (spoiler !== undefined && !revealed.includes(spoiler)) {

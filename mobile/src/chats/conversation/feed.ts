@@ -67,7 +67,9 @@ export const visible = (feed: MessageFeed, now = Date.now() / 1000): MessageRow[
 /** Returns a new feed without the content of expired messages. Their rows stay, as further pages are requested by their ids. */
 export const emptyExpired = (feed: MessageFeed, now: number): MessageFeed => ({
   ...feed,
-  messages: feed.messages.map((row) => (row.payload && hasExpired(row, now) ? { ...row, payload: null, ciphertext: null, nonce: null } : row)),
+  messages: feed.messages.map((row) =>
+    row.payload && hasExpired(row, now) ? { ...row, payload: null, ciphertext: null, nonce: null } : row,
+  ),
 });
 
 /** Returns when the next message expires, or null. */

@@ -137,4 +137,5 @@ export const sameContent = (
   other: Pick<Entry, 'destination' | 'content'>,
   timed = true,
 ): boolean =>
-  destinationKey(one.destination) === destinationKey(other.destination) && contentKey(one.content, timed) === contentKey(other.content, timed);
+  destinationKey(one.destination) === destinationKey(other.destination) &&
+  contentKey(one.content, timed) === contentKey(other.content, timed);

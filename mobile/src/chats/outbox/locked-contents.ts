@@ -52,7 +52,9 @@ export class LockedContents {
     const sealed = this.#words;
     if (!sealed) return null;
     // If the user's key was reset meanwhile, the contents can't be decrypted.
-    const words = await sealed.then((bytes) => this.#seal.openValue<PlainContents>(bytes)).catch((): PlainContents => ({ contents: {}, drafts: [] }));
+    const words = await sealed
+      .then((bytes) => this.#seal.openValue<PlainContents>(bytes))
+      .catch((): PlainContents => ({ contents: {}, drafts: [] }));
     const recordings = await Promise.all(
       [...this.#recordings].map(async ([key, sealing]) => {
         const bytes = await sealing.then((each) => this.#seal.open(each)).catch(() => null);

@@ -34,7 +34,8 @@ export function StickerView({ account, sticker, size, loop = true }: StickerView
   const onFailed = () => setFailed(path);
   if (sticker.format['@type'] === 'stickerFormatTgs')
     return <Animated key={path} path={path} size={size} loop={loop} onFailed={onFailed} />;
-  if (sticker.format['@type'] === 'stickerFormatWebm') return <VideoSticker src={localUri(path)} size={size} loop={loop} onFailed={onFailed} />;
+  if (sticker.format['@type'] === 'stickerFormatWebm')
+    return <VideoSticker src={localUri(path)} size={size} loop={loop} onFailed={onFailed} />;
   return (
     <ReceivedPicture
       src={localUri(path)}

@@ -48,7 +48,11 @@ export function SecretComposeScreen({ route, navigation }: ScreenProps<{ id: str
   }, [step, conversation]);
   if (!draft) return null;
   if (step !== 'sent')
-    return conversation ? <SecretForm conversation={conversation} secret={secret} draft={draft} onDraft={setDraft} /> : <MessageUnavailable />;
+    return conversation ? (
+      <SecretForm conversation={conversation} secret={secret} draft={draft} onDraft={setDraft} />
+    ) : (
+      <MessageUnavailable />
+    );
   return (
     <SecretPage>
       <Hint>{t('secret_sent')}</Hint>

@@ -3,11 +3,11 @@ import { expect, test } from 'vitest';
 import { newKeyRecord } from '../standins/site/demo/seal';
 import type { RunningSite } from '../standins/site/server';
 import { addUser } from '../standins/site/state';
-import { rests } from './feed/rows';
-import { colleagueAt, PASSWORD, press } from './person';
-import { connect as connectShop, startShop } from './shop';
-import { arrived, button, choose, screenOf } from './team';
-import { connect as connectTelegram, drive, startWithMarcus, withTelegram } from './telegram/simulated';
+import { waitUntilAtRest } from './feed/rows';
+import { colleagueAt, PASSWORD, press } from './sign-in-steps';
+import { connect as connectShop, startShop } from './instagram-steps';
+import { waitUntilSent, button, choose, screenOf } from './team';
+import { connect as connectTelegram, runTelegramCommand, startWithMarcus, withTelegram } from './telegram/simulated';
 
 /** The elements that a screen reader finds in a part of the page, in order. Times are replaced by "TIME". */
 async function heard(page: Page, part: string, role?: string): Promise<string[]> {
@@ -41,7 +41,7 @@ test('a screen reader announces who wrote or called, what and when, but no hidde
   const write = async (screen: Locator, text: string) => {
     await screen.getByLabel('Message', { exact: true }).fill(text);
     await page.keyboard.press('Enter');
-    await arrived(screen.getByRole('article', { name: text }));
+    await waitUntilSent(screen.getByRole('article', { name: text }));
   };
   const announces = (screen: Locator, text: string) =>
     screen.getByRole('status').getByText(text, { exact: true }).waitFor({ state: 'attached' });
@@ -52,9 +52,9 @@ test('a screen reader announces who wrote or called, what and when, but no hidde
   await chats.getByText('Mira Reed', { exact: true }).first().click();
   const chat = screenOf(page, 'TgChat');
   await chat.getByRole('article').first().waitFor();
-  await drive(app, '/album Mira Three of them');
+  await runTelegramCommand(app, '/album Mira Three of them');
   await announces(chat, 'Mira Reed: Photo · Three of them');
-  await drive(app, '/say Mira In the end ||the **dog** lives||');
+  await runTelegramCommand(app, '/say Mira In the end ||the **dog** lives||');
   await announces(chat, 'Mira Reed: In the end •••');
   await choose(chat.getByRole('article', { name: 'In the end' }), 'Reply');
   await write(chat, 'Phew');
@@ -130,7 +130,7 @@ test('reduced motion stops videos, dialogs have names, and high-contrast themes 
   await page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).first().click();
   const messages = page.getByTestId('feed').getByRole('article');
   await messages.first().waitFor();
-  await drive(app, '/gif Mira');
+  await runTelegramCommand(app, '/gif Mira');
   const gif = messages.last().locator('video');
   expect(await plays(gif)).toBe(false);
   await button(messages.last(), 'GIF').click();
@@ -146,7 +146,7 @@ test('reduced motion stops videos, dialogs have names, and high-contrast themes 
   await page.getByRole('dialog', { name: 'Forward to…' }).getByRole('searchbox').and(page.locator(':focus')).waitFor();
   await page.keyboard.press('Escape');
 
-  await drive(app, '/voice Mira');
+  await runTelegramCommand(app, '/voice Mira');
   await page.emulateMedia({ forcedColors: 'active' });
   const voice = messages.filter({ has: page.locator('.level') });
   await voice.click({ button: 'right' });
@@ -200,12 +200,12 @@ test('keyboard users never lose the focus', async () => {
   const composer = chat.getByLabel('Message', { exact: true });
   await has(composer);
   await chat.getByRole('article').first().waitFor();
-  await drive(app, '/say Mira In the end ||the dog lives||');
+  await runTelegramCommand(app, '/say Mira In the end ||the dog lives||');
   const newest = chat.getByRole('article', { name: 'In the end •••' });
   await enter(button(newest, 'Tap to reveal'));
   await has(newest.getByText('the dog lives', { exact: true }));
   await composer.focus();
-  await drive(app, '/call Mira');
+  await runTelegramCommand(app, '/call Mira');
   await enter(button(page.getByTestId('telegram-call'), 'Decline'));
   await has(composer);
   const declined = chat.getByRole('article', { name: /Call$/ }).last();
@@ -217,7 +217,7 @@ test('keyboard users never lose the focus', async () => {
   await enter(button(chat, 'Not sent. Tap to retry.'));
   const sent = chat.getByRole('article', { name: 'Hello? (sent)' });
   await has(sent);
-  await arrived(sent);
+  await waitUntilSent(sent);
   await page.keyboard.press('Enter');
   await enter(page.getByRole('menuitem', { name: 'Delete', exact: true }));
   (await app.boxes.next()).answer('Delete for everyone');
@@ -232,7 +232,7 @@ test('keyboard users never lose the focus', async () => {
   const poll = page.getByRole('article', { name: 'Which one goes on the calendar?' });
   // The list may still remove a row that is near the screen but not on it.
   await poll.waitFor();
-  await rests(page);
+  await waitUntilAtRest(page);
   await enter(button(poll, 'Retract vote'));
   await has(poll);
   await expect.poll(() => poll.evaluate((message) => getComputedStyle(message).outlineStyle)).toBe('solid');

@@ -1,9 +1,9 @@
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import type { AppOptions } from '../app';
-import { press, sees } from '../person';
+import { press, waitForText } from '../sign-in-steps';
 import { openChat } from '../team';
-import { bubble, drive, startWithMarcus, withTelegram } from './simulated';
+import { bubble, runTelegramCommand, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-finding')));
@@ -16,29 +16,29 @@ test('the topics of a forum are updated; search finds messages in a topic, a sec
   const { app, page } = started;
 
   // The list is filled even if each response of the library has only a few topics.
-  await drive(app, '/pages 4');
+  await runTelegramCommand(app, '/pages 4');
   await openChat(page, 'Allotments');
   const topic = (name: string) => page.getByTestId('topics').getByRole('button', { name });
   await topic('General').waitFor();
   await page.getByTestId('topics').getByRole('button').nth(12).waitFor();
   // After a crash of the library the list loads again by itself, even if a request was pending.
   await openChat(page, 'Mira Reed');
-  await drive(app, '/hold getForumTopics');
+  await runTelegramCommand(app, '/hold getForumTopics');
   await openChat(page, 'Allotments');
   await page.getByTestId('topics').getByRole('status', { name: 'Loading…' }).waitFor();
-  await drive(app, '/crash').catch(() => {});
+  await runTelegramCommand(app, '/crash').catch(() => {});
   const isListed = async () => {
-    const log = JSON.parse(await drive(app, '/log').catch(() => '[]')) as { request: { '@type': string }; code: number }[];
+    const log = JSON.parse(await runTelegramCommand(app, '/log').catch(() => '[]')) as { request: { '@type': string }; code: number }[];
     return log.some(({ request, code }) => request['@type'] === 'getForumTopics' && code === 0);
   };
   await expect.poll(isListed).toBe(true);
   await topic('General').waitFor();
-  await drive(app, '/say Allotments Who took the blue barrow?');
+  await runTelegramCommand(app, '/say Allotments Who took the blue barrow?');
   await topic('General').filter({ hasText: 'blue barrow' }).filter({ hasText: '1' }).waitFor();
-  await drive(app, '/topic Allotments | General');
+  await runTelegramCommand(app, '/topic Allotments | General');
   await topic('General').getByLabel('Closed').waitFor();
   // The library sends an update for each topic that it returns. Requests in response to these updates would never end.
-  await expect.poll(() => drive(app, '/log')).not.toContain('getForumTopic');
+  await expect.poll(() => runTelegramCommand(app, '/log')).not.toContain('getForumTopic');
 
   await topic('General').click();
   await bubble(page, 'blue barrow').waitFor();
@@ -65,7 +65,7 @@ test('the topics of a forum are updated; search finds messages in a topic, a sec
   await found(page, 'blue barrow').click();
   await bubble(page, 'blue barrow').waitFor();
 
-  await drive(app, '/doors Chess club');
+  await runTelegramCommand(app, '/doors Chess club');
   await press(page, 'Search messages and public chats in Telegram');
   await page.getByRole('searchbox', { name: 'Search Telegram' }).fill('chess club');
   await page.getByTestId('tg-found').getByText('Chess club', { exact: true }).first().click();
@@ -73,7 +73,7 @@ test('the topics of a forum are updated; search finds messages in a topic, a sec
   const asked = await app.boxes.next();
   expect(asked.message).toBe('Your request to join was sent. Once it is accepted, you can write here.');
   asked.answer('OK');
-  await drive(app, '/notice Your password was changed.');
+  await runTelegramCommand(app, '/notice Your password was changed.');
   expect(await app.boxes.next()).toMatchObject({ message: 'Telegram', detail: 'Your password was changed.' });
   expect(app.pageErrors).toEqual([]);
 });
@@ -82,10 +82,10 @@ test('a download can be paused, resumed and removed; clearing the cache loses no
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
   await openChat(page, 'Mira Reed');
-  await drive(app, '/photo Mira Look, the hills');
+  await runTelegramCommand(app, '/photo Mira Look, the hills');
   await bubble(page, 'Look, the hills').locator('img[src^="tsr-file:"]').waitFor();
   // This file is so large that it is still loading, no matter how fast the computer is.
-  await drive(app, '/file Mira 2000');
+  await runTelegramCommand(app, '/file Mira 2000');
   await bubble(page, 'Scans.zip').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Download', exact: true }).click();
 
@@ -102,7 +102,7 @@ test('a download can be paused, resumed and removed; clearing the cache loses no
   await resume.click();
   await entry.getByRole('button', { name: 'Pause' }).waitFor();
   await entry.getByRole('button', { name: 'Remove' }).click();
-  await sees(page, 'No downloads.');
+  await waitForText(page, 'No downloads.');
 
   await press(page, 'Back');
   const used = page.getByText('Media on this computer:');

@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
  * Adds these people to every group call that the page joins from now on. They exist only in the server's messages, without browsers or
  * media.
  */
-export function fillRooms(page: Page, names: readonly string[]): Promise<unknown> {
+export function addFakeParticipants(page: Page, names: readonly string[]): Promise<unknown> {
   const people = names.map(
     (name, at) => new ParticipantInfo({ sid: `PA_full_${at}`, identity: `u${100 + at}`, name, state: ParticipantInfo_State.ACTIVE }),
   );

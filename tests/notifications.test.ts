@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { DesktopBridge } from '../desktop/src/bridge/bridge';
 import { type App, startApp } from './app';
-import { quiet } from './quiet';
+import { quiet } from './empty-page';
 
 declare const tessarine: DesktopBridge;
 

@@ -7,10 +7,10 @@ import { beforeAll, expect, test } from 'vitest';
 import { photograph } from '../../standins/site/demo/scenes';
 import { TEA_HOST } from '../../standins/telegram/tea-shop/server';
 import type { AppOptions } from '../app';
-import { press, sees, signIn } from '../person';
-import * as shops from '../shop';
+import { press, waitForText, signIn } from '../sign-in-steps';
+import * as shops from '../instagram-steps';
 import { screenOf } from '../team';
-import { connect, drive, withTelegram } from './simulated';
+import { connect, runTelegramCommand, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
 beforeAll(() => void (telegram = withTelegram('telegram-left-behind')));
@@ -44,7 +44,7 @@ test('signing out deletes cached photos of customers and the stored data of mini
   const remembered = async () => {
     await page.getByTestId('chat-list').getByText('Mira Reed', { exact: true }).first().click();
     const link = 'https://t.me/tearound_bot/shop?startapp=mint';
-    await drive(app, `/say Mira ${link}`);
+    await runTelegramCommand(app, `/say Mira ${link}`);
     await page.getByRole('link', { name: link, exact: true }).last().click();
     return page.getByTestId('right-panel').frameLocator('iframe').getByText('Cookie:').textContent();
   };
@@ -56,7 +56,7 @@ test('signing out deletes cached photos of customers and the stored data of mini
   const signOut = async () => {
     app.lockScreen();
     await press(page, 'Sign out');
-    await sees(page, 'Sign in');
+    await waitForText(page, 'Sign in');
   };
   await signOut();
   await signIn(page, shop.site);

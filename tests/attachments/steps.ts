@@ -7,7 +7,7 @@ import { startSite } from '../../standins/site/server';
 import { addUser, emptyState } from '../../standins/site/state';
 import { type App, type AppOptions, startApp } from '../app';
 import { filesIn } from '../files-in';
-import { colleagueAt, PASSWORD, press, signIn } from '../person';
+import { colleagueAt, PASSWORD, press, signIn } from '../sign-in-steps';
 import { field, openChat } from '../team';
 
 export async function openPlans(page: Page): Promise<void> {

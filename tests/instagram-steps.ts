@@ -4,8 +4,8 @@ import { smallInstagram } from '../standins/instagram/fixture';
 import { startInstagram } from '../standins/instagram/server';
 import { findChromium } from '../standins/runtime/chromium';
 import { type App, type AppOptions, startApp } from './app';
-import { signIn, siteWithOlena } from './person';
-import { button, shows } from './team';
+import { signIn, siteWithOlena } from './sign-in-steps';
+import { button, waitForTextIn } from './team';
 
 /** Everything is closed at the end of the test. */
 export async function startShop(options: AppOptions = {}) {
@@ -58,5 +58,5 @@ export async function connect(app: App, browser: Browser, username: string): Pro
   await openAccounts(app);
   await button(settingsCard(app), 'Connect a business account').click();
   await allowInBrowser(app, browser, `Continue as ${username}`);
-  await shows(settingsCard(app), `@${username}`);
+  await waitForTextIn(settingsCard(app), `@${username}`);
 }

@@ -3,7 +3,7 @@ import type { Locator, Page } from 'playwright-core';
 import { Colleague } from '../standins/site/colleague';
 import { startSite, type RunningSite } from '../standins/site/server';
 import { addUser, emptyState } from '../standins/site/state';
-import type { Act, App } from './app';
+import type { SystemRequest, App } from './app';
 
 export const PASSWORD = 'a good old password';
 
@@ -24,8 +24,8 @@ export const colleagueAt = ({ port, publicOrigin, control }: RunningSite, login:
 const DERIVING = { timeout: 40_000 };
 
 export const press = (page: Page | Locator, name: string): Promise<void> => page.getByRole('button', { name, exact: true }).click();
-export const sees = (page: Page, text: string): Promise<void> => page.getByText(text, { exact: true }).first().waitFor(DERIVING);
-export const inside = (page: Page): Promise<void> => page.getByTestId('desktop-shell').waitFor(DERIVING);
+export const waitForText = (page: Page, text: string): Promise<void> => page.getByText(text, { exact: true }).first().waitFor(DERIVING);
+export const waitForMainWindow = (page: Page): Promise<void> => page.getByTestId('desktop-shell').waitFor(DERIVING);
 
 export async function typePassword(page: Page, password = PASSWORD, login = 'olena'): Promise<void> {
   await page.getByLabel('Email or login').fill(login);
@@ -46,7 +46,7 @@ export async function unlock(page: Page, password = PASSWORD): Promise<void> {
 }
 
 /** Returns the next notification with this title and drops the others: the welcome of a first start may come at any time. */
-export async function nextFrom(app: App, title: string): Promise<Act<'notice'>> {
+export async function nextNotification(app: App, title: string): Promise<SystemRequest<'notice'>> {
   for (;;) {
     const notice = await app.notices.next();
     if (notice.title === title) return notice;
@@ -64,13 +64,13 @@ export async function signIn(page: Page, site: RunningSite, login = 'olena', pas
   if (first) await page.getByTestId('qr-code').waitFor();
   await typeCode(page, site.control.code(login));
   const codes = first ? await recoveryCodes(page) : [];
-  await inside(page);
+  await waitForMainWindow(page);
   return codes;
 }
 
 /** Reads the new recovery codes and confirms that they are stored. */
 export async function recoveryCodes(page: Page): Promise<string[]> {
-  await sees(page, 'Your recovery codes');
+  await waitForText(page, 'Your recovery codes');
   const codes = await page.getByText(/^([a-z0-9]{12}\s?){10}$/).textContent();
   await press(page, 'Done');
   return codes?.split('\n') ?? [];
