@@ -5,7 +5,7 @@ import { TdHub } from './td-hub';
 
 /** Simulates the shell's message that the app is about to quit. */
 let leave: () => void;
-vi.mock('../desktop/shell-messages', () => ({ onLeaving: (listener: () => void) => ((leave = listener), () => {}) }));
+vi.mock('../desktop/shell-messages', () => ({ onBeforeQuit: (listener: () => void) => ((leave = listener), () => {}) }));
 
 const ROOT = '/data/telegram';
 const listKey = (owner: number) => `tessarine.tg.accounts.${owner}`;

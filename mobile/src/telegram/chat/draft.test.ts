@@ -7,7 +7,7 @@ import { TgDraft } from './draft';
 
 /** Notifies the page that the app is about to quit. */
 let leave: () => void;
-vi.mock('../../desktop/shell-messages', () => ({ onLeaving: (listener: () => void) => ((leave = listener), () => {}) }));
+vi.mock('../../desktop/shell-messages', () => ({ onBeforeQuit: (listener: () => void) => ((leave = listener), () => {}) }));
 
 const CHAT = 7;
 const PLAN: PickedMedia = { path: '/a/plan.pdf', name: 'plan.pdf', mime: 'application/pdf', size: 1, kind: 'file' };
