@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { callLine, callRows, callRowText } from '../list/call-rows';
 import { canDelete, canEdit, lastEditable, predecessorId, readByOthers, toRead, visible } from './feed';
+import type { MessagePayload } from '../../crypto';
 import { feedRows, topDay } from '../../ui/feed-rows';
 import { entryGroupable, entryId, groupCalls, timeline } from './timeline';
 import type { MessageRow } from '../messages/records';
@@ -33,6 +34,9 @@ const message = (id: string, given: Partial<MessageRow> = {}): MessageRow => ({
 });
 const photo = (id: string, i: number, given: Partial<MessageRow> = {}) =>
   message(id, { payload: { t: 'image', name: id, type: 'image/png', size: 1, key: '', album: { id: '0123abcd', i, n: 10 } }, ...given });
+/** Another client's mistake: only files and images can be in an album. */
+const strayText = (id: string) =>
+  message(id, { payload: { t: 'text', text: id, album: { id: '0123abcd', i: 1, n: 10 } } as MessagePayload });
 const gone = (id: string, sender_id = 1) => message(id, { sender_id, deleted: true, payload: null });
 const call = (id: string, outcome: string, given: Partial<MessageRow> = {}) =>
   message(id, { kind: 'call', payload: null, system: { outcome, seconds: 65.4, video: false }, ...given });
@@ -56,6 +60,10 @@ it('groups the pictures of an album', () => {
     [
       [photo('a', 0), photo('b', 1, { sender_id: 2 })],
       [['a'], ['b']],
+    ],
+    [
+      [photo('a', 0), strayText('b')],
+      [['a'], 'b'],
     ],
     [Array.from({ length: 11 }, (_, at) => photo(String.fromCodePoint(97 + at), at % 10)), [[...'abcdefghij'], ['k']]],
   ];

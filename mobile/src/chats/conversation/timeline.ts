@@ -47,7 +47,8 @@ export function groupAlbums<T>(items: readonly T[], { album, sender, gap }: Albu
 /** Returns the messages as entries, with each album as a single entry. */
 export const timeline = (rows: readonly MessageRow[]): TimelineEntry[] =>
   groupAlbums(rows, {
-    album: ({ deleted, payload }) => (!deleted && payload && 'album' in payload ? validAlbum(payload.album) : undefined),
+    album: ({ deleted, payload }) =>
+      !deleted && (payload?.t === 'image' || payload?.t === 'file') ? validAlbum(payload.album) : undefined,
     sender: (row) => row.sender_id,
     gap: (row) => row.deleted,
   });
