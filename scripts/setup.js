@@ -96,7 +96,7 @@ export function desktopRuntime() {
   return existsSync(program) ? program : null;
 }
 
-/** Downloads Electron once, on macOS and Windows. Returns null where the app runs on the simulated runtime. */
+/** Downloads Electron once, on macOS and Windows. Returns null where the app runs on the simulated Electron. */
 export function setupDesktopRuntime() {
   if (!HAS_RUNTIME) return null;
   if (!desktopRuntime()) {

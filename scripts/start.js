@@ -14,7 +14,7 @@ let app;
 let sitePort = 0;
 let telegram;
 
-/** Without a display the simulated runtime prints an address, where any browser shows the windows. */
+/** Without a display the simulated Electron prints an address, where any browser shows the windows. */
 const hasDisplay = process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
 /** Resolves with the first event of a child process, and rejects if the process ends before. */
@@ -37,7 +37,7 @@ async function startSite() {
   return { [SITE]: port, ...hosts };
 }
 
-/** Electron reaches the demo server through a local TLS proxy. The simulated runtime has its own. */
+/** Electron reaches the demo server through a local TLS proxy. The simulated Electron has its own. */
 async function openApp(program, hosts) {
   const args = process.argv.slice(2);
   if (program) {

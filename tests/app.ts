@@ -246,7 +246,7 @@ export class App {
     this.order({ type: 'go' });
     // The URL changes while the old document is still there, so check the document itself.
     await page.waitForFunction(() => location.protocol !== 'about:' && document.readyState !== 'loading');
-    // With its first load the window opens and takes the focus. That would undo what a test does to it before.
+    // After the first load the window opens and takes the focus. Wait for that, or it would undo what the test does first.
     await this.waitForReport(() => Boolean(this.desk.windows[0]?.loads), 'the page did not load');
     if (size) await this.resize(size.width, size.height);
   }

@@ -142,14 +142,14 @@ test('copying a selection over several screens includes all messages in between'
   };
 
   await line(68).click();
-  // Each page of older messages leaves the reader in place.
+  // Scroll up again and again: each page of older messages is added without moving the visible ones.
   const top = async () => (await scrollTo(page, 0), line(0).isVisible());
   await expect.poll(top).toBe(true);
   await line(1).click({ modifiers: ['Shift'] });
-  // From the middle of the one to the middle of the other.
+  // The selection begins in the middle of line 68 and ends in the middle of line 1, so it contains the numbers 2 to 68.
   const marked = Array.from({ length: 67 }, (_, at) => at + 2);
   expect(await copied()).toEqual(marked);
-  // Both ends are far away.
+  // Scroll far away from both ends of the selection.
   await scrollTo(page, 1000);
   await line(30).waitFor();
   expect(await copied()).toEqual(marked);

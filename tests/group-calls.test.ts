@@ -242,7 +242,7 @@ test('a muted microphone stays muted while the call reconnects without its camer
   expect([await pendingDevices(page), await devicesOn(page)]).toEqual([0, []]);
   await press(page, 'Turn on the camera');
   await waitForMovingVideo(room(page).locator('video'));
-  // A camera that is published before it has opened has no size yet. It would delay the microphone.
+  // The camera must be open before it is published. Otherwise the client logs that its size is unknown, and the microphone has to wait.
   expect(app.pageErrors.filter((text) => text.includes('dimensions'))).toEqual([]);
 });
 
@@ -385,7 +385,7 @@ test('members without the key of a group call are neither heard nor seen', async
   await his.getByRole('img', { name: 'muted' }).waitFor();
   for (const { info } of sent().tracks) info.encryption = 1;
   sent().announce();
-  // When the raised hand is visible, the page has also handled that claim.
+  // The raised hand is a later event. Once it is visible, the page has also handled the server's claim.
   await marcus.client.post(`/api/group-calls/${[...site.state.group_calls.keys()][0]}/hand`, { up: true });
   await his.getByRole('img', { name: 'Hand raised' }).waitFor();
   expect([await hears(page), await his.locator('video').count()]).toEqual([false, 0]);

@@ -261,7 +261,7 @@ test('the card of a secret only offers what its reader can do', async () => {
   const { site, page, marcus } = team;
   const chat = await marcus.newGroup('Keys', ['olena']);
   for (let sends = 0; sends < 2; sends++) await marcus.secret(chat, WORDS, TEXT);
-  // The first secret was for somebody else.
+  // Make somebody else the recipient of the first secret.
   [...site.state.secrets.values()][0]!.recipient = site.control.addUser({ login: 'priya', name: 'Priya', password: PASSWORD });
   const detail = await team.olena.client.detail(chat);
   // Pretend that the chat has a newer key. Olena doesn't have it, so she can't write here.

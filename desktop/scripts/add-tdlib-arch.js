@@ -23,7 +23,7 @@ function inRegistry(wanted) {
   }
 }
 
-/** The version and the hash of the library in the lock file, for a platform such as "darwin-arm64". */
+/** Returns TDLib's version and hash from the lock file, for a platform such as "darwin-arm64". */
 export function lockEntry(lock, name, registry, isThere = inRegistry) {
   if (!/^[a-z0-9]+(-[a-z0-9]+)*$/.test(name)) throw new Error(`${JSON.stringify(name)} is not a package name`);
   const { version, resolved, integrity } = lock.packages?.[`node_modules/${SCOPE}/${name}`] ?? {};
@@ -49,7 +49,7 @@ export function checkIntegrity(data, integrity) {
     throw new Error('The downloaded package does not match the lockfile (integrity)');
 }
 
-/** Downloads the library and installs it. Its hash is checked before anything is deleted or unpacked. */
+/** Downloads TDLib and installs it. Its hash is checked before anything is deleted or unpacked. */
 export function addTdlibArch(root, name) {
   const lock = JSON.parse(readFileSync(path.join(root, 'package-lock.json'), 'utf8'));
   const { version, integrity } = lockEntry(lock, name, registryInUse());

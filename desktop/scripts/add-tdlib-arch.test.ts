@@ -27,7 +27,7 @@ test('only a package with a hash in the lock file is accepted', () => {
   expect(() => checkIntegrity(Buffer.from('foo'), 'sha1-C+7Hteo/D9vJXQ3UfzxbwnXaijM=')).toThrow('no sha512');
 });
 
-test('the library is installed through npm, and a wrong hash keeps the present one', () => {
+test('TDLib is installed through npm, and a package with a wrong hash replaces nothing', () => {
   const root = mkdtempSync(path.join(tmpdir(), 'tessarine-tdlib-'));
   try {
     const name = 'linux-x64-glibc';

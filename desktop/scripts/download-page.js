@@ -6,7 +6,7 @@ const part = (name) => readFileSync(new URL(`./download-page/${name}`, import.me
 
 const escaped = (value) => String(value).replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;');
 
-/** A text in both languages. The style sheet hides the one that isn't the document's. */
+/** Returns a text in both languages. The style sheet shows only the one in the page's language. */
 function text(english) {
   const other = ukrainian[english];
   if (other === undefined) throw new Error(`The download page has no Ukrainian for "${english}".`);

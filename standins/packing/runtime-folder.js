@@ -1,4 +1,4 @@
-// A folder with the shape of the unpacked desktop runtime, for machines that don't have the one of the wanted system.
+// Creates a folder like that of an unpacked Electron, for machines that don't have Electron for the wanted system.
 import { chmodSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
@@ -9,9 +9,9 @@ const require = createRequire(import.meta.url);
 const { NtExecutable, NtExecutableResource, Resource } = createRequire(require.resolve('app-builder-lib'))('resedit');
 const INSTALLED = fileURLToPath(new URL('../dist/installed.cjs', import.meta.url));
 
-/** Runs the app that it belongs to on the stand-in runtime. */
+/** Runs the packaged app on the simulated Electron. */
 const PROGRAM = `#!/bin/sh\nexec node "${INSTALLED}" "$0" "$@"\n`;
-// The packager sets switches behind this mark, as in the real program: version 1, nine of them.
+// The packager looks for this marker in the program, and sets Electron's fuses behind it: version 1, nine fuses.
 const FUSES = Buffer.from('dL7pKGdnNz796PbbjQWNKmHXBZaB9tsX\x01\x09011001111', 'latin1');
 
 function put(file, data, mode = 0o644) {
@@ -56,7 +56,7 @@ function win32(folder) {
 }
 
 function linux(folder) {
-  // The packager looks for the mark in the program itself.
+  // On Linux the packager looks for the fuses in the program itself.
   put(`${folder}/electron`, Buffer.concat([Buffer.from(`${PROGRAM}exit\n`), FUSES]), 0o755);
   put(`${folder}/locales/en-US.pak`, '');
   mkdirSync(`${folder}/resources`, { recursive: true });

@@ -13,7 +13,7 @@ function icns(png) {
   return Buffer.concat([file, entry, png]);
 }
 
-/** Settings with which any machine packs for a system whose desktop runtime it doesn't have. */
+/** Settings for packaging with a simulated Electron, on a machine that doesn't have the real one for this system. */
 export function standIn(platform) {
   const folder = at(`.cache/runtimes/${process.pid}-${platform}`);
   const icon = `${folder}.icns`;

@@ -52,7 +52,7 @@ export interface Desk {
   appId: string;
 }
 
-/** Things that happen once. Dialogs and the like wait for an answer from the test. */
+/** What the app asks of the system, by kind. Some requests, such as dialogs, wait for an answer from the test. */
 export interface Acts {
   notice: { title: string; body: string; silent: boolean };
   messageBox: { message: string; detail: string; buttons: string[]; type: string };

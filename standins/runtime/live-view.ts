@@ -99,7 +99,7 @@ async function askForFiles(multiple: boolean): Promise<string[]> {
 /** The last text that viewers have copied or pasted. It isn't sent back to them. */
 let clipboard = '';
 
-/** Notifications have negative ids, dialogs positive ones. */
+/** Passes the app's requests to the viewers. Notifications get negative ids, so that they differ from those of dialogs. */
 const person: Person = {
   async ask(kind: ActKind, detail: Acts[ActKind]): Promise<unknown> {
     if (kind === 'messageBox') {

@@ -8,7 +8,7 @@ let count = 0;
 /** A user at the visible window or the live view. With neither a user nor a test, every dialog gets its fallback answer. */
 export interface Person {
   ask(kind: ActKind, detail: Acts[ActKind]): Promise<unknown>;
-  /** Called for things that happen once, such as a notification. `answerTo` answers them. */
+  /** Called for requests that don't wait for an answer, such as a notification. `answerTo` can answer them later. */
   told?(kind: ActKind, detail: Acts[ActKind], id: number): void;
   gone?(id: number): void;
   copied?(text: string): void;
@@ -41,7 +41,7 @@ export function tell<K extends ActKind>(kind: K, detail: Acts[K]): number {
   return id;
 }
 
-/** Shows a dialog or the like, and waits for its answer as long as it takes. */
+/** Shows a dialog or a similar request, and waits for its answer without a timeout. */
 export function ask<K extends ActKind, A>(kind: K, detail: Acts[K], fallback: A): Promise<A> {
   if (person) return person.ask(kind, detail).then((answer) => (answer ?? fallback) as A);
   if (!hasTest()) {

@@ -18,7 +18,7 @@ interface Side {
   client: TestClient;
   me: number;
   mira: number;
-  /** Mira sends a photo that disappears after so many seconds. With 0 it can be viewed only once. */
+  /** Mira sends a photo that disappears after this number of seconds. With 0 it can be viewed only once. */
   once(seconds: number): unknown;
   /** The group gets 130 messages while the client is disconnected. */
   sleep(): unknown;
@@ -98,7 +98,7 @@ function shape(value: unknown): unknown {
   return Object.fromEntries(members.map(([name, member]) => [name, name === '@type' ? member : shape(member)]));
 }
 
-/** The group's reactions: those it was announced with, and those of the later update. */
+/** Returns the group's reactions from its first update and from the later update about them. */
 async function reactions({ client }: Side) {
   const { chat } = await client.next('updateNewChat', (update) => update.chat.title === 'Hill walkers');
   const { available_reactions } = await client.next('updateChatAvailableReactions', ({ chat_id }) => chat_id === chat.id);

@@ -26,7 +26,7 @@ const sending = (page: Page) =>
       }),
   );
 
-/** The time of the key derivations alone, in one worker with the page's own code. The library is loaded before the measurement. */
+/** The time of the key derivations alone, in one worker with the page's own code. libsodium is loaded before the measurement. */
 async function deriving(page: Page, times: number): Promise<number> {
   const worker = (await readdir('desktop/renderer/assets')).find((name) => name.startsWith('argon2-worker'));
   return page.evaluate(

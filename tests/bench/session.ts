@@ -20,7 +20,7 @@ const unlocking = (app: App): Promise<number> =>
       }),
   );
 
-/** The time of the key derivation alone, with the page's own code. The library is loaded before the measurement. */
+/** The time of the key derivation alone, with the page's own code. libsodium is loaded before the measurement. */
 const deriving = (app: App, worker: string): Promise<number> =>
   app.page.evaluate(async (address) => {
     const bare = new Worker(address, { type: 'module' });

@@ -22,7 +22,7 @@ async function inChat(title: string, run: (app: App) => Promise<Measured>): Prom
   }
 }
 
-/** The time from the last key to the first result, and the part of it for which the library worked. */
+/** The time from the last key to the first result, and the part of it for which TDLib worked. */
 const search = (app: App, words: string): Promise<{ total: number; answer: number }> =>
   app.page.evaluate(async (text) => {
     const field = document.querySelector<HTMLInputElement>('[data-testid="right-panel"] input')!;

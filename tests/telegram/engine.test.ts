@@ -26,7 +26,7 @@ beforeAll(async () => {
   writeKeys(KEYS);
 });
 
-/** Opens accounts until the library asks for their phone numbers. Returns the ids of their clients. */
+/** Opens accounts until TDLib asks for their phone numbers. Returns the ids of their clients. */
 const openAccounts = (page: Page, ...names: string[]): Promise<number[]> =>
   page.evaluate(async (folders) => {
     const { databaseRoot, apiId, apiHash } = (await tessarine.telegram.config())!;
@@ -39,7 +39,7 @@ const openAccounts = (page: Page, ...names: string[]): Promise<number[]> =>
             done();
         }),
       );
-      // Send this first, so that the library never connects to the network. The response comes only later.
+      // Send this first, so that TDLib never connects to the network. The response comes only later.
       void client.invoke({ '@type': 'setNetworkType', type: { '@type': 'networkTypeNone' } } as never).catch(() => {});
       await client.invoke({
         '@type': 'setTdlibParameters',
@@ -132,7 +132,7 @@ real('after any invalid message of the page, the next request works', async () =
   expect(app.services).toHaveLength(1);
 });
 
-test('without keys or without the library, no Telegram worker starts', async () => {
+test('without API keys or without TDLib, no Telegram worker starts', async () => {
   const elsewhere = mkdtempSync(path.join(tmpdir(), 'tessarine-bare-'));
   try {
     // A folder from which Node finds no installed packages.

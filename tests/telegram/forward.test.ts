@@ -68,7 +68,7 @@ test('texts, photos, voice messages and files are forwarded from Telegram to a t
     MAX_BYTES,
   ]);
 
-  step('an error of the library is shown on the screen, which stays open');
+  step('an error of TDLib is shown on the screen, which stays open');
   await openFrom(page, /Marcus Reed/, 'Mira Reed');
   const before = await newest.getAttribute('data-key');
   await runTelegramCommand(app, '/file Mira 25');

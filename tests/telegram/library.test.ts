@@ -10,7 +10,7 @@ const real = test.skipIf(why);
 
 const PHONE = 'authorizationStateWaitPhoneNumber';
 
-real('the library opens an account folder only with its key, and releases it for the next page', async () => {
+real('TDLib opens an account folder only with its key, and releases it for the next page', async () => {
   await using worker = new RealWorker();
   const page = worker.page();
   const id = await page.create();
@@ -32,7 +32,7 @@ real('the library opens an account folder only with its key, and releases it for
   expect(worker.output).toBe(['started', 'client closed', 'client closed'].map((line) => `TDLib worker: ${line}\n`).join(''));
 });
 
-real('no request can make the library read or write outside its folders', async () => {
+real('no request can make TDLib read or write outside its folders', async () => {
   await using worker = new RealWorker();
   const outside = path.join(worker.home, 'outside');
   mkdirSync(path.join(outside, 'inner'), { recursive: true });

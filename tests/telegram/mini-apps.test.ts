@@ -252,7 +252,7 @@ test('a sponsored message counts as seen once it was on screen, and as clicked o
   expect(app.pageErrors).toEqual([]);
 });
 
-test('after a crash of the library, the open chat and its mini app are restored automatically', async () => {
+test('after a crash of TDLib, the open chat and its mini app are restored automatically', async () => {
   const shop = await startTeaShop();
   await using started = await startWithMarcus({ ...telegram, hosts: { [TEA_HOST]: shop.port } });
   const { app, page } = started;
@@ -261,7 +261,7 @@ test('after a crash of the library, the open chat and its mini app are restored 
   await frame(page).getByRole('button', { name: 'Where you are' }).waitFor();
   await runTelegramCommand(app, '/crash').catch(() => {});
   let told: { request: { '@type': string }; code: number }[] = [];
-  // Check the log of the restarted library: the old messages stay on screen until it has answered.
+  // Check the log of the restarted TDLib: the old messages stay on screen until it has answered.
   const answered = async (name: string) => {
     const log = JSON.parse(await runTelegramCommand(app, '/log').catch(() => '[]')) as { request: { '@type': string }; code: number }[];
     return (told = [...told, ...log]).some(({ request, code }) => request['@type'] === name && code === 0);

@@ -85,7 +85,7 @@ export class RealWorker {
     this.process = spawn(command, given, {
       env: { PATH: process.env['PATH'], TSR_TDLIB_ROOT: this.dataRoot, TSR_OPENED_ROOT: path.join(this.home, 'opened') },
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
-      // Whatever the library writes to its working directory is deleted with this folder.
+      // Whatever TDLib writes to its working directory is deleted with this folder.
       cwd: this.home,
     });
     for (const pipe of [this.process.stdout, this.process.stderr]) pipe?.on('data', (text) => (this.output += String(text)));

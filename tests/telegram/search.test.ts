@@ -15,13 +15,13 @@ test('the topics of a forum are updated; search finds messages in a topic, a sec
   await using started = await startWithMarcus(telegram);
   const { app, page } = started;
 
-  // The list is filled even if each response of the library has only a few topics.
+  // The list is filled even if each response of TDLib has only a few topics.
   await runTelegramCommand(app, '/pages 4');
   await openChat(page, 'Allotments');
   const topic = (name: string) => page.getByTestId('topics').getByRole('button', { name });
   await topic('General').waitFor();
   await page.getByTestId('topics').getByRole('button').nth(12).waitFor();
-  // After a crash of the library the list loads again by itself, even if a request was pending.
+  // After a crash of TDLib the list loads again by itself, even if a request was pending.
   await openChat(page, 'Mira Reed');
   await runTelegramCommand(app, '/hold getForumTopics');
   await openChat(page, 'Allotments');
@@ -37,7 +37,7 @@ test('the topics of a forum are updated; search finds messages in a topic, a sec
   await topic('General').filter({ hasText: 'blue barrow' }).filter({ hasText: '1' }).waitFor();
   await runTelegramCommand(app, '/topic Allotments | General');
   await topic('General').getByLabel('Closed').waitFor();
-  // The library sends an update for each topic that it returns. Requests in response to these updates would never end.
+  // TDLib sends an update for each topic that it returns. Requests in response to these updates would never end.
   await expect.poll(() => runTelegramCommand(app, '/log')).not.toContain('getForumTopic');
 
   await topic('General').click();

@@ -96,7 +96,7 @@ test('profile, privacy and password of a Telegram account are changed', async ()
   await press(page, 'Unblock');
   await page.getByRole('heading', { name: 'Blocked' }).waitFor({ state: 'detached' });
 
-  step('the settings are kept; the page reloads after a crash of the library');
+  step('the settings are kept; the page reloads after a crash of TDLib');
   await press(page, 'Back');
   await press(page, 'Privacy and security');
   await chosen(page, 'Phone number', 'Nobody').waitFor();

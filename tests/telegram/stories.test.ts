@@ -140,7 +140,7 @@ test('a story is posted, its audience changed, and it is deleted; its file is ke
   expect(await app.boxes.next()).toMatchObject({ message: 'Post a story' });
   await expect.poll(copies).toEqual([]);
 
-  step('the library crashes during a post: the caption is kept for another attempt');
+  step('TDLib crashes during a post: the caption is kept for another attempt');
   await runTelegramCommand(app, '/hold postStory');
   await write('Up once more');
   await runTelegramCommand(app, '/crash').catch(() => {});

@@ -243,7 +243,7 @@ test('a GIF search loads more results on scrolling; sending a GIF or a command k
     'sendInlineQueryResultMessage',
   ]);
 
-  // Sending the GIF has cleared the draft in the library, so the app stores it again.
+  // Sending the GIF has cleared the draft in TDLib, so the app stores it again.
   await expect
     .poll(() => asked(app, 'setChatDraftMessage'))
     .toMatchObject([{ draft_message: { content: { text: { text: 'Half a wo' } } } }]);

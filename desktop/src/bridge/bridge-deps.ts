@@ -25,7 +25,7 @@ const TELEGRAM_KEYS_FILE = path.join(__dirname, 'generated', 'telegram-keys.json
 
 function telegramDeps(quitting: () => boolean): BridgeDeps['telegram'] {
   const program = namedTdlibWorker(process.env, app.isPackaged);
-  /** Null if the build has no Telegram keys, or if there is neither the library nor another worker program. */
+  /** Null if the build has no Telegram keys, or if there is neither TDLib nor another worker program. */
   function config() {
     const version = findLibrary()?.version ?? (program && '');
     return version === undefined ? null : readTelegramConfig({ keysFile: TELEGRAM_KEYS_FILE, dataRoot: telegramRoot(), version });

@@ -26,7 +26,7 @@ test('a quit waits for running requests and those that follow, for three seconds
   await vi.advanceTimersByTimeAsync(1);
   expect(idle()).toBe(true);
 
-  // The message was sent right before the quit, so its POST starts after it.
+  // A message was sent right before the quit: its POST starts only after the quit has begun.
   const written = await ending();
   await vi.advanceTimersByTimeAsync(200);
   const first = post();

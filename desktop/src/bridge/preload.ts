@@ -5,7 +5,7 @@ import type { EventChannel, InvokeChannel, SendChannel } from './channels';
 
 const APP_ORIGIN = 'app://tessarine';
 const PIECE = 256 * 1024;
-/** While the next piece is read, so many may be on their way to the shell. */
+/** How many pieces may be on their way to the shell while the next one is read. */
 const CROSSING = 8;
 
 const invoke =

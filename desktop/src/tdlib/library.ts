@@ -11,7 +11,7 @@ const packageFor = (platform: string, arch: string): string =>
 /** The operating system can't load a library from inside the app's archive, so it is in a folder beside it. */
 export const unpacked = (file: string): string => file.replace(/([/\\][^/\\]+\.asar)(?=[/\\])/, '$1.unpacked');
 
-/** The library's path and version, or null if it isn't installed. */
+/** TDLib's path and version, or null if it isn't installed. */
 export function findLibrary(): { file: string; version: string } | null {
   try {
     const about = createRequire(path.join(__dirname, 'library.cjs')).resolve(packageFor(process.platform, process.arch));

@@ -53,7 +53,7 @@ test('there is one connection per user, and events of a closed one are ignored',
   site.state('unavailable');
   expect(realtime.up.get()).toBe(false);
   realtime.connect(8);
-  // The library's own retry after the disconnect.
+  // The Pusher client's own retry after the disconnect.
   site.state('connecting');
   site.state('connected');
   await Promise.resolve();

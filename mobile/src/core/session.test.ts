@@ -263,7 +263,7 @@ test('a logout that the site refuses does not block the next sign-in, and never 
   }
 });
 
-test('no step that the site names opens the app without a user', async () => {
+test('a sign-in response without a user never opens the app, whatever next step it names', async () => {
   for (const next of ['ready', 'locked', 'offer_biometrics', 'starting', 'nonsense']) {
     const { session, answers, stand } = await unlocked();
     await session.signOut();
@@ -273,7 +273,7 @@ test('no step that the site names opens the app without a user', async () => {
   }
 });
 
-test('a full disk does not stop a sign-out, and the logout is still owed', async () => {
+test('a full disk does not stop a sign-out, and the logout stays pending', async () => {
   vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => expect.unreachable('disk full') });
   const { api, keys, answers } = world();
   const mark = savedLogoutMark();
@@ -293,7 +293,7 @@ test('a key made for a cancelled sign-in is not sent', async () => {
   expect(asked.slice(-2)).toEqual(['/api/keys/me', '/api/auth/logout']);
 });
 
-test('a lock during a demanded password change also clears what the key had decrypted', async () => {
+test('a lock during a required password change also clears decrypted data', async () => {
   const { session, api, answers, stand } = await unlocked();
   const locks = vi.fn();
   session.onLock(locks);
@@ -320,7 +320,7 @@ test('a session that the site ends shows the reason, and its reset hooks still s
   }
 });
 
-test('the key is deleted after thirty idle minutes, and a touch restarts them', async () => {
+test('the key is deleted after thirty minutes without activity', async () => {
   vi.useFakeTimers({ now: 0 });
   try {
     const { session, stand } = await unlocked();
@@ -347,7 +347,7 @@ test('an unlock says why it failed', async () => {
   await expect(session.unlockWithPassword('right')).rejects.toMatchObject({ status: 409, code: 'no_key' });
 });
 
-test('a demanded password change uses the password typed at sign-in as the current one', async () => {
+test('a required password change uses the password typed at sign-in as the current one', async () => {
   const { session, answers, asked, stand } = world();
   answers['/api/auth/2fa'] = { user: OLENA, next: 'password_change' };
   await session.signIn('olena', 'right');
@@ -377,7 +377,7 @@ test('a password change whose answer was lost succeeds at the retry', async () =
       () => 'done',
       (failure: ApiFailure) => failure.code,
     );
-  // A new password that already opens the key proves nothing unless an earlier answer was lost.
+  // The new password already opens the key. That means success only if the response to an earlier change was lost.
   expect(await change('wrong', 'right')).toBe('invalid_credentials');
   answers['/api/auth/password'] = ({ password }) => ((record.password = String(password)), NETWORK);
   expect(await change('right', 'better')).toBe('network');
@@ -413,7 +413,7 @@ test('creating the first key is retried, unless the user cancels', async () => {
   }
 });
 
-test('Touch ID unlocks and signs in, until the record no longer fits', async () => {
+test('Touch ID unlocks and signs in, until the user’s key has changed', async () => {
   const made = await unlocked({ touchId: true });
   const { session, answers, asked, items, prompt, stand } = made;
   await session.enableBiometrics();

@@ -101,7 +101,7 @@ it('wipes keys and plaintext', async () => {
 });
 
 it('yields to the event loop during long work', async () => {
-  // There are four pauses. The first may end before a turn is counted: that depends on the event loop's phase when the test starts.
+  // The work pauses four times. The first pause may not be counted: that depends on the event loop's phase when the test starts.
   const size = 5 * 1024 * 1024;
   let turns = 0;
   const count = () => void (turns++, (timer = setImmediate(count)));

@@ -31,7 +31,7 @@ function ask({ backend }: IgSession, comment: IgComment, action: CommentAction, 
 
 type Trace = Omit<IgTrace, 'at'>;
 
-/** Returns what identifies a reply if its response is lost: the reply is newer than everything known before it was sent. */
+/** Returns what distinguishes a reply from earlier comments, so that it can be found at Instagram if the response is lost. */
 function traceOf({ store }: IgSession, { mediaId }: IgComment, action: CommentAction): Trace {
   // Private messages may not be loaded: take the time of the newest one in the inbox.
   if (action === 'reply_privately') return { since: (store.threads.get()[0]?.lastAt ?? 0) + 1, others: new Set() };

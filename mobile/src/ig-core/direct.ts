@@ -69,7 +69,7 @@ export interface IgSendTarget {
 
 /** Loads a thread's new messages. */
 async function read({ session: { store }, sync, thread: { id } }: IgSendTarget): Promise<void> {
-  // A stopped sync or a closed account loads nothing, so the messages would not tell whether one has arrived.
+  // A stopped sync or a closed account loads nothing. That must fail, or a message that has arrived would seem to be missing.
   const check = () => {
     if (!sync || !store.thread(id) || store.state.get() === 'reconnect') throw new IgAuthError();
   };

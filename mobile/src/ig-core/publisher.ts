@@ -5,7 +5,7 @@ import type { IdempotentRequests } from './idempotent-requests';
 
 /** A file to publish. Pictures are converted only for the upload and videos stay a `Blob`: ten of them would not fit into memory. */
 export type IgPublishItem = {
-  /** The same if the user chooses the same file again. */
+  /** Identifies the file: choosing the same file again gives the same name. */
   name: string;
 } & ({ kind: 'image'; read(): Promise<Uint8Array<ArrayBuffer>> } | { kind: 'video'; file: Blob });
 

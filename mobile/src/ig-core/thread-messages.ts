@@ -26,7 +26,7 @@ function missing(own: readonly IgDirectMessage[], named: readonly IgDirectMessag
     const [nearest] = left.filter((one) => canBe(one, item, kindOf(item))).toSorted((one, other) => distance(one) - distance(other));
     if (!nearest) continue;
     left = left.filter((one) => one !== nearest);
-    // Exclude this message for the others, or they could be matched with it after a restart.
+    // Exclude the matched message for all other local ones, or they could be matched with it after a restart.
     for (const { trace } of left) trace?.others.add(item.id);
   }
   return left;

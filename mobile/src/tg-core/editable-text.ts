@@ -41,7 +41,7 @@ export function joinTexts(one: EditableText, other: EditableText): EditableText 
   return { text: above + other.text, entities: [...one.entities, ...moved] };
 }
 
-/** Returns the formatting after an edit that ended at the caret. It stays with its words. */
+/** Returns the formatting after an edit, moved along with its words. `caret` is the caret's position after the edit. */
 export function keepFormatting({ text: before, entities }: EditableText, after: string, caret: number): readonly td.textEntity[] {
   if (entities.length === 0) return entities;
   let tail = after.length - caret;

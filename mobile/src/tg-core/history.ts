@@ -46,7 +46,9 @@ export class ChatHistory {
   #generation = 0;
   /** The updates received during each running request. Its page may be older than they are, so they are applied to it again. */
   readonly #updatesDuringLoads = new Set<TdUpdate[]>();
-  /** The last message before a gap, while newer ones aren't loaded. A message sent from here may come after the gap. */
+  /**
+   * The message after which `loadNewer` continues. It isn't always the newest loaded one: a message that was just sent comes after the gap.
+   */
   #lastBeforeGap = 0;
   /** The newest loaded message when TDLib lost track of the chat's last message. */
   #lostAt: number | null = null;

@@ -41,7 +41,7 @@ function telegram() {
     onUnavailable: (gone) => log.push(gone ? 'unavailable' : 'available'),
     afterStart: async (id) => log.push(`after ${id}`),
   });
-  /** Returns the calls since the last time, after so many milliseconds. */
+  /** Advances the clock, then returns the calls since the last time. */
   const heard = async (milliseconds = 0) => {
     await vi.advanceTimersByTimeAsync(milliseconds);
     return log.splice(0);

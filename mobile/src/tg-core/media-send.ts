@@ -134,7 +134,7 @@ export async function sendMedia(
   const refused = files.find(({ size }) => size === 0 || size > MAX_TG_FILE_BYTES);
   const groups = refused ? [] : albums(files);
   let left = files.map(({ path }) => path);
-  // Register all copies now. The last ones wait for the caption and the other files, and a lock of the app deletes unregistered copies.
+  // Register all copies now: a lock of the app deletes unregistered ones, and most of them wait for the caption and the files before them.
   left.forEach(registerUpload);
   try {
     const words = await caption;

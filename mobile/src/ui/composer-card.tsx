@@ -212,7 +212,7 @@ export function SendButton({ label, disabled, onPress, onMenu }: SendButtonProps
       disabled={disabled}
       onPress={onPress}
       onLongPress={onMenu}
-      // Also fired by the menu key, as there is no long press on a keyboard.
+      // Fired by a right click, and by the menu key, which replaces the long press for keyboard users.
       onContextMenu={(event) => {
         event.preventDefault();
         if (!disabled) onMenu?.();

@@ -10,7 +10,7 @@ export interface RecordPort {
 export interface RecordClock {
   /** In milliseconds. */
   now(): number;
-  /** Returns a function that stops the calls. */
+  /** Calls `callback` every `ms` milliseconds. Returns a function that stops this. */
   every(ms: number, callback: () => void): () => void;
 }
 

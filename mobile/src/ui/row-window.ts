@@ -5,7 +5,7 @@ import { flushSync } from 'react-dom';
 const STEP = 132;
 
 interface Seen {
-  /** The number of whole steps above the viewport. */
+  /** The scroll position, in whole steps of `STEP` px. */
   step: number;
   height: number;
   /** 1 if less than half a viewport of rows is left below, 2 if none is: the change to 2 asks for more rows once again. */

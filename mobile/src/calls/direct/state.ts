@@ -112,7 +112,7 @@ export function callReducer(state: CallState, event: CallStateEvent): CallState 
   const { phase } = state;
   switch (event.type) {
     case 'placed': {
-      // The site's record has arrived. Keep what the user has switched since starting the call.
+      // The site has created the call. Keep what the user has switched on or off since the start, such as the microphone.
       const placed = phase === 'outgoing' ? { ...state, call: event.call } : { ...fresh(event.call, 'outgoing'), holding: true };
       return event.call.state === 'ended' ? over(placed, event.call, endText(placed, event.call)) : placed;
     }

@@ -50,7 +50,7 @@ interface Capture {
 }
 
 const CONNECT_MS = 30_000;
-/** The library's own file. The build copies it to the page's folder. */
+/** LiveKit's own file. The build copies it to the page's folder. */
 const E2EE_WORKER_URL = '/livekit-client.e2ee.worker.mjs';
 
 export const userOf = (identity: string): number => Number(/^u(\d+)$/.exec(identity)?.[1] ?? 0);

@@ -112,7 +112,7 @@ export class ConversationReader {
     return this.topic ?? (this.info.get().detail?.forum ? GENERAL : null);
   }
 
-  /** Returns the place of a message that is written here. */
+  /** Returns where a message that is written here belongs, as the site expects it in requests. */
   place(): Place {
     const topic = this.feedTopic();
     return topic === null || topic === GENERAL ? {} : { topic_id: topic };

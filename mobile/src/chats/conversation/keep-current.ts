@@ -11,7 +11,7 @@ export interface KeepCurrentDeps {
   shown: Store<boolean>;
 }
 
-/** One in so many polls also looks for changed and deleted messages. The others look only for new ones. */
+/** Of this many polls, one also looks for changed and deleted messages. The others look only for new ones. */
 const POLLS_PER_REFRESH = 6;
 
 /**

@@ -59,7 +59,7 @@ const isCall = (entry: TimelineEntry): entry is { item: MessageRow } =>
 /** Joins consecutive calls of the same day into one entry. */
 export function groupCalls(entries: readonly TimelineEntry[]): TimelineEntry[] {
   const grouped: TimelineEntry[] = [];
-  /** The entry that the next call may join. */
+  /** The current entry. It takes all consecutive calls of the day `runDay`. */
   let run: MessageRow[] = [];
   let runDay = '';
   for (const entry of entries) {

@@ -74,7 +74,7 @@ test('a failed text never mixes with a text that is being typed', async () => {
     draft.send(place);
     await settle();
   }
-  // A key that is still held down would also edit the returning text.
+  // Each key press delays the return of the failed text: a key that is still held down would also edit that text.
   await vi.advanceTimersByTimeAsync(TYPING_PAUSE_MS - 1);
   draft.keyPressed();
   await vi.advanceTimersByTimeAsync(TYPING_PAUSE_MS - 1);

@@ -110,7 +110,7 @@ export class TgDraft {
   #restorePending(): void {
     for (const text of [...this.#pending].toReversed()) {
       this.#restore(text);
-      // The quit may be cancelled. If sending the text then fails, it must not be restored a second time.
+      // If the quit is cancelled, sending this text may still fail. Empty it, so that it isn't restored a second time.
       Object.assign(text, EMPTY_DRAFT);
     }
     this.#saved.save();

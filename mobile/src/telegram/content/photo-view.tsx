@@ -8,7 +8,7 @@ import { useFile } from '../files/use-file';
 import { boxOf, COVER, MediaBox, Miniature, Progress, CenterIcon } from './media-box';
 
 const UNKNOWN = { width: 240, height: 240 };
-/** The width that is needed in the widest window. A resize then needs no other file. */
+/** The width in px for which a photo's file is chosen. It is enough for the widest window, so a resize needs no other file. */
 const SHARPEST = 800;
 /** The most pixels that Telegram accepts for a photo. The user's own photo is shown in its original size until it is sent. */
 const LARGEST = 5000 ** 2;

@@ -60,9 +60,9 @@ function wireWindow(onNavigationReady: () => void): () => void {
   ];
   // A group call continues while the app is locked. After unlocking, show the user that they are still in it.
   returnToGroupCall();
-  // Handles a click on a notification that has waited for the pane.
+  // The pane can navigate now: open what a notification leads to if it was clicked earlier.
   onNavigationReady();
-  // After that click, which would close the secret's form again.
+  // Opens an unfinished secret again. This comes last, because opening the notification's chat would close the secret's form.
   OutgoingSecret.reopen();
   return () => {
     for (const stop of stops.toReversed()) stop();

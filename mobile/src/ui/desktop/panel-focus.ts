@@ -11,7 +11,7 @@ export function registerPanel(heading: () => HTMLElement | null): () => void {
 /** Focuses a panel that was opened by a key: in the tab order it is far behind its button. */
 export function focusPanelAfterKey(): void {
   if (!pressedByKey()) return;
-  // In the next task, when the panel is rendered.
+  // Wait for the next task: the panel is rendered before it.
   setTimeout(() => {
     // A text field keeps the focus: the panel's own search field, or the composer in which the user is typing.
     const heading = panel?.();
