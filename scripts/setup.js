@@ -100,11 +100,11 @@ export function desktopRuntime() {
 export function setupDesktopRuntime() {
   if (!HAS_RUNTIME) return null;
   if (!desktopRuntime()) {
-    console.log('Fetching the desktop runtime …');
+    console.log('Downloading Electron …');
     // The installer of the package verifies the download against its checksums.
     run(process.execPath, [`${RUNTIME}/install.js`], { shell: false });
   }
   const program = desktopRuntime();
-  if (!program) console.log('The desktop runtime could not be fetched: the app runs on its stand-in, in a window of Chromium.');
+  if (!program) console.log('Electron could not be downloaded: the app runs on a simulated Electron, in a window of Chromium.');
   return program;
 }

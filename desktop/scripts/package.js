@@ -30,7 +30,7 @@ function printSizes(output) {
     const [app] = archive.split(path.sep);
     const [all, packed, beside] = [app, archive, `${archive}.unpacked`].map((name) => bytesOf(path.join(output, name)));
     const page = bytesOf('desktop/renderer');
-    const parts = { page, shell: packed - page, 'Telegram’s library': beside, 'desktop runtime': all - packed - beside };
+    const parts = { page, shell: packed - page, TDLib: beside, Electron: all - packed - beside };
     const list = Object.entries(parts).map(([name, bytes]) => `${name} ${megabytes(bytes)}`);
     console.log(`${app} weighs ${megabytes(all)}: ${list.join(', ')}.`);
   }
@@ -86,9 +86,7 @@ async function tryOut() {
     const folder = path.join(output, run.platform);
     await pack({ root: '.', output: folder, config: standIn(run.platform), ...run });
     printSizes(folder);
-    console.log(
-      `${run.platform}: packed in ${folder} around a stand-in for the desktop runtime${without.map((part) => `, without ${part}`).join('')}.`,
-    );
+    console.log(`${run.platform}: packed in ${folder} with a stand-in for Electron${without.map((part) => `, without ${part}`).join('')}.`);
   }
   console.log('These are no releases: run this on a Mac for macOS and on Windows for Windows.');
 }
