@@ -1,6 +1,7 @@
 import { useCallback, useId, useState, type ComponentProps, type CSSProperties, type ReactNode, type Ref } from 'react';
 import { errorText } from '../i18n';
 import { Pressable, View } from './kit';
+import { fieldBreaks } from './parted';
 import { Spinner } from './spinner';
 import { instantFill, useTheme, webTransition, type Palette } from './theme';
 import { MOTION, RADIUS } from './tokens';
@@ -72,6 +73,7 @@ export function Field({ label, onText, rows = 1, ...input }: FieldProps) {
       color: text,
       fontSize: 15,
       resize: 'none',
+      lineBreak: fieldBreaks(input.value),
       ...input.style,
     } satisfies CSSProperties,
   };

@@ -11,6 +11,12 @@ const TURNS = '\\v\\x1C-\\x1F\\x85\\u2029-\\u202E\\u2066-\\u2069';
 const ALL_TURNS = new RegExp(`[${TURNS}]+`, 'gu');
 
 /**
+ * The line breaks of a text field with several lines, whose text can't be split into elements. Where a line may end after any letter, accents
+ * after a change of direction don't crash the browser.
+ */
+export const fieldBreaks = (text: string): CSSProperties['lineBreak'] => (text.search(ALL_TURNS) < 0 ? undefined : 'anywhere');
+
+/**
  * A piece of an overlong word: only links have real words of this length. It never ends inside an emoji or before an accent, unless marks
  * or flags pile up.
  */
