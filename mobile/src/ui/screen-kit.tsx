@@ -1,7 +1,7 @@
 import { useCallback, useId, useState, type ComponentProps, type CSSProperties, type ReactNode, type Ref } from 'react';
 import { errorText } from '../i18n';
 import { Pressable, View } from './kit';
-import { fieldBreaks } from './parted';
+import { breaksForPaste, fieldBreaks } from './parted';
 import { Spinner } from './spinner';
 import { instantFill, useTheme, webTransition, type Palette } from './theme';
 import { MOTION, RADIUS } from './tokens';
@@ -82,7 +82,7 @@ export function Field({ label, onText, rows = 1, ...input }: FieldProps) {
       <label htmlFor={id} style={{ fontSize: 12, fontWeight: 600, color: muted }}>
         {label}
       </label>
-      {rows > 1 ? <textarea {...own} rows={rows} /> : <input {...own} />}
+      {rows > 1 ? <textarea {...own} rows={rows} onPaste={breaksForPaste} /> : <input {...own} />}
     </View>
   );
 }

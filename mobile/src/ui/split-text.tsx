@@ -1,4 +1,4 @@
-import type { CSSProperties, ReactNode } from 'react';
+import type { ClipboardEvent, CSSProperties, ReactNode } from 'react';
 
 /**
  * The style of every element inside a text. Without a gap the browser shapes the letters and accents of two neighbouring elements together,
@@ -15,6 +15,11 @@ const ALL_TURNS = new RegExp(`[${TURNS}]+`, 'gu');
  * after a change of direction don't crash the browser.
  */
 export const fieldBreaks = (text: string): CSSProperties['lineBreak'] => (text.search(ALL_TURNS) < 0 ? undefined : 'anywhere');
+
+/** Sets these line breaks before a paste: the browser lays the new text out before React can change the style. */
+export function breaksForPaste({ currentTarget: { style, value }, clipboardData }: ClipboardEvent<HTMLTextAreaElement>): void {
+  style.lineBreak = fieldBreaks(value + clipboardData.getData('text/plain')) ?? '';
+}
 
 /**
  * A piece of an overlong word: only links have real words of this length. It never ends inside an emoji or before an accent, unless marks
