@@ -1,7 +1,7 @@
 import { useCallback, useId, useState, type ComponentProps, type CSSProperties, type ReactNode, type Ref } from 'react';
 import { errorText } from '../i18n';
 import { Pressable, View } from './kit';
-import { breaksForPaste, fieldBreaks } from './parted';
+import { breaksForPaste, fieldBreaks } from './split-text';
 import { Spinner } from './spinner';
 import { instantFill, useTheme, webTransition, type Palette } from './theme';
 import { MOTION, RADIUS } from './tokens';
