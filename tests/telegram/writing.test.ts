@@ -214,7 +214,7 @@ test('a draft from the phone can be continued, and disappears once the phone has
 
   // Accents after a character that changes the text direction: the browser may crash where a line breaks between them.
   const turning = '\u0627\u2067\u0655\u{1F3FB}\u0E34\uFE20b'.repeat(20);
-  await drive(app, `/draft Reeds ${turning}`);
+  await runTelegramCommand(app, `/draft Reeds ${turning}`);
   await openChat(page, 'Reeds and roots');
   await expect.poll(() => field(page).inputValue()).toBe(turning);
   expect(app.pageErrors).toEqual([]);
