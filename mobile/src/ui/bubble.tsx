@@ -4,6 +4,7 @@ import { canHaveFocus } from './focus-layer';
 import { Icon, type IconName } from './icon';
 import { Pressable, Text, View } from './kit';
 import { MenuArea, rightClick } from './menu-area';
+import { splitText } from './split-text';
 import { focusRing, OnOwnBubble, useTheme, webTransition } from './theme';
 import { BUBBLE_MAX_WIDTH, MOTION, RADIUS, TYPE } from './tokens';
 
@@ -245,7 +246,7 @@ export function ReactionChips({ reactions, onReact }: ReactionChipsProps) {
             ...focusRing(focused, accent),
           })}
         >
-          {`${emoji} ${count}`}
+          {splitText(`${emoji} ${count}`)}
         </Pressable>
       ))}
     </View>
