@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState, type ReactNode } from 'react';
+import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react';
 import { services } from '../../../core/services';
 import { colleagueLine, openDirectChat, usableColleague, type Colleague, newChatServices, useColleagues } from '../../../chats';
 import { Alert } from '../../../desktop/alert';
@@ -21,6 +21,7 @@ import { nav, type ChatTarget } from '../../nav';
 import { OursMark } from '../../rows';
 import { SearchBox } from '../../search-box';
 import { accountLabel } from '../sources/sources';
+import { registerSearchField } from '../sidebar-state';
 
 type Entry =
   | { kind: 'header'; key: string; title: string }
@@ -73,6 +74,8 @@ export function ContactsScreen() {
   const language = useLocale();
   const { accentTint, accentText } = useTheme();
   const [query, setQuery] = useState('');
+  const search = useRef<HTMLInputElement>(null);
+  useEffect(() => registerSearchField(() => search.current!.select()), []);
   const { found, more, asked } = useColleagues(query);
   const books = useTelegramContacts(language);
   const views = useAccountViews();
@@ -144,7 +147,7 @@ export function ContactsScreen() {
 
   return (
     <>
-      <SearchBox label={t('contacts_search')} value={query} onChange={setQuery} />
+      <SearchBox ref={search} label={t('contacts_search')} value={query} onChange={setQuery} />
       <PersonRow
         title={t('tabs_new_group')}
         onPress={() => nav.navigate('NewGroup')}

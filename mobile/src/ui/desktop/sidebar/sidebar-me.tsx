@@ -7,9 +7,16 @@ import { ICON_SIZE, SIZE } from '../../tokens';
 import { useStore } from '../../use-store';
 import { nav } from '../../nav';
 import { setView } from '../shell-store';
+import { focusSearchField } from '../sidebar-state';
 import { HeaderButton, type HeaderButtonProps } from '../../stack-header';
 
 const openSettings = () => nav.openSettings();
+
+/** What the user types next is a colleague's name. Without the focus in the search field it would go to the open chat. */
+function openContacts(): void {
+  setView('contacts');
+  focusSearchField();
+}
 
 /** The signed-in user, with the buttons for contacts, calls and settings. */
 export function MeFooter({ mode }: { mode: 'full' | 'rail' }) {
@@ -46,7 +53,7 @@ export function MeFooter({ mode }: { mode: 'full' | 'rail' }) {
         <Text style={{ fontSize: 11, color: onlineText }}>{t('shell_me_online')}</Text>
       </View>
       <View style={{ flex: 'none', flexDirection: 'row' }}>
-        <BarButton icon="users" label={t('shell_open_contacts')} onPress={() => setView('contacts')} />
+        <BarButton icon="users" label={t('shell_open_contacts')} onPress={openContacts} />
         <BarButton icon="phone" label={t('shell_open_calls')} onPress={() => setView('calls')} />
         <BarButton icon="settings" label={t('shell_open_settings')} onPress={openSettings} />
       </View>
