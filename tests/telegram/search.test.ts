@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import type { AppOptions } from '../app';
 import { press, waitForText } from '../sign-in-steps';
-import { openChat } from '../team';
+import { field, openChat, screenOf } from '../team';
 import { bubble, runTelegramCommand, startWithMarcus, withTelegram } from './simulated';
 
 let telegram: Pick<AppOptions, 'main' | 'env'>;
@@ -84,6 +84,13 @@ test('a download can be paused, resumed and removed; clearing the cache loses no
   await openChat(page, 'Mira Reed');
   await runTelegramCommand(app, '/photo Mira Look, the hills');
   await bubble(page, 'Look, the hills').locator('img[src^="tsr-file:"]').waitFor();
+  // After a search and a look at a picture, the user types an answer: it doesn't go into the search field.
+  await press(page, 'Search in this chat');
+  await panel(page).getByRole('searchbox').fill('hills');
+  await bubble(page, 'Look, the hills').getByRole('button', { name: 'Photo' }).click();
+  await screenOf(page, 'TgMediaViewer').getByRole('button', { name: 'Back' }).click();
+  await page.keyboard.type('Lovely');
+  expect(await field(page).inputValue()).toBe('Lovely');
   // This file is so large that it is still loading, no matter how fast the computer is.
   await runTelegramCommand(app, '/file Mira 2000');
   await bubble(page, 'Scans.zip').click({ button: 'right' });
