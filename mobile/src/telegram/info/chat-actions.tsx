@@ -23,7 +23,11 @@ export function ChatActions() {
   const navigation = useNavigation();
   const focused = useIsFocused();
   const isInfoShown = useStore(infoShown);
-  const search = () => navigation.navigate('TgChatSearch', { account, chat, topic, thread });
+  const search = () => {
+    navigation.navigate('TgChatSearch', { account, chat, topic, thread });
+    // A search that is already open doesn't take the focus itself. Settings that cover it are gone only after the next render.
+    queueMicrotask(() => document.querySelector<HTMLInputElement>('[role=complementary] [type=search]')?.select());
+  };
   useEffect(() => (focused ? paneCommands.on(search) : undefined), [focused, navigation, account, chat, topic, thread]);
   return (
     <>
