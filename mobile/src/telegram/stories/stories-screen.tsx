@@ -127,9 +127,11 @@ function Viewer({ account, params, navigation }: ViewerProps) {
         onPointerLeave={() => setHeld(false)}
         onPointerCancel={() => setHeld(false)}
         onKeyDown={(event) => {
-          if (event.key !== ' ' || !isFilm) return;
+          const isSpace = event.key === ' ';
+          if (!isSpace && !(event.key === 'Enter' && next === undefined)) return;
+          // Neither key closes the last story: the rest of a text typed here would go to the chat below.
           event.preventDefault();
-          if (!event.repeat) setPaused(isPaused ? null : current!);
+          if (isSpace && isFilm && !event.repeat) setPaused(isPaused ? null : current!);
         }}
         style={({ focused }) => ({ ...focusRing(focused, MEDIA.text), position: 'absolute', inset: 0 })}
       />
