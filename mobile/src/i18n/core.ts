@@ -109,6 +109,7 @@ export const base = {
   react: 'React',
   delete_for_all: 'Delete for everyone',
   delete_message_confirm: 'Delete for everyone?',
+  delete_album_confirm: 'Delete all :count attachments for everyone?',
   edited: 'edited',
   editing: 'Editing',
   replying_to: 'Reply: :name',
