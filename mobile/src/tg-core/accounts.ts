@@ -163,7 +163,8 @@ export class TgAccounts {
       // After a crash of TDLib the account may not be open. Then the stored user id tells whether it was signed in.
       const isSignedIn = account ? account.isReady || isLeaving : Boolean(known?.userId);
       // An account whose data can't be opened can't be signed out. If it asks for the phone number, an earlier sign-out has succeeded.
-      const cannotSignOut = !isSignedIn && Boolean(known?.userId) && !(known?.leaving && step === 'phone');
+      // If the user id is unknown, the account may have been signed in, too. Only null means that it never was.
+      const cannotSignOut = !isSignedIn && typeof known?.userId === 'number' && !(known.leaving && step === 'phone');
       const request = isLeaving ? null : isSignedIn ? 'logOut' : 'destroy';
       const { closed, told } = account ? await signOutAndClose(account.client, request, LEAVE_MS) : { closed: true, told: false };
       // The next start completes the sign-out: Telegram may not know about it yet.
