@@ -99,16 +99,15 @@ export function VoicePlayer({ account, message, voice }: VoicePlayerProps) {
   return (
     <Row width="max-content">
       <PlayButton file={file} sound={sound} />
-      <View aria-hidden style={{ flex: '0 1 auto', flexDirection: 'row', alignItems: 'center', gap: 2 }}>
+      {/* Bars of 3 px with gaps of 2 px. In a narrow bubble both get thinner, so that no bar is cut off. */}
+      <View aria-hidden style={{ width: 5 * LEVELS - 2, flexDirection: 'row', alignItems: 'center', gap: '1%' }}>
         {levels.map((level, at) => (
           <div
             key={at}
             className="level"
             data-played={at / LEVELS <= sound.played || undefined}
             style={{
-              // The bars get thinner in a narrow bubble, so that none is cut off.
-              flex: '0 1 auto',
-              width: 3,
+              flex: 1,
               height: 4 + 20 * level,
               borderRadius: 2,
               backgroundColor: at / LEVELS <= sound.played ? accent : muted,
