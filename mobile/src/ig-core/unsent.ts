@@ -6,7 +6,7 @@ import { type IgDraft, newDraft } from './draft';
 import { type Json, parseJson } from './graph';
 import { type IgAttachment, type IgDirectMessage, type IgTrace, ownMessage } from './records';
 
-/** The device's storage takes no longer values. */
+/** The device's storage refuses longer values. */
 const MOST_BYTES = 64 * 1024;
 
 /** Only the type of a photo or video is stored, not the file. */

@@ -15,7 +15,7 @@ export const IgIcon = ({ size = 20, color }: { size?: number; color: string }) =
 );
 
 export interface IgSourceMarkProps {
-  /** The user name after an at sign. */
+  /** The account's user name with an "@" in front. */
   account?: string | null;
   variant?: 'text' | 'badge';
   size?: number;

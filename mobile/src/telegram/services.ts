@@ -16,7 +16,7 @@ import { phoneStories } from './stories/phone-stories';
 
 export interface TelegramServices {
   availability: TelegramAvailability;
-  /** `hub` and `accounts` stay null until the app restarts if Telegram is unavailable. */
+  /** If Telegram is unavailable, `hub` and `accounts` are null until the app restarts. */
   hub: TdHub | null;
   accounts: TgAccounts | null;
 }

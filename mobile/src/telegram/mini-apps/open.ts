@@ -20,7 +20,7 @@ export interface WebAppParams {
   buttonText?: string;
   /** The name of the app in a link. */
   shortName?: string;
-  /** The start parameter of a link, which the app receives. */
+  /** The start parameter of a link. The mini app receives it. */
   start?: string;
 }
 
