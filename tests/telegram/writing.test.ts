@@ -312,6 +312,8 @@ test('reactions, pinned messages, quizzes, polls and comments', async () => {
   step('keys that are pressed in a read-only channel do not remove a reaction');
   await openChat(page, 'Leeds in pictures');
   const post = bubble(page, 'Nobody asked for this much pink');
+  // When the ad appears below the message, it moves the reactions away from the pointer.
+  await page.getByRole('group', { name: 'Sponsored' }).waitFor();
   await press(post, '❤️ 1');
   await post.getByRole('button', { name: '❤️ 2' }).waitFor();
   for (const key of ['Space', 'Enter']) await page.keyboard.press(key);
