@@ -174,6 +174,9 @@ test('an unfinished edit is kept when the user leaves the chat or the app locks,
   await openChat(page, 'Mira Reed');
   await holds('Tea at four, with Ned');
   app.lockScreen();
+  await button(page, 'Unlock').waitFor();
+  app.tray('Quit');
+  (await app.boxes.next()).answer('Cancel');
   await unlock(page);
   await page.getByRole('tab', { name: /Marcus Reed/ }).click();
   await openChat(page, 'Mira Reed');

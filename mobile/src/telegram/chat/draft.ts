@@ -28,7 +28,7 @@ import { contentOf, fileName, type TgRecording } from '../voice/recording';
 import { type MaybeSentText, removeIfSent } from './maybe-sent-text';
 import { type ReplyContext, DraftField, stateOfDraft, type DraftContent, EMPTY_DRAFT, type TgDraftState } from './draft-field';
 import { checkLength, whyNotSent } from './failure';
-import { endEditWithoutChange, applyMessageChange, saveEdit } from './message-edit';
+import { endEditWithoutChange, applyMessageChange, hasChangedEdit, saveEdit } from './message-edit';
 import { SavedDraft } from './saved-draft';
 import { uploadsOf } from './uploads';
 
@@ -100,6 +100,10 @@ export class TgDraft {
       endEditWithoutChange(this.#field);
       this.#saved.save();
     };
+  }
+
+  hasChangedEdit(): boolean {
+    return hasChangedEdit(this.#field);
   }
 
   get #chatInfo(): td.chat | undefined {
@@ -340,9 +344,14 @@ export class TgDraft {
 
 const draftKey = (chatId: number, source: HistorySource) => `${chatId} ${JSON.stringify(source)}`;
 
+const draftsOf = (account: TgAccount) => account.unfinishedInput('drafts', () => new Map<string, TgDraft>());
+
+/** Whether a changed text of a sent message would be lost if the app quit now. */
+export const hasUnsavedEdit = (account: TgAccount): boolean => [...draftsOf(account).values()].some((draft) => draft.hasChangedEdit());
+
 /** Returns the draft of a chat, topic or thread. All its screens share one. */
 export function draftOf(account: TgAccount, chatId: number, source: HistorySource): TgDraft {
-  const drafts = account.unfinishedInput('drafts', () => new Map<string, TgDraft>());
+  const drafts = draftsOf(account);
   const key = draftKey(chatId, source);
   const draft = drafts.get(key) ?? new TgDraft(account, chatId, source);
   draft.follow(account);
