@@ -2,6 +2,7 @@ import { createStore, type Store } from '../../core/store';
 import type { MessageFeed } from '../conversation/feed';
 import type { MessageRow } from '../messages/records';
 import {
+  byOrder,
   type ComposeContext,
   type Entry,
   type Destination,
@@ -62,8 +63,7 @@ export class Draft {
   /** Lets failed texts return to the field while the draft's screen is open. Call the returned function when the screen closes. */
   open(): () => void {
     const stop = this.#outbox.onEvent(({ what, entry }) => {
-      if (what === 'failed' && textIn(entry) && destinationKey(entry.destination) === destinationKey(this.destination))
-        this.#failed.add(entry.key);
+      if (what === 'failed' && this.#isText(entry)) this.#failed.add(entry.key);
       this.#refill();
     });
     return () => {
@@ -215,12 +215,19 @@ export class Draft {
     if (returned) this.#outbox.drop(returned);
   }
 
-  /** Fills an empty field with the oldest failed text. */
+  /** Whether the entry is a text from this draft. */
+  #isText = (entry: Entry): boolean => textIn(entry) !== null && destinationKey(entry.destination) === destinationKey(this.destination);
+
+  /** Fills an empty field with the oldest failed text, but not while an older one is being sent again: it may fail, too. */
   #refill(): void {
     clearTimeout(this.#timer);
     const { text, context } = this.state.get();
-    const entry = this.#outbox.entries.get().find(({ key, step }) => step === 'failed' && this.#failed.has(key));
-    if (text !== '' || context || !entry) return;
+    const isPending = (one: Entry) => (one.step === 'waiting' || one.step === 'sending') && this.#isText(one);
+    const entry = this.#outbox.entries
+      .get()
+      .toSorted(byOrder)
+      .find((one) => isPending(one) || (one.step === 'failed' && this.#failed.has(one.key)));
+    if (text !== '' || context || entry?.step !== 'failed') return;
     const left = this.#typedAt + TYPING_PAUSE_MS - performance.now();
     if (left > 0) this.#timer = setTimeout(() => this.#refill(), left);
     else this.#takeBack(entry);

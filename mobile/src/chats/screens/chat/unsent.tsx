@@ -8,7 +8,7 @@ import { useStore } from '../../../ui/use-store';
 import { stripFormatting } from '../../messages/formatting';
 import { durationLabel } from '../../../ui/recording-rules';
 import { openConversations } from '../../conversation/open-conversations';
-import { type Content, type Entry, isBubble, type Destination, destinationKey } from '../../outbox/entry';
+import { byOrder, type Content, type Entry, isBubble, type Destination, destinationKey } from '../../outbox/entry';
 import { IconButton } from './composer-strips';
 import type { OpenPlace } from './open-place';
 
@@ -54,9 +54,9 @@ export function useUnsent({ outbox, conversation }: OpenPlace): readonly (Entry 
     const isLeft = here.rootId === undefined && destination.rootId !== undefined && destination.id === here.id;
     return key === destinationKey(here) || (isLeft && !open.some((other) => destinationKey(other) === key));
   };
-  return entries.filter(
-    (entry): entry is Entry & { content: Content } => entry.content !== null && isUnsent(entry) && isHere(entry.destination),
-  );
+  return entries
+    .filter((entry): entry is Entry & { content: Content } => entry.content !== null && isUnsent(entry) && isHere(entry.destination))
+    .toSorted(byOrder);
 }
 
 /** Whether the row of an unsent message already shows this text. */
