@@ -25,6 +25,7 @@ export function TwoStepPassword({ client, run }: SectionProps) {
       await changePassword(client, state?.has_password ? old : '', next, hint);
       setOld('');
       setNext('');
+      setHint('');
     } finally {
       // Also after a failure: the password may have been changed on another device.
       await load();
