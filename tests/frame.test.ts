@@ -287,9 +287,9 @@ test('Escape closes one thing at a time, the topmost first', async () => {
   const all = { reply: 1, settings: 1, panel: 1, title: 'Topics' };
   expect(await seen()).toEqual(all);
   const after = [
-    { ...all, reply: 0 },
-    { ...all, reply: 0, settings: 0 },
-    { ...all, reply: 0, settings: 0, panel: 0 },
+    { ...all, settings: 0 },
+    { ...all, settings: 0, panel: 0 },
+    { reply: 1, settings: 0, panel: 0, title: 'Ann' },
     { reply: 0, settings: 0, panel: 0, title: 'Ann' },
     { reply: 0, settings: 0, panel: 0, title: undefined },
   ];
