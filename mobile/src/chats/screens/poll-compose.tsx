@@ -56,7 +56,7 @@ export function PollComposeScreen({ route, navigation }: ScreenProps<PollCompose
   return (
     <Screen top>
       <Column>
-        <Form title={t('poll_send')} ready busy={busy} error={error} onSubmit={() => void send()}>
+        <Form title={t('poll_send')} submitOnEnter={false} ready busy={busy} error={error} onSubmit={() => void send()}>
           <Field label={t('poll_question')} value={question} maxLength={POLL_QUESTION_MAX} autoFocus onText={setQuestion} />
           {options.map((option, at) => (
             <Option
@@ -92,11 +92,7 @@ interface OptionProps {
 function Option({ onRemove, ...field }: OptionProps) {
   const { muted, accent } = useTheme();
   return (
-    // Many people press Enter to get to the next option: it must not send an unfinished poll.
-    <View
-      style={{ flex: 'none' }}
-      onKeyDown={(event) => event.key === 'Enter' && event.target instanceof HTMLInputElement && event.stopPropagation()}
-    >
+    <View style={{ flex: 'none' }}>
       <Field {...field} maxLength={POLL_OPTION_MAX} style={{ paddingInlineEnd: 44 }} />
       {onRemove && (
         <Pressable
