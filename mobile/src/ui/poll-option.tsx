@@ -37,7 +37,10 @@ export function PollOption({ label, percent, chosen, ticked, description, disabl
       })}
     >
       {percent !== null && (
-        <View style={{ position: 'absolute', inset: 0, right: 'auto', width: `${percent}%`, backgroundColor: accent, opacity: 0.18 }} />
+        <View
+          className="level"
+          style={{ position: 'absolute', inset: 0, right: 'auto', width: `${percent}%`, backgroundColor: accent, opacity: 0.18 }}
+        />
       )}
       {ticked && <Icon name="check" size={14} color={accent} />}
       <Text dir="auto" style={{ flex: 1, position: 'relative', fontSize: 14 }}>

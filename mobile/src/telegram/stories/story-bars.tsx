@@ -19,6 +19,7 @@ export const StoryMarks = ({ ring: { stories, maxRead }, current }: { ring: Stor
         key={id}
         className="level"
         data-played={id === current || undefined}
+        data-seen={id <= maxRead || undefined}
         style={{
           flex: 1,
           height: 3,

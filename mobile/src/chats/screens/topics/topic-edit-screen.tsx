@@ -82,7 +82,8 @@ function IconChoice({ emoji, checked, onPress }: { emoji: string; checked: boole
         height: 46,
         alignItems: 'center',
         justifyContent: 'center',
-        border: `2px solid ${checked ? accent : 'transparent'}`,
+        // Not a transparent border, which contrast themes would show around every icon.
+        border: checked ? `2px solid ${accent}` : 0,
         borderRadius: RADIUS.control,
         outline: focused ? `2px solid ${accent}` : 'none',
         outlineOffset: 1,

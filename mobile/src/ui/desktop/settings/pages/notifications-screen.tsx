@@ -94,6 +94,7 @@ function AlertLine({ row, onPress }: { row: AlertRow; onPress: () => void }) {
       {news && (
         <View
           data-testid="news"
+          className="level"
           role="img"
           aria-label={t('shell_folder_unread')}
           style={{ flex: 'none', width: 9, height: 9, borderRadius: '50%', backgroundColor: accent }}
